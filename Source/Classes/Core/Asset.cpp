@@ -1,0 +1,80 @@
+#include "Core/Asset.h"
+
+#include "Files/Path.h"
+#include "Files/System.h"
+
+#include <mutex>
+#include <unordered_map>
+
+namespace Corvane
+{
+
+namespace
+{
+
+/// The lock is never held while an asset is destroyed.
+struct AssetCache
+{
+    std::mutex mutex;
+    std::unordered_map<WString, std::weak_ptr<Asset>> assets; // expired entries stay until the next load
+};
+
+AssetCache& GetCache()
+{
+    static auto cache = new AssetCache; // worker threads use it until the process is gone
+    return *cache;
+}
+
+}
+
+std::shared_ptr<Asset> FindCachedAsset(const WString& path)
+{
+    const WString key = AssetKey(path);
+    AssetCache& cache = GetCache();
+    std::lock_guard guard(cache.mutex);
+    const auto entry = cache.assets.find(key);
+    return entry == cache.assets.end() ? nullptr : entry->second.lock();
+}
+
+void Asset::AddToCache()
+{
+    cachekey = AssetKey(path);
+    const auto self = std::static_pointer_cast<Asset>(Self());
+    AssetCache& cache = GetCache();
+    std::lock_guard guard(cache.mutex);
+    cache.assets[cachekey] = self;
+}
+
+void Asset::Unload()
+{
+    if (!cachekey.empty())
+    {
+        AssetCache& cache = GetCache();
+        const std::weak_ptr<Object> self = weak_from_this();
+        std::lock_guard guard(cache.mutex);
+        const auto entry = cache.assets.find(cachekey);
+        const bool own = entry != cache.assets.end() && !entry->second.owner_before(self) && !self.owner_before(entry->second);
+        if (own) cache.assets.erase(entry); // else a later load has taken the place
+    }
+    path.clear();
+    cachekey.clear();
+    Clear();
+}
+
+void Asset::SetPath(const WString& path, const WString& secondpath)
+{
+    this->path = path;
+    this->secondpath = secondpath;
+}
+
+bool Asset::Save(const WString&, int)
+{
+    return false;
+}
+
+void PrintAssetLine(const char* action, const WString& path, const WString& folder)
+{
+    Print(action + WString(u" \"") + path.Replace(folder + u"/", u"") + u"\"");
+}
+
+}

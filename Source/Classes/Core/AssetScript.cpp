@@ -1,0 +1,31 @@
+#include "Core/Asset.h"
+
+#include "Scripting/LuaBind.h"
+
+namespace Corvane
+{
+
+LuaObject Asset::Debug(lua_State* L) const
+{
+    return LuaTable(L, Object::Debug(L)).Set("path", path);
+}
+
+void Asset::BindClass(lua_State* L)
+{
+    LuaClass<Asset, Object>(L, "AssetClass")
+        .Property("path", [](const Asset& asset) { return asset.path; })
+        .Property(
+            "name", [](const Asset& asset) { return asset.name; },
+            [](Asset& asset, const WString& name) { asset.name = name; })
+        .Field("extra", &Asset::extra)
+        .Property(
+            "properties", [](const Asset& asset) { return asset.properties.Copy(true); },
+            [](Asset& asset, const quillmere::table& properties) { asset.properties = properties; })
+        .Overload("Reload", LuaDefaults(&Asset::Reload, LOAD_DEFAULT))
+        .Overload("SetPath", LuaDefaults(&Asset::SetPath, ""))
+        .Method("Copy", &Asset::Copy)
+        .Overload("Save", LuaDefaults(&Asset::Save, SAVE_DEFAULT));
+    LuaGlobal(L, "FindCachedAsset", &FindCachedAsset);
+}
+
+}

@@ -1,0 +1,149 @@
+#include "Core/GameEngine.h"
+
+#include "Files/Buffer.h"
+#include "Files/Json.h"
+#include "Files/Path.h"
+#include "GUI/Window.h"
+#include "Loaders/Loader.h"
+#include "Platform/Exit.h"
+#include "Scripting/VirtualMachine.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+namespace Corvane
+{
+
+namespace
+{
+
+EngineSettings enginesettings;
+
+constinit std::recursive_mutex creation;
+GameEngine* instance = nullptr; // from the constructor on, under the lock
+constinit std::atomic<GameEngine*> complete = nullptr;
+
+template<class T>
+std::vector<std::shared_ptr<T>> GetLiving(const std::vector<std::weak_ptr<T>>& list, Mutex& lock)
+{
+    std::vector<std::shared_ptr<T>> living;
+    std::lock_guard guard(lock);
+    for (const auto& entry : list)
+    {
+        if (auto object = entry.lock()) living.push_back(std::move(object));
+    }
+    return living;
+}
+
+/// Fills what is new with the half floats 0, 0, 0, 1.
+void GrowAnimationBuffer(Buffer& buffer, uint64_t size)
+{
+    constexpr uint64_t LAST_ROW = 0x3C00'0000'0000'0000;
+    const uint64_t oldsize = buffer.GetSize();
+    if (!buffer.Resize(size)) return;
+    auto rows = reinterpret_cast<uint64_t*>(buffer.Data());
+    std::fill(rows + oldsize / sizeof(uint64_t), rows + size / sizeof(uint64_t), LAST_ROW);
+}
+
+}
+
+bool SetEngineSettings(const EngineSettings& settings)
+{
+    enginesettings = settings;
+    return true;
+}
+
+void EndProcess(int code)
+{
+    Platform::Exit(code);
+}
+
+GameEngine* GameEngine::Get()
+{
+    if (GameEngine* engine = complete.load(std::memory_order_acquire)) return engine;
+
+    std::lock_guard guard(creation); // recursive: what starts up asks for the half-built engine
+    static bool attempted = false;
+    if (!std::exchange(attempted, true))
+    {
+        Create();
+        complete = instance;
+    }
+    return instance;
+}
+
+void GameEngine::Create()
+{
+    instance = new GameEngine;
+    instance->Initialize();
+    Platform::CatchNormalExit(); // engine threads must not outlive what they work on
+    instance->LoadProject();
+    instance->multithreaded = enginesettings.multithreaded;
+}
+
+void GameEngine::Initialize()
+{
+    RegisterWindowClasses();
+    AddLoaders(*this);
+    bufferpool = std::make_shared<Core::BufferPool>();
+    virtualmachine = std::make_shared<Core::VirtualMachine>();
+}
+
+void GameEngine::LoadProject()
+{
+    quillmere::table file = LoadTable(CurrentDir() + u"/Corvane.json");
+    settings = file.IsObject() && file["project"].IsObject() ? file["project"] : quillmere::table();
+
+    const std::pair<const char*, const char*> defaults[] = {
+        { "luaErrorCommand", "code" },
+        { "luaErrorCommandArguments", "-g \"$CurrentFile\":$CurrentLine \"$BaseDir\"" },
+    };
+    for (const auto& [key, value] : defaults)
+    {
+        if (!settings[key].IsString()) settings[key] = value;
+    }
+}
+
+std::vector<std::shared_ptr<Package>> GameEngine::GetPackages()
+{
+    return GetLiving(packages, *packagelock);
+}
+
+std::vector<std::shared_ptr<Core::Plugin>> GameEngine::GetPlugins()
+{
+    return GetLiving(plugins, *pluginlock);
+}
+
+void GameEngine::WriteAnimationBuffer(int slot, const void* entries, int count)
+{
+    constexpr int64_t SLOT_SIZE = 4096, ENTRY_SIZE = 16, FIRST_SLOTS = 32, SLOT_STEP = 64;
+
+    if (slot < 0) return;
+    pendinguploads = 2;
+    if (!animationbuffer)
+    {
+        animationbuffer = std::make_shared<Buffer>();
+        GrowAnimationBuffer(*animationbuffer, FIRST_SLOTS * SLOT_SIZE);
+    }
+    const int64_t offset = slot * SLOT_SIZE;
+    if (offset + SLOT_SIZE > static_cast<int64_t>(animationbuffer->GetSize()))
+    {
+        const int64_t slots = std::max<int64_t>(skeletonslots, slot + int64_t(1));
+        GrowAnimationBuffer(*animationbuffer, (slots + SLOT_STEP - 1) / SLOT_STEP * SLOT_STEP * SLOT_SIZE);
+    }
+    animationbuffer->Poke(offset, entries, std::clamp<int64_t>(count * ENTRY_SIZE, 0, SLOT_SIZE));
+}
+
+void ImportScriptFolder(const WString& folder)
+{
+    for (const WString& name : LoadDir(folder))
+    {
+        const WString path = folder + u"/" + name;
+        const int type = FileType(path);
+        if (type == 1 && ExtractExt(path).Lower() == u"lua") import(path);
+        if (type == 2) ImportScriptFolder(path);
+    }
+}
+
+}

@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Core/Event.h"
+#include "Core/IDSystem.h"
+#include "Core/Thread.h"
+#include "Table/Table.h"
+
+#include <map>
+#include <thread>
+#include <vector>
+
+namespace Corvane
+{
+
+class Buffer;
+class Loader;
+class Package;
+class Timer;
+class Window;
+
+/// What can be chosen before the engine starts.
+struct EngineSettings
+{
+    bool multithreaded = true;
+};
+
+/// Has an effect only before the first `GameEngine::Get`.
+bool SetEngineSettings(const EngineSettings& settings);
+
+/// Ends the process at once with this exit code: output is flushed, no destructor runs, no thread is waited for.
+/// A program that returns from `main` or calls `exit` ends this way too, once the engine exists.
+[[noreturn]] void EndProcess(int code);
+
+namespace Core
+{
+
+class BufferPool;
+class Plugin;
+class VirtualMachine;
+struct EventSystem;
+std::shared_ptr<EventSystem> CreateEventSystem();
+
+/// The one engine object of the process. It owns what is engine-wide and is never destroyed.
+///
+///     auto engine = GameEngine::Get(); // made by the first call
+///
+/// No shared pointer owns it. The thread that made it is the main thread: it handles the window system's messages and
+/// runs scripts.
+class GameEngine : public Object
+{
+public:
+    static GameEngine* Get();
+
+    bool IsMainThread() const { return std::this_thread::get_id() == mainthread; }
+
+    /// The loaded packages and plug-ins that somebody still owns, oldest first.
+    std::vector<std::shared_ptr<Package>> GetPackages();
+    std::vector<std::shared_ptr<Plugin>> GetPlugins();
+
+    /// Copies bone matrices (`count` entries of 16 bytes, at most 256) into a skeleton's slot of the animation buffer.
+    void WriteAnimationBuffer(int slot, const void* entries, int count);
+
+    bool multithreaded = true;
+    const std::shared_ptr<EventSystem> events = CreateEventSystem(); // listeners and queue
+    const std::shared_ptr<Mutex> mutex = CreateMutex();          // print queue and error handler of the script layer
+
+    std::vector<std::shared_ptr<Loader>> textureloaders, soundloaders, modelloaders, materialloaders;
+    std::shared_ptr<BufferPool> bufferpool;
+    std::shared_ptr<VirtualMachine> virtualmachine;
+
+    const std::shared_ptr<Mutex> packagelock = CreateMutex(), pluginlock = CreateMutex();
+    std::vector<std::weak_ptr<Package>> packages; // under packagelock
+    std::vector<std::weak_ptr<Plugin>> plugins;   // under pluginlock
+    std::vector<WString> overlays;                // folders that are searched before the disk, the last one first
+
+    std::map<int64_t, std::weak_ptr<Timer>> timers; // by the platform's timer
+    IDSystem timerids;
+
+    std::vector<std::weak_ptr<Window>> windows;
+    std::map<uint64_t, std::weak_ptr<Window>> windowmap; // by the window system's id
+    bool suppresssuperkey = true; // keeps the left Super key from the desktop while a fullscreen window is active
+
+    std::shared_ptr<Buffer> animationbuffer; // 4096 bytes for each skeleton slot
+    int pendinguploads = 0;
+    int skeletonslots = 0; // handed out so far
+
+    quillmere::table settings; // "project" of Corvane.json, completed with defaults
+
+private:
+    GameEngine() = default;
+    static void Create();
+    void Initialize();
+    void LoadProject();
+
+    const std::thread::id mainthread = std::this_thread::get_id();
+};
+
+}
+
+using Core::GameEngine;
+
+/// Imports every script below a folder.
+void ImportScriptFolder(const WString& folder);
+
+}

@@ -1,0 +1,77 @@
+#include "Core/Timer.h"
+
+#include "Core/GameEngine.h"
+#include "GUI/Display.h"
+#include "Platform/Clock.h"
+#include "Platform/WindowSystem.h"
+
+namespace Corvane
+{
+
+std::shared_ptr<Timer> CreateTimer(int milliseconds)
+{
+    GameEngine* engine = GameEngine::Get();
+    static bool hasdisplay = false;
+    hasdisplay = hasdisplay || !GetDisplays().empty();
+    if (!hasdisplay) return nullptr;
+    auto timer = std::make_shared<Timer>();
+    timer->interval = milliseconds;
+    timer->id = engine->timerids.Allocate() + 1; // 0 is no timer
+    engine->timers[timer->id] = timer;
+    Platform::StartTimer(timer->id, milliseconds);
+    return timer;
+}
+
+Timer::~Timer()
+{
+    Stop();
+}
+
+void Timer::Stop()
+{
+    if (id == -1) return;
+    Platform::StopTimer(id);
+    GameEngine* engine = GameEngine::Get();
+    engine->timers.erase(id);
+    engine->timerids.Free(id - 1);
+    id = -1;
+}
+
+std::shared_ptr<Core::Clock> CreateClock(int frequency)
+{
+    return std::make_shared<Core::Clock>(frequency);
+}
+
+void Core::Clock::Update(int frequency)
+{
+    if (paused) return;
+    this->frequency = frequency;
+    Update();
+}
+
+void Core::Clock::Update()
+{
+    const double now = PreciseMillisecs();
+    const double interval = frequency > 0 ? 1000.0 / frequency : 0;
+    const double next = time + interval;
+    if (time == 0 || now > time + 1.3 * interval)
+    {
+        time = now;
+        return;
+    }
+    SpinWait(next - now);
+    time = next;
+}
+
+double PreciseMillisecs()
+{
+    return Platform::GetMilliseconds();
+}
+
+void SpinWait(double milliseconds)
+{
+    const double end = PreciseMillisecs() + milliseconds;
+    while (PreciseMillisecs() < end) continue;
+}
+
+}

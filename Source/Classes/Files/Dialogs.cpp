@@ -1,0 +1,129 @@
+#include "Files/Dialogs.h"
+
+#include "Files/Path.h"
+#include "Platform/Desktop.h"
+#include "Platform/WindowSystem.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <thread>
+
+namespace Corvane
+{
+
+namespace
+{
+
+using Platform::Box;
+using Platform::BoxAnswer;
+using Platform::BoxKind;
+using Platform::FileChooser;
+using Platform::FileFilter;
+
+struct DialogHook
+{
+    void (*function)() = nullptr;
+    std::thread::id thread; // the one that owns the windows
+};
+
+DialogHook dialoghook;
+
+/// Boxes of other threads leave the windows alone.
+bool OwnsWindows()
+{
+    return dialoghook.function && dialoghook.thread == std::this_thread::get_id();
+}
+
+Platform::IdleFunction GetIdleFunction()
+{
+    return OwnsWindows() ? Platform::IdleFunction(dialoghook.function) : nullptr;
+}
+
+uint64_t GetParent()
+{
+    return OwnsWindows() ? Platform::GetFocus() : 0;
+}
+
+BoxAnswer Ask(BoxKind kind, const WString& text, const WString& title, bool warning)
+{
+    return Platform::ShowBox({ kind, warning, title.ToUtf8(), text.ToUtf8(), GetParent() }, GetIdleFunction());
+}
+
+WString Choose(FileChooser chooser)
+{
+    chooser.parent = GetParent();
+    return Platform::ChooseFile(chooser, GetIdleFunction()).value_or(std::string());
+}
+
+/// "Images:png,*.jpg;All Files:*" with the wanted group in front: the dialog selects the first.
+std::vector<FileFilter> ParseFilter(const WString& text, int wanted)
+{
+    std::vector<FileFilter> filters;
+    for (const String& group : text.ToUtf8().Split(";"))
+    {
+        const size_t colon = group.find(':');
+        if (colon == String::npos) continue;
+        FileFilter filter{ String(group.substr(0, colon)).Trim(), {} };
+        for (const String& piece : String(group.substr(colon + 1)).Split(","))
+        {
+            const String pattern = piece.Trim();
+            if (pattern.empty()) continue;
+            const bool extension = pattern.find_first_of("*?.") == String::npos;
+            filter.patterns.push_back(extension ? "*." + pattern : pattern);
+        }
+        if (!filter.patterns.empty()) filters.push_back(std::move(filter));
+    }
+    if (wanted > 0 && wanted < static_cast<int>(filters.size()))
+        std::rotate(filters.begin(), filters.begin() + wanted, filters.begin() + wanted + 1);
+    return filters;
+}
+
+}
+
+void Notify(const WString& text, const WString& title, bool warning)
+{
+    const BoxAnswer answer = Ask(warning ? BoxKind::WARNING : BoxKind::INFO, text, title, false);
+    if (answer != BoxAnswer::YES) fprintf(stderr, "%s\n", text.ToUtf8().c_str());
+}
+
+bool Confirm(const WString& text, const WString& title, bool warning)
+{
+    return Ask(BoxKind::QUESTION, text, title, warning) == BoxAnswer::YES;
+}
+
+int Proceed(const WString& text, const WString& title, bool warning)
+{
+    const BoxAnswer answer = Ask(BoxKind::DECISION, text, title, warning);
+    return answer == BoxAnswer::YES ? 1 : answer == BoxAnswer::NO ? -1 : 0;
+}
+
+WString RequestDir(const WString& title, const WString& folder)
+{
+    const WString path = folder.empty() ? folder : RealPath(folder) + u"/";
+    return Choose({ FileChooser::FOLDER, title.ToUtf8(), path.ToUtf8(), {}, 0 });
+}
+
+WString RequestFile(const WString& title, const WString& file, const WString& filter, int filterindex, bool save)
+{
+    WString path = RealPath(file);
+    if (FileType(path, 0) == 2) path += u"/";
+    return Choose({ save ? FileChooser::SAVE : FileChooser::OPEN, title.ToUtf8(), path.ToUtf8(),
+                    ParseFilter(filter, filterindex), 0 });
+}
+
+void SetDialogHook(void (*hook)())
+{
+    dialoghook = { hook, std::this_thread::get_id() };
+}
+
+void SetClipboardText(const WString& text)
+{
+    Platform::SetClipboard(text);
+}
+
+WString GetClipboardText()
+{
+    return Platform::GetClipboard();
+}
+
+}

@@ -1,0 +1,271 @@
+#include "Files/Download.h"
+
+#include "Files/Lookup.h"
+#include "Files/Path.h"
+#include "Files/System.h"
+#include "Platform/Desktop.h"
+#include "Platform/Thread.h"
+
+#include <curl/curl.h>
+#include <openssl/sha.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+namespace Corvane
+{
+
+namespace
+{
+
+std::atomic<int> patience = 60; // seconds
+
+/// Handles keep their connections open: the next transfer to the same server starts at once, on any thread.
+class HandlePool
+{
+public:
+    CURL* Take()
+    {
+        const std::lock_guard guard(mutex);
+        if (handles.empty()) return curl_easy_init();
+        CURL* handle = handles.back();
+        handles.pop_back();
+        return handle;
+    }
+
+    void Return(CURL* handle)
+    {
+        curl_easy_reset(handle);
+        const std::lock_guard guard(mutex);
+        if (handles.size() < 8) handles.push_back(handle);
+        else curl_easy_cleanup(handle);
+    }
+
+    static HandlePool& Get()
+    {
+        static auto* pool = (curl_global_init(CURL_GLOBAL_DEFAULT), new HandlePool);
+        return *pool;
+    }
+
+private:
+    std::mutex mutex;
+    std::vector<CURL*> handles;
+};
+
+/// One request and the redirects that it leads to.
+class Transfer
+{
+public:
+    using Receiver = std::function<bool(std::string_view piece)>; // false stops the transfer
+
+    Transfer(Receiver receiver, bool failonerror) : handle(HandlePool::Get().Take()), receiver(std::move(receiver))
+    {
+        if (!handle) return;
+        Set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
+        Set(CURLOPT_FAILONERROR, long(failonerror));
+        Set(CURLOPT_NOSIGNAL, 1L);
+        Set(CURLOPT_CONNECTTIMEOUT, 30L);
+        Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        Set(CURLOPT_LOW_SPEED_TIME, long(patience));
+        Set(CURLOPT_BUFFERSIZE, 128L * 1024);
+        Set(CURLOPT_WRITEFUNCTION, &Receive);
+        Set(CURLOPT_WRITEDATA, this);
+        if (const char* certificates = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, certificates);
+    }
+
+    ~Transfer()
+    {
+        if (handle) HandlePool::Get().Return(handle);
+    }
+
+    Transfer(const Transfer&) = delete;
+    Transfer& operator=(const Transfer&) = delete;
+
+    /// True when everything has arrived.
+    bool Run(std::string address)
+    {
+        constexpr int MaxRedirects = 10;
+        for (int redirects = 0; handle && redirects <= MaxRedirects; ++redirects)
+        {
+            Set(CURLOPT_URL, address.c_str());
+            const CURLcode result = curl_easy_perform(handle);
+            if (failure) std::rethrow_exception(failure);
+            if (result != CURLE_OK) return false;
+            const char* next = nullptr;
+            curl_easy_getinfo(handle, CURLINFO_REDIRECT_URL, &next);
+            if (!next) return true;
+            if (!MayRedirect(address, next)) return false;
+            address = next;
+        }
+        return false;
+    }
+
+private:
+    template<class T>
+    void Set(CURLoption option, T value)
+    {
+        curl_easy_setopt(handle, option, value);
+    }
+
+    /// What was asked for over a safe connection never arrives over an open one.
+    static bool MayRedirect(const std::string& from, const std::string& to)
+    {
+        return to.starts_with("https://") || (to.starts_with("http://") && !from.starts_with("https://"));
+    }
+
+    bool IsRedirect()
+    {
+        long status = 0;
+        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+    }
+
+    static size_t Receive(char* bytes, size_t, size_t count, void* transfer)
+    {
+        auto self = static_cast<Transfer*>(transfer);
+        if (self->IsRedirect()) return count;
+        try
+        {
+            return self->receiver({ bytes, count }) ? count : CURL_WRITEFUNC_ERROR;
+        }
+        catch (...) // must not pass through curl's frames
+        {
+            self->failure = std::current_exception();
+            return CURL_WRITEFUNC_ERROR;
+        }
+    }
+
+    CURL* handle;
+    Receiver receiver;
+    std::exception_ptr failure;
+};
+
+/// Escapes what no address may hold. What is escaped already stays as it is; so does the host.
+std::string EscapeAddress(const std::string& address, bool plus)
+{
+    const size_t host = address.find("://") + 3;
+    const size_t start = std::min(address.find('/', host), address.size());
+    std::string escaped = address.substr(0, start);
+    for (const unsigned char character : address.substr(start))
+    {
+        if (character > ' ' && character < 0x7F && !(plus && character == '+'))
+        {
+            escaped += static_cast<char>(character);
+            continue;
+        }
+        constexpr char digits[] = "0123456789ABCDEF";
+        escaped += { '%', digits[character >> 4], digits[character & 15] };
+    }
+    return escaped;
+}
+
+WString GetWebCacheDir()
+{
+    return GetPath(PATH_PROGRAMDATA) + u"/Corvane/WebCache";
+}
+
+}
+
+String FetchUrl(const String& address)
+{
+    if (!IsUrl(address)) return {};
+    std::string body;
+    Transfer transfer([&body](std::string_view piece) { return body.append(piece), true; }, false);
+    return transfer.Run(EscapeAddress(address, false)) ? body : std::string();
+}
+
+bool DownloadFile(const WString& address, const WString& path,
+                  bool (*progress)(uint64_t received, std::shared_ptr<Object> extra), std::shared_ptr<Object> extra)
+{
+    if (!IsUrl(address)) return false;
+    Platform::FileReplacement file(Core::GetDiskPath(path));
+    if (!file) return false;
+    uint64_t received = 0;
+    const auto store = [&](std::string_view piece)
+    {
+        received += piece.size();
+        return file.Write(piece.data(), piece.size()) && (!progress || progress(received, extra));
+    };
+    return Transfer(store, true).Run(EscapeAddress(address.ToUtf8(), true)) && file.Commit();
+}
+
+void SetDownloadPatience(int seconds)
+{
+    patience = seconds;
+}
+
+AsyncDownloadFileInfo::AsyncDownloadFileInfo() : mutex(CreateMutex())
+{
+}
+
+int AsyncDownloadFileInfo::GetStatus()
+{
+    const std::lock_guard guard(*mutex);
+    return status;
+}
+
+uint64_t AsyncDownloadFileInfo::GetProgress()
+{
+    const std::lock_guard guard(*mutex);
+    return received;
+}
+
+void AsyncDownloadFileInfo::Run()
+{
+    const auto progress = [](uint64_t received, std::shared_ptr<Object> extra)
+    {
+        auto& download = static_cast<AsyncDownloadFileInfo&>(*extra);
+        const std::lock_guard guard(*download.mutex);
+        download.received = received;
+        return !download.cancel;
+    };
+    const bool finished = DownloadFile(remotepath, localpath, progress, Self());
+    const std::lock_guard guard(*mutex);
+    status = finished ? DOWNLOAD_FINISHED : DOWNLOAD_FAILED;
+}
+
+std::shared_ptr<AsyncDownloadFileInfo> AsyncDownloadFile(const WString& address, const WString& path)
+{
+    if (!DeleteFile(path)) return nullptr;
+    auto download = std::make_shared<AsyncDownloadFileInfo>();
+    download->remotepath = address;
+    download->localpath = RealPath(path);
+    const bool started = Platform::Thread().Start([download] { download->Run(); });
+    if (!started) download->status = DOWNLOAD_FAILED;
+    return download;
+}
+
+bool IsOnline()
+{
+    return Platform::HasNetwork();
+}
+
+bool ClearWebCache()
+{
+    const WString folder = GetWebCacheDir();
+    return FileType(folder, 0) != 2 || DeleteDir(folder, true);
+}
+
+std::string Core::GetWebCachePath(const WString& address)
+{
+    const String text = address.ToUtf8(); // may hold a token: the file is named after its hash
+    unsigned char hash[SHA256_DIGEST_LENGTH];
+    SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
+    std::string path = GetWebCacheDir().ToUtf8() + "/";
+    for (const unsigned char byte : hash)
+        for (const int digit : { byte >> 4, byte & 15 }) path += "0123456789abcdef"[digit];
+    return path;
+}
+
+std::string Core::FetchIntoWebCache(const WString& address)
+{
+    const std::string path = GetWebCachePath(address);
+    if (Platform::GetFileInfo(path)) return path;
+    CreateDir(GetWebCacheDir(), true);
+    return DownloadFile(address, path) ? path : std::string();
+}
+
+}

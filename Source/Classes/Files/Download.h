@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Core/Thread.h"
+#include "Core/WString.h"
+
+/// Transfers from the web: http, https and ftp. Certificates and host names are always checked.
+namespace Corvane
+{
+
+/// The body, whatever the server's status. Empty on failure.
+String FetchUrl(const String& address);
+
+/// Downloads into a file, which is replaced once everything has arrived. The callback gets the bytes received so far
+/// and stops the transfer by returning false.
+bool DownloadFile(const WString& address, const WString& path,
+                  bool (*progress)(uint64_t received, std::shared_ptr<Object> extra) = nullptr,
+                  std::shared_ptr<Object> extra = nullptr);
+
+void SetDownloadPatience(int seconds); ///< how long a transfer may stay without a byte before it fails; 60 at first
+
+enum AsyncDownloadFileStatus : int32_t
+{
+    DOWNLOAD_FAILED = -1,
+    DOWNLOAD_INPROGRESS = 0,
+    DOWNLOAD_FINISHED = 1,
+};
+
+/// A download that runs on a thread of its own.
+///
+///     auto download = AsyncDownloadFile(address, u"update.zip");
+///     while (download->GetStatus() == DOWNLOAD_INPROGRESS) ShowProgress(download->GetProgress());
+class AsyncDownloadFileInfo : public Object
+{
+public:
+    AsyncDownloadFileInfo();
+
+    int GetStatus();
+    uint64_t GetProgress(); ///< bytes received so far
+
+    static void BindClass(lua_State* L);
+
+    WString remotepath;
+    WString localpath;
+    std::shared_ptr<Mutex> mutex;
+    bool cancel = false; // set under the mutex; stops the transfer at its next piece
+
+private:
+    friend std::shared_ptr<AsyncDownloadFileInfo> AsyncDownloadFile(const WString& address, const WString& path);
+
+    void Run();
+
+    int status = DOWNLOAD_INPROGRESS;
+    uint64_t received = 0;
+};
+
+/// Deletes an existing file first; empty when that fails.
+std::shared_ptr<AsyncDownloadFileInfo> AsyncDownloadFile(const WString& address, const WString& path);
+
+bool IsOnline(); ///< whether a network is connected; asks no server
+
+/// Forgets every document that `ReadFile` has fetched. True when nothing is left.
+bool ClearWebCache();
+
+/// The functions of this header for scripts.
+void BindDownloads(lua_State* L);
+
+}

@@ -1,0 +1,274 @@
+#include "Files/Path.h"
+
+#include "Files/Buffer.h"
+#include "Files/Lookup.h"
+#include "Files/Stream.h"
+#include "Files/System.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+namespace Corvane
+{
+
+namespace fs = std::filesystem;
+using Core::GetDiskPath;
+using Platform::FileInfo;
+using Platform::FileKind;
+
+namespace
+{
+
+WString Quote(const WString& path)
+{
+    return u"\"" + path + u"\".";
+}
+
+bool IsFolder(const std::string& path)
+{
+    return Platform::GetFileInfo(path).kind == FileKind::FOLDER;
+}
+
+/// Writes all that `ReadFile` would give into a new version of the destination.
+bool CopyBytes(Core::FoundFile source, const std::string& destination)
+{
+    Platform::FileReplacement replacement(destination, source.file);
+    if (!replacement) return false;
+    if (!source.file)
+    {
+        const auto buffer = CreateStreamBuffer(source.entry);
+        return (!buffer || replacement.Write(buffer->Data(), buffer->GetSize())) && replacement.Commit();
+    }
+    std::vector<char> piece(1 << 20);
+    uint64_t position = 0;
+    while (const uint64_t count = source.file.Read(piece.data(), piece.size(), position))
+    {
+        if (!replacement.Write(piece.data(), count)) return false;
+        position += count;
+    }
+    return position >= source.file.GetSize() && replacement.Commit();
+}
+
+/// Links to folders are copied as links: their content may lead back to where the copy began.
+bool CopyEntry(const std::string& from, const std::string& to, bool recursive)
+{
+    if (!IsFolder(from)) return CopyFile(from, to);
+    if (!recursive) return true;
+    if (!fs::is_symlink(from)) return CopyDir(from, to, true);
+    std::error_code error;
+    fs::copy_symlink(from, to, error);
+    return !error;
+}
+
+/// The files below a folder by name. Links are not followed.
+class FileIndex
+{
+public:
+    std::string Find(const std::string& folder, const std::string& name)
+    {
+        const std::string lower = String(name).Lower();
+        const std::lock_guard guard(mutex);
+        if (indices.size() > 16) indices.clear();
+        Index& index = indices[folder];
+        bool fresh = false;
+        while (true)
+        {
+            const std::string found = Pick(index.files, name, lower);
+            const bool exists = !found.empty() && Platform::GetFileInfo(found).kind == FileKind::FILE;
+            if (exists) return found;
+            const bool trusted = found.empty() && Clock::now() - index.time < std::chrono::seconds(1);
+            if (fresh || trusted) return std::string();
+            Read(folder, index);
+            fresh = true;
+        }
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    using Files = std::unordered_multimap<std::string, std::string>; // paths by their name in lower case
+
+    struct Index
+    {
+        Clock::time_point time = Clock::now() - std::chrono::hours(1);
+        Files files;
+    };
+
+    /// The name as it is spelt comes first, then the path that does.
+    static std::string Pick(const Files& files, const std::string& name, const std::string& lower)
+    {
+        const auto before = [&](const auto& one, const auto& other)
+        {
+            const bool oneexact = one.second.ends_with("/" + name), otherexact = other.second.ends_with("/" + name);
+            return oneexact != otherexact ? oneexact : one.second < other.second;
+        };
+        const auto [first, last] = files.equal_range(lower);
+        const auto best = std::min_element(first, last, before);
+        return best == last ? std::string() : best->second;
+    }
+
+    static void Read(const std::string& folder, Index& index)
+    {
+        index.files.clear();
+        std::error_code error;
+        fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
+        for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
+        {
+            std::error_code unreadable;
+            if (entry->is_regular_file(unreadable))
+                index.files.emplace(String(entry->path().filename().string()).Lower(), entry->path().string());
+        }
+        index.time = Clock::now();
+    }
+
+    std::mutex mutex;
+    std::map<std::string, Index> indices;
+};
+
+/// The names that a folder's ".hidden" file lists, one a line.
+std::vector<std::string> LoadHiddenNames(const std::string& folder)
+{
+    std::vector<std::string> names;
+    for (String& line : LoadString(folder + "/.hidden").Split("\n"))
+        if (!line.empty()) names.push_back(std::move(line));
+    return names;
+}
+
+bool SaveHiddenNames(const std::string& folder, const std::vector<std::string>& names)
+{
+    const std::string path = folder + "/.hidden";
+    if (names.empty()) return DeleteFile(path);
+    auto stream = CreateBufferStream();
+    for (const std::string& name : names) stream->WriteString(name + "\n", false);
+    return stream->data->Save(path);
+}
+
+bool SetHidden(const WString& path, bool hidden)
+{
+    const fs::path file = GetDiskPath(path);
+    const std::string name = file.filename(), folder = file.parent_path();
+    if (!Platform::GetFileInfo(file)) return false;
+    if (name.starts_with(".")) return hidden;
+    std::vector<std::string> names = LoadHiddenNames(folder);
+    const auto listed = std::find(names.begin(), names.end(), name);
+    if (hidden == (listed != names.end())) return true;
+    if (hidden) names.push_back(name);
+    else names.erase(listed);
+    return SaveHiddenNames(folder, names);
+}
+
+}
+
+void SetFileTime(const WString& path, uint64_t time)
+{
+    const std::chrono::sys_seconds seconds{ std::chrono::seconds(time) };
+    std::error_code error;
+    fs::last_write_time(GetDiskPath(path), std::chrono::file_clock::from_sys(seconds), error);
+}
+
+bool CreateFile(const WString& path)
+{
+    Platform::File file(GetDiskPath(path), Platform::File::CREATE);
+    return file && file.Close();
+}
+
+bool DeleteFile(const WString& path)
+{
+    const std::string file = GetDiskPath(path);
+    std::error_code error;
+    if (fs::is_directory(fs::symlink_status(file, error))) return false;
+    fs::remove(file, error);
+    return !error;
+}
+
+bool RenameFile(const WString& from, const WString& to)
+{
+    const fs::path source = GetDiskPath(from), destination = GetDiskPath(to);
+    std::error_code error;
+    if (source != destination && fs::exists(fs::symlink_status(destination, error))) return false;
+    // A new spelling of the same name must not be turned back into the old one.
+    fs::rename(source, destination.parent_path() / StripDir(RealPath(to)).ToUtf8(), error);
+    return !error;
+}
+
+bool CopyFile(const WString& from, const WString& to)
+{
+    const std::string destination = GetDiskPath(to);
+    Core::FoundFile source = Core::OpenForReading(from, 1);
+    if (source.file && source.file.GetInfo().IsSameFile(Platform::GetFileInfo(destination)))
+    {
+        Print(u"CopyFile source and destination are the same.");
+        return false;
+    }
+    if (!source.file && !source.entry)
+    {
+        Print(u"Error: Failed to read file " + Quote(from));
+        return false;
+    }
+    if (CopyBytes(std::move(source), destination)) return true;
+    Print(u"Error: Failed to write file " + Quote(to));
+    return false;
+}
+
+bool CreateDir(const WString& path, bool recursive)
+{
+    const std::string folder = GetDiskPath(path);
+    std::error_code error;
+    if (recursive) fs::create_directories(folder, error);
+    else fs::create_directory(folder, error);
+    return IsFolder(folder);
+}
+
+bool DeleteDir(const WString& path, bool recursive)
+{
+    const std::string folder = GetDiskPath(path);
+    std::error_code error;
+    if (folder == "/" || !fs::is_directory(fs::symlink_status(folder, error))) return false;
+    if (recursive) fs::remove_all(folder, error);
+    else fs::remove(folder, error);
+    return !error;
+}
+
+bool CopyDir(const WString& from, const WString& to, bool recursive)
+{
+    const std::string source = GetDiskPath(from), destination = GetDiskPath(to);
+    std::error_code error;
+    const std::string inside = fs::weakly_canonical(destination, error).string() + "/";
+    if (!IsFolder(source) || inside.starts_with(fs::canonical(source, error).string() + "/")) return false;
+    if (!CreateDir(destination, true)) return false;
+    bool complete = true;
+    for (const std::string& name : Platform::ListFolder(source))
+        complete &= CopyEntry(source + "/" + name, destination + "/" + name, recursive);
+    return complete;
+}
+
+WString FindFile(const WString& name, const WString& base)
+{
+    static auto* index = new FileIndex;
+    const std::string folder = GetDiskPath(base.empty() ? CurrentDir() : base);
+    return folder.empty() ? std::string() : index->Find(folder, name.ToUtf8());
+}
+
+bool FileHidden(const WString& path)
+{
+    const fs::path file = GetDiskPath(path);
+    if (!Platform::GetFileInfo(file)) return false;
+    const std::string name = file.filename();
+    const std::vector<std::string> names = LoadHiddenNames(file.parent_path());
+    return name.starts_with(".") || std::find(names.begin(), names.end(), name) != names.end();
+}
+
+bool HideFile(const WString& path)
+{
+    return SetHidden(path, true);
+}
+
+bool ShowFile(const WString& path)
+{
+    return SetHidden(path, false);
+}
+
+}

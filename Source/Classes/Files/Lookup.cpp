@@ -1,0 +1,280 @@
+#include "Files/Lookup.h"
+
+#include "Core/GameEngine.h"
+#include "Files/Download.h"
+#include "Files/Package.h"
+#include "Files/Path.h"
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <unordered_map>
+
+namespace Corvane
+{
+
+using Core::FoldName;
+using Platform::FileInfo;
+using Platform::FileKind;
+
+namespace
+{
+
+/// Names in folders without regard to case. Listings are kept until their folder changes.
+class FolderIndex
+{
+public:
+    /// As spelt in the folder; the name itself when there is none like it.
+    std::string Find(const std::string& folder, const std::string& name)
+    {
+        const std::string folded = FoldName(name);
+        const FileInfo info = Platform::GetFileInfo(folder);
+        if (info.kind != FileKind::FOLDER) return name;
+        if (IsSettling(info.time)) return Scan(folder, name, folded);
+
+        const std::lock_guard guard(mutex);
+        Listing& listing = listings[folder];
+        if (listing.time != info.time) Read(folder, info.time, listing);
+        const auto found = listing.names.find(folded);
+        return found == listing.names.end() ? name : found->second;
+    }
+
+private:
+    struct Listing
+    {
+        int64_t time = -1;
+        std::unordered_map<std::string, std::string> names; // by their folded form
+    };
+
+    /// A folder's time moves in steps: what is added within one step of the last change would go unnoticed.
+    static bool IsSettling(int64_t time)
+    {
+        using namespace std::chrono;
+        const int64_t now = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count();
+        const int64_t step = time % 1'000'000'000 == 0 ? 2'500'000'000 : 50'000'000;
+        return now - time < step;
+    }
+
+    static std::string Scan(const std::string& folder, const std::string& name, const std::string& folded)
+    {
+        std::string found;
+        for (const std::string& entry : Platform::ListFolder(folder))
+            if (entry.size() == name.size() || !String(entry).IsUtf8())
+                if (FoldName(entry) == folded && (found.empty() || entry < found)) found = entry;
+        return found.empty() ? name : found;
+    }
+
+    void Read(const std::string& folder, int64_t time, Listing& listing)
+    {
+        listing.names.clear();
+        listing.time = time;
+        for (std::string& entry : Platform::ListFolder(folder))
+        {
+            std::string& name = listing.names[FoldName(entry)];
+            if (name.empty() || entry < name) name = std::move(entry);
+        }
+    }
+
+    std::mutex mutex;
+    std::unordered_map<std::string, Listing> listings;
+};
+
+FolderIndex& GetFolderIndex()
+{
+    static auto* index = new FolderIndex; // outlives the threads that still read at the end
+    return *index;
+}
+
+struct FoundPath
+{
+    std::string path;
+    FileInfo info;
+};
+
+/// Takes a path exactly, then each of its parts without regard to case.
+FoundPath Locate(const std::string& path)
+{
+    const size_t slash = path.rfind('/');
+    if (const FileInfo info = Platform::GetFileInfo(path); info || slash == std::string::npos) return { path, info };
+    const std::string folder = slash == 0 ? "/" : Locate(path.substr(0, slash)).path;
+    std::string spelling = (slash == 0 ? "" : folder) + "/" + GetFolderIndex().Find(folder, path.substr(slash + 1));
+    const FileInfo info = spelling == path ? FileInfo() : Platform::GetFileInfo(spelling);
+    return { std::move(spelling), info };
+}
+
+/// The path in the system's form, spelt as given. Empty when it can be no file on disk.
+std::string ToSystemPath(const WString& realpath)
+{
+    const bool possible = !IsUrl(realpath) && realpath.find(u'\0') == WString::npos;
+    return possible ? realpath.ToUtf8() : String();
+}
+
+/// Where a real path may lie on disk: in the overlay folders, the newest first, then where it says.
+std::vector<WString> GetPlaces(const WString& realpath)
+{
+    std::vector<WString> places;
+    const auto& overlays = GameEngine::Get()->overlays;
+    if (!overlays.empty())
+    {
+        const WString name = RelativePath(realpath);
+        if (name != realpath)
+            for (auto overlay = overlays.rbegin(); overlay != overlays.rend(); ++overlay)
+                places.push_back(RealPath(*overlay) + u"/" + name);
+    }
+    places.push_back(realpath);
+    return places;
+}
+
+/// A file or folder on disk or in the web cache.
+FoundPath FindPath(const WString& realpath)
+{
+    if (IsUrl(realpath))
+    {
+        std::string cached = Core::GetWebCachePath(realpath);
+        const FileInfo info = Platform::GetFileInfo(cached);
+        return { std::move(cached), info };
+    }
+    for (const WString& place : GetPlaces(realpath))
+    {
+        FoundPath found = Locate(ToSystemPath(place));
+        if (found.info.kind == FileKind::FILE || found.info.kind == FileKind::FOLDER) return found;
+    }
+    return {};
+}
+
+std::vector<std::shared_ptr<Package>> GetPackages(int flags)
+{
+    return flags & 1 ? GameEngine::Get()->GetPackages() : std::vector<std::shared_ptr<Package>>();
+}
+
+Platform::File OpenOnDisk(const WString& realpath)
+{
+    const std::string path = ToSystemPath(realpath);
+    if (Platform::File file(path, Platform::File::READ); file || path.empty()) return file;
+    const FoundPath found = Locate(path);
+    return found.info ? Platform::File(found.path, Platform::File::READ) : Platform::File();
+}
+
+thread_local int scriptreads = 0;
+
+}
+
+namespace Core
+{
+
+std::string FoldName(const std::string& name)
+{
+    const String text(name);
+    return (text.IsUtf8() ? text : WString(text).ToUtf8()).Lower();
+}
+
+std::string GetDiskPath(const WString& path)
+{
+    return Locate(ToSystemPath(RealPath(path))).path;
+}
+
+FoundFile OpenForReading(const WString& path, int flags)
+{
+    const WString realpath = RealPath(path);
+    if (realpath.empty()) return {};
+    if (IsUrl(realpath)) return { Platform::File(FetchIntoWebCache(realpath), Platform::File::READ), nullptr };
+    for (const WString& place : GetPlaces(realpath))
+        if (Platform::File file = OpenOnDisk(place)) return { std::move(file), nullptr };
+    for (const auto& package : GetPackages(flags))
+    {
+        if (ScriptReadScope::IsActive() && package->IsRestricted()) continue;
+        if (auto entry = package->ReadFile(realpath)) return { {}, std::static_pointer_cast<BufferStream>(entry) };
+    }
+    return {};
+}
+
+}
+
+ScriptReadScope::ScriptReadScope()
+{
+    ++scriptreads;
+}
+
+ScriptReadScope::~ScriptReadScope()
+{
+    --scriptreads;
+}
+
+bool ScriptReadScope::IsActive()
+{
+    return scriptreads > 0;
+}
+
+std::shared_ptr<Stream> ReadFile(const WString& path, int flags)
+{
+    Core::FoundFile found = Core::OpenForReading(path, flags);
+    return found.file ? Core::CreateFileStream(std::move(found.file), RealPath(path), false) : found.entry;
+}
+
+int FileType(const WString& path, int flags)
+{
+    const WString realpath = RealPath(path);
+    if (realpath.empty()) return 0;
+    if (const FoundPath found = FindPath(realpath); found.info) return found.info.kind == FileKind::FOLDER ? 2 : 1;
+    for (const auto& package : GetPackages(flags))
+        if (const int type = package->FileType(realpath)) return type;
+    return 0;
+}
+
+int64_t FileSize(const WString& path, bool packages)
+{
+    const WString realpath = RealPath(path);
+    if (realpath.empty()) return -1;
+    if (const FoundPath found = FindPath(realpath); found.info.kind == FileKind::FILE) return found.info.size;
+    for (const auto& package : GetPackages(packages))
+        if (const int64_t size = package->FileSize(realpath); size >= 0) return size;
+    return -1;
+}
+
+uint64_t FileTime(const WString& path, int flags)
+{
+    const WString realpath = RealPath(path);
+    if (realpath.empty()) return 0;
+    if (const FoundPath found = FindPath(realpath); found.info) return std::max<int64_t>(found.info.time / 1'000'000'000, 0);
+    for (const auto& package : GetPackages(flags))
+        if (const uint64_t time = package->GetFileTime(realpath)) return time;
+    return 0;
+}
+
+std::vector<WString> LoadDir(const WString& path, int flags)
+{
+    std::vector<WString> names;
+    const WString realpath = RealPath(path);
+    if (realpath.empty() || IsUrl(realpath)) return names;
+    for (const WString& place : GetPlaces(realpath))
+        for (const std::string& name : Platform::ListFolder(Core::GetDiskPath(place))) names.emplace_back(name);
+    for (const auto& package : GetPackages(flags)) package->LoadDir(names, realpath);
+
+    const auto folded = [](char16_t unit) { return unit >= u'A' && unit <= u'Z' ? char16_t(unit + 32) : unit; };
+    const auto before = [&](const WString& left, const WString& right)
+    {
+        const auto different = std::mismatch(left.begin(), left.end(), right.begin(), right.end(),
+                                             [&](char16_t a, char16_t b) { return folded(a) == folded(b); });
+        if (different.first == left.end() && different.second == right.end()) return left.compare(right) < 0;
+        if (different.first == left.end() || different.second == right.end()) return left.size() < right.size();
+        return folded(*different.first) < folded(*different.second);
+    };
+    std::sort(names.begin(), names.end(), before);
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+}
+
+WString CasedPath(const WString& path)
+{
+    const WString realpath = RealPath(path);
+    if (realpath.empty() || IsUrl(realpath)) return realpath;
+    if (const FoundPath found = FindPath(realpath); found.info) return found.path;
+    for (const auto& package : GetPackages(1))
+    {
+        const WString name = package->GetCasedName(realpath);
+        if (!name.empty()) return realpath.Left(realpath.GetSize() - name.GetSize()) + name;
+    }
+    return WString();
+}
+
+}

@@ -1,0 +1,491 @@
+#include "Files/Package.h"
+
+#include "Core/GameEngine.h"
+#include "Files/Buffer.h"
+#include "Files/Lookup.h"
+#include "Files/Path.h"
+#include "Files/Stream.h"
+
+#include <zip.h>
+
+#include <algorithm>
+#include <exception>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <numeric>
+#include <unordered_map>
+
+namespace Corvane
+{
+
+using Core::FoldName;
+
+/// The open archive. Its lock is recursive: a progress callback may ask the package something.
+struct Package::Archive
+{
+    using Entry = zip_uint64_t; // libzip's number; deleted entries leave gaps
+
+    struct Match
+    {
+        int type = 0; // as FileType
+        Entry entry = 0;
+        std::string name; // as spelt inside
+    };
+
+    using Progress = bool (*)(float done, std::shared_ptr<Object> package);
+
+    ~Archive() { Discard(); }
+
+    bool Open(const std::string& path, int flags);
+    void Discard();
+    Match Find(const WString& path);
+    void AddNames(std::vector<WString>& names, const std::string& folder);
+    std::shared_ptr<Buffer> Read(Entry entry, const String& password);
+    bool Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level, const String& password);
+    bool Write(Progress progress, const std::shared_ptr<Object>& package);
+
+    bool IsIndex(int index) const { return index >= 0 && index < static_cast<int>(entries.size()); }
+    std::string GetName(Entry entry) const;
+    std::vector<std::string> GetInnerNames(const WString& path) const;
+    void SetChanged();
+
+    std::recursive_mutex mutex;
+    zip_t* zip = nullptr;
+    std::string file;
+    std::vector<Entry> entries;
+    std::map<Entry, std::shared_ptr<Buffer>> added; // libzip reads them when the archive is written
+    bool changed = false;
+
+private:
+    bool WriteEmpty();
+    void FoldNames();
+
+    bool folded = false;
+    std::unordered_map<std::string, Entry> files;         // by their folded name
+    std::unordered_map<std::string, std::string> folders; // spelling by folded name
+};
+
+bool Package::Archive::Open(const std::string& path, int flags)
+{
+    Discard();
+    zip = zip_open(path.c_str(), flags, nullptr);
+    if (!zip) return false;
+    file = path;
+    changed = flags & ZIP_TRUNCATE;
+    entries.resize(zip_get_num_entries(zip, 0));
+    std::iota(entries.begin(), entries.end(), Entry(0));
+    return true;
+}
+
+void Package::Archive::Discard()
+{
+    if (zip) zip_discard(zip);
+    zip = nullptr;
+    entries.clear();
+    added.clear();
+    SetChanged();
+    changed = false;
+}
+
+void Package::Archive::SetChanged()
+{
+    changed = true;
+    folded = false;
+    files.clear();
+    folders.clear();
+}
+
+/// With slashes, and without a slash or "./" in front: archives of all origins are found in the same way.
+std::string Package::Archive::GetName(Entry entry) const
+{
+    const char* raw = zip_get_name(zip, entry, 0);
+    std::string name = raw ? raw : "";
+    std::replace(name.begin(), name.end(), '\\', '/');
+    size_t start = 0;
+    while (name.compare(start, 1, "/") == 0 || name.compare(start, 2, "./") == 0) ++start;
+    return name.substr(start);
+}
+
+/// What a path may be called inside: an absolute one counts from the current directory, then from the package's folder.
+std::vector<std::string> Package::Archive::GetInnerNames(const WString& path) const
+{
+    if (path.empty()) return { "" };
+    if (path[0] != u'/' && path[0] != u'\\') return { RealPath(u"/" + path).ToUtf8().substr(1) };
+    const WString realpath = RealPath(path);
+    std::vector<std::string> names;
+    for (const WString& folder : { CurrentDir(), ExtractDir(WString(file)) })
+    {
+        const WString name = realpath == folder ? WString() : RelativePath(realpath, folder);
+        if (!name.starts_with(u'/') && !IsUrl(name)) names.push_back(name.ToUtf8());
+    }
+    return names;
+}
+
+void Package::Archive::FoldNames()
+{
+    if (folded) return;
+    folded = true;
+    for (const Entry entry : entries)
+    {
+        std::string name = GetName(entry);
+        if (!name.ends_with('/')) files.emplace(FoldName(name), entry);
+        while (name.find('/') != std::string::npos)
+        {
+            name.resize(name.rfind('/'));
+            if (!folders.emplace(FoldName(name), name).second) break;
+        }
+    }
+}
+
+Package::Archive::Match Package::Archive::Find(const WString& path)
+{
+    if (!zip) return {};
+    const std::vector<std::string> names = GetInnerNames(path);
+    for (const std::string& name : names)
+        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0) return { 1, Entry(entry), name };
+    FoldNames();
+    for (const std::string& name : names)
+    {
+        if (name.empty()) return { 2, 0, name };
+        const std::string key = FoldName(name);
+        if (const auto match = files.find(key); match != files.end()) return { 1, match->second, GetName(match->second) };
+        if (const auto match = folders.find(key); match != folders.end()) return { 2, 0, match->second };
+    }
+    return {};
+}
+
+void Package::Archive::AddNames(std::vector<WString>& names, const std::string& folder)
+{
+    const std::string start = folder.empty() ? "" : FoldName(folder) + "/";
+    const auto isinside = [&](const std::string& name)
+    { return name.size() > start.size() && name.starts_with(start) && name.find('/', start.size()) == std::string::npos; };
+    for (const auto& [name, entry] : files)
+        if (isinside(name)) names.push_back(StripDir(GetName(entry)));
+    for (const auto& [name, spelling] : folders)
+        if (isinside(name)) names.push_back(StripDir(spelling));
+}
+
+/// The whole entry, or nothing when its size or checksum is wrong.
+std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& password)
+{
+    if (const auto pending = added.find(entry); pending != added.end())
+    {
+        auto copy = CreateUnfilledBuffer(pending->second->GetSize());
+        copy->Poke(0, pending->second->Data(), copy->GetSize());
+        return copy;
+    }
+    zip_stat_t status;
+    if (zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
+    const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> source(
+        zip_fopen_index_encrypted(zip, entry, 0, password.c_str()), &zip_fclose);
+    if (!source) return nullptr;
+
+    // The size is what the archive claims: memory is only taken for what really comes.
+    constexpr uint64_t Step = 64 << 20;
+    auto buffer = CreateUnfilledBuffer(std::min<uint64_t>(status.size, Step));
+    uint64_t done = 0;
+    while (done < status.size)
+    {
+        if (done == buffer->GetSize() && !buffer->Resize(std::min<uint64_t>(status.size, done * 2))) return nullptr;
+        const zip_int64_t count = zip_fread(source.get(), buffer->Data() + done, buffer->GetSize() - done);
+        if (count <= 0) return nullptr;
+        done += count;
+    }
+    char more; // the checksum is compared when the end is read
+    return zip_fread(source.get(), &more, 1) == 0 ? buffer : nullptr;
+}
+
+bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level,
+                           const String& password)
+{
+    auto copy = CreateUnfilledBuffer(data->GetSize());
+    copy->Poke(0, data->Data(), data->GetSize());
+    zip_source_t* source = zip_source_buffer(zip, copy->Data(), copy->GetSize(), 0);
+    const zip_int64_t entry = source ? zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
+    if (entry < 0)
+    {
+        zip_source_free(source);
+        return false;
+    }
+    const int method = level == 0 ? ZIP_CM_STORE : ZIP_CM_DEFLATE;
+    zip_set_file_compression(zip, entry, method, level >= 1 && level <= 9 ? level : 0);
+    if (!password.empty()) zip_file_set_encryption(zip, entry, ZIP_EM_AES_256, password.c_str());
+    entries.push_back(entry);
+    added[entry] = std::move(copy);
+    SetChanged();
+    return true;
+}
+
+/// libzip deletes an archive without entries; this one stays a file.
+bool Package::Archive::WriteEmpty()
+{
+    int length = 0;
+    const char* comment = zip_get_archive_comment(zip, &length, ZIP_FL_ENC_RAW);
+    std::string end = "PK\5\6" + std::string(16, '\0');
+    end += { static_cast<char>(length), static_cast<char>(length >> 8) };
+    if (length > 0) end.append(comment, length);
+    Platform::FileReplacement replacement(file);
+    return replacement.Write(end.data(), end.size()) && replacement.Commit();
+}
+
+bool Package::Archive::Write(Progress progress, const std::shared_ptr<Object>& package)
+{
+    struct State
+    {
+        Progress progress;
+        const std::shared_ptr<Object>& package;
+        bool cancelled = false;
+        std::exception_ptr failure = nullptr;
+    };
+    State state{ progress, package };
+    const auto report = [](zip_t*, double done, void* data)
+    {
+        auto& state = *static_cast<State*>(data);
+        try
+        {
+            state.cancelled |= !state.progress(static_cast<float>(done), state.package);
+        }
+        catch (...) // must not pass through libzip's frames
+        {
+            state.cancelled = true;
+            state.failure = std::current_exception();
+        }
+    };
+    const auto cancel = [](zip_t*, void* data) { return int(static_cast<State*>(data)->cancelled); };
+
+    if (!changed) return true;
+    if (entries.empty()) return WriteEmpty();
+    if (progress)
+    {
+        zip_register_progress_callback_with_state(zip, 0.01, report, nullptr, &state);
+        zip_register_cancel_callback_with_state(zip, cancel, nullptr, &state);
+    }
+    const bool written = zip_close(zip) == 0;
+    if (written) zip = nullptr;
+    else if (progress)
+    {
+        zip_register_progress_callback_with_state(zip, 0, nullptr, nullptr, nullptr);
+        zip_register_cancel_callback_with_state(zip, nullptr, nullptr, nullptr);
+    }
+    if (state.failure) std::rethrow_exception(state.failure);
+    return written;
+}
+
+Package::Package() : archive(std::make_unique<Archive>())
+{
+}
+
+Package::~Package()
+{
+    if (archive->zip) archive->Write(nullptr, nullptr);
+}
+
+void Package::Restrict()
+{
+    const std::lock_guard guard(archive->mutex);
+    restricted = true;
+}
+
+bool Package::IsRestricted()
+{
+    const std::lock_guard guard(archive->mutex);
+    return restricted && !password.empty();
+}
+
+void Package::SetPassword(const WString& text)
+{
+    const std::lock_guard guard(archive->mutex);
+    if (text.empty() && IsRestricted()) return;
+    password = text.ToUtf8();
+}
+
+void Package::SetComment(const String& comment)
+{
+    const std::lock_guard guard(archive->mutex);
+    if (!archive->zip || comment.size() > 0xFFFF) return;
+    if (zip_set_archive_comment(archive->zip, comment.data(), comment.size()) == 0) archive->changed = true;
+}
+
+bool Package::Close(bool (*progress)(float done, std::shared_ptr<Object> package))
+{
+    const std::lock_guard guard(archive->mutex);
+    if (!archive->zip) return false;
+    if (!archive->Write(progress, weak_from_this().lock())) return false;
+    archive->Discard();
+    return true;
+}
+
+int Package::CountFiles()
+{
+    const std::lock_guard guard(archive->mutex);
+    return static_cast<int>(archive->entries.size());
+}
+
+WString Package::GetFileName(int index)
+{
+    const std::lock_guard guard(archive->mutex);
+    return archive->IsIndex(index) ? archive->GetName(archive->entries[index]) : std::string();
+}
+
+WString Package::GetFileComment(int index)
+{
+    const std::lock_guard guard(archive->mutex);
+    if (!archive->IsIndex(index)) return WString();
+    zip_uint32_t length = 0;
+    const char* comment = zip_file_get_comment(archive->zip, archive->entries[index], &length, 0);
+    return comment ? std::string(comment, length) : std::string();
+}
+
+WString Package::GetComment()
+{
+    const std::lock_guard guard(archive->mutex);
+    int length = 0;
+    const char* comment = archive->zip ? zip_get_archive_comment(archive->zip, &length, 0) : nullptr;
+    return comment ? std::string(comment, length) : std::string();
+}
+
+int Package::FileType(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    return archive->Find(path).type;
+}
+
+WString Package::GetCasedName(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    return archive->Find(path).name;
+}
+
+int64_t Package::FileSize(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    const Archive::Match match = archive->Find(path);
+    if (match.type != 1) return -1;
+    if (const auto added = archive->added.find(match.entry); added != archive->added.end()) return added->second->GetSize();
+    zip_stat_t status;
+    const bool known = zip_stat_index(archive->zip, match.entry, 0, &status) == 0 && (status.valid & ZIP_STAT_SIZE);
+    return known ? static_cast<int64_t>(status.size) : -1;
+}
+
+uint64_t Package::GetFileTime(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    const Archive::Match match = archive->Find(path);
+    zip_stat_t status;
+    const bool known = match.type == 1 && zip_stat_index(archive->zip, match.entry, 0, &status) == 0;
+    return known && (status.valid & ZIP_STAT_MTIME) ? std::max<int64_t>(status.mtime, 0) : 0;
+}
+
+void Package::LoadDir(std::vector<WString>& names, const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    if (const Archive::Match match = archive->Find(path); match.type == 2) archive->AddNames(names, match.name);
+}
+
+std::shared_ptr<Stream> Package::ReadFile(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    const Archive::Match match = archive->Find(path);
+    const auto data = match.type == 1 ? archive->Read(match.entry, password) : nullptr;
+    if (!data) return nullptr;
+    auto stream = CreateBufferStream(data, RealPath(path));
+    stream->packagepath = this->path;
+    stream->package = std::static_pointer_cast<Package>(weak_from_this().lock());
+    return stream;
+}
+
+bool Package::ExtractFile(const WString& path, const WString& destination)
+{
+    const auto stream = std::static_pointer_cast<BufferStream>(ReadFile(path));
+    return stream && stream->data->Save(destination);
+}
+
+bool Package::DeleteFile(const WString& path)
+{
+    const std::lock_guard guard(archive->mutex);
+    const Archive::Match match = archive->Find(path);
+    if (match.type != 1 || zip_delete(archive->zip, match.entry) != 0) return false;
+    std::erase(archive->entries, match.entry);
+    archive->added.erase(match.entry);
+    archive->SetChanged();
+    return true;
+}
+
+int Package::AddFile(const WString& path, const std::shared_ptr<Buffer>& data, int level)
+{
+    const std::lock_guard guard(archive->mutex);
+    if (!archive->zip || !data) return -1;
+    const std::vector<std::string> names = archive->GetInnerNames(path);
+    if (names.empty() || names[0].empty() || !archive->Add(names[0], data, level, password)) return -1;
+    return CountFiles() - 1;
+}
+
+void Package::Clear()
+{
+    Close();
+}
+
+bool Package::Reload(int)
+{
+    const std::lock_guard guard(archive->mutex);
+    // libzip puts a new file in the place of the old one: a link must stay one.
+    std::error_code error;
+    const std::string file = std::filesystem::weakly_canonical(Core::GetDiskPath(path), error);
+    filetime = Corvane::FileTime(path, 0);
+    return Corvane::FileSize(path, false) > 0 && archive->Open(file, 0); // libzip takes an empty file for an archive
+}
+
+bool Package::Load(std::shared_ptr<Stream>, int)
+{
+    return false;
+}
+
+std::shared_ptr<Asset> Package::Copy()
+{
+    return nullptr;
+}
+
+bool Package::HasChanged()
+{
+    const std::lock_guard guard(archive->mutex);
+    return !archive->zip || (!archive->changed && Corvane::FileTime(path, 0) > filetime);
+}
+
+std::shared_ptr<Package> LoadPackage(const WString& path, int flags)
+{
+    const bool managed = !(flags & LOAD_UNMANAGED), quiet = flags & LOAD_QUIET;
+    auto package = managed ? std::dynamic_pointer_cast<Package>(FindCachedAsset(path)) : nullptr;
+    if (package && !package->HasChanged()) return package;
+
+    const bool known = package != nullptr;
+    if (!known)
+    {
+        package = std::make_shared<Package>();
+        package->path = AssetKey(path);
+    }
+    if (!quiet) PrintAssetLine("Loading package", package->path, CurrentDir());
+    if (!package->Reload(flags))
+    {
+        if (!quiet) PrintAssetLine("Error: Failed to load package", package->path, CurrentDir());
+        return nullptr;
+    }
+    if (known) return package;
+    if (managed) package->AddToCache();
+    GameEngine* engine = GameEngine::Get();
+    const std::lock_guard guard(*engine->packagelock);
+    std::erase_if(engine->packages, [](const std::weak_ptr<Package>& other) { return other.expired(); });
+    engine->packages.push_back(package);
+    return package;
+}
+
+std::shared_ptr<Package> CreatePackage(const WString& path)
+{
+    auto package = std::make_shared<Package>();
+    package->path = RealPath(path);
+    std::error_code error;
+    const std::string file = std::filesystem::weakly_canonical(Core::GetDiskPath(path), error);
+    return package->archive->Open(file, ZIP_CREATE | ZIP_TRUNCATE) ? package : nullptr;
+}
+
+}

@@ -1,0 +1,350 @@
+// How the GUI root turns a window's events into calls of its widgets.
+
+#include "GUI/Interface.h"
+
+#include "Core/Timer.h"
+#include "GUI/Display.h"
+#include "GUI/Label.h"
+#include "GUI/Window.h"
+#include "Math/Math.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+static constexpr int TipDelay = 1000; // milliseconds
+
+void Interface::ProcessEvent(const Event& event)
+{
+    ProcessEvent(event.id, event.source, event.data, event.position.x, event.position.y, event.size.x, event.size.y);
+}
+
+void Interface::ProcessEvent(int id, const std::shared_ptr<Object>& source, int data, int x, int y, int width,
+                             int height)
+{
+    if (!enabled || !std::dynamic_pointer_cast<Window>(source)) return;
+    const auto self = weak_from_this().lock(); // listeners may close everything
+
+    const auto tell = [=, this](auto call) // the widget at the mouse, unless it is disabled
+    {
+        const auto target = GetWidgetAtPoint(x, y);
+        if (!target || target->GetDisabled()) return;
+        const iVec2 mouse = iVec2(x, y) - target->GetPosition(true);
+        call(*target, mouse.x, mouse.y);
+    };
+
+    switch (id)
+    {
+    case EVENT_WINDOWPAINT: return PaintWidgets(x, y, width, height);
+    case EVENT_WINDOWSIZE:
+        if (const auto owner = GetWindow(); owner == source && background)
+            background->SetShape(iVec2(0, 0), owner->ClientSize());
+        return;
+    case EVENT_WINDOWDESELECT:
+        SetFocus(nullptr);
+        keys.reset();
+        return;
+    case EVENT_WINDOWFRAMEACTION:
+        if (const auto widget = GetFocus()) widget->ClosePopup();
+        return;
+    case EVENT_MOUSEMOVE: return MouseMove(x, y);
+    case EVENT_MOUSELEAVE: return MouseLeave(x, y);
+    case EVENT_MOUSEDOWN: return MouseDown(data, x, y);
+    case EVENT_MOUSEUP: return MouseUp(data, x, y);
+    case EVENT_DOUBLECLICK: return tell([=](Widget& widget, int x, int y) { widget.DoubleClick(data, x, y); });
+    case EVENT_TRIPLECLICK: return tell([=](Widget& widget, int x, int y) { widget.TripleClick(data, x, y); });
+    case EVENT_MOUSEWHEEL: return tell([=](Widget& widget, int x, int y) { widget.MouseWheel(data, x, y); });
+    case EVENT_SMOOTHSCROLL:
+        return tell([=](Widget& widget, int x, int y) { widget.SmoothScroll(static_cast<float>(data) * 0.01f, x, y); });
+    case EVENT_KEYDOWN: return KeyPress(data);
+    case EVENT_KEYREPEAT: return KeyRepeat(data);
+    case EVENT_KEYCHAR: return KeyChar(data);
+    case EVENT_KEYUP:
+        if (data >= 0 && data < static_cast<int>(keys.size())) keys.reset(data);
+        if (const auto widget = GetFocus()) widget->KeyUp(data);
+        return;
+    }
+}
+
+// ---- mouse
+
+bool Interface::KeyDown(int key) const
+{
+    const auto owner = GetWindow();
+    return owner && owner->IsKeyDown(key);
+}
+
+void Interface::SetCursor(MouseCursor cursor, bool drag)
+{
+    if (const auto owner = GetWindow()) owner->SetCursor(cursor, drag);
+}
+
+void Interface::MouseMove(int x, int y)
+{
+    const iVec2 mouse = mouseposition = iVec2(x, y);
+    const auto tell = [&](const std::shared_ptr<Widget>& widget, void (Widget::*operation)(int, int))
+    {
+        const iVec2 place = mouse - widget->GetPosition(true);
+        (*widget.*operation)(place.x, place.y);
+    };
+
+    auto target = GetWidgetAtPoint(x, y);
+    const bool disabled = target && target->GetDisabled();
+    if (target && !KeyDown(KEY_LBUTTON)) SetCursor(disabled ? CURSOR_DEFAULT : target->cursor);
+    if (disabled) target = nullptr;
+    if (const auto widget = GetFocus(); widget && widget != target) tell(widget, &Widget::MouseMove);
+
+    const auto previous = GetHover();
+    if (target == previous)
+    {
+        if (target) tell(target, &Widget::MouseMove);
+        return;
+    }
+    hover = target;
+    StopTip();
+    if (previous) tell(previous, &Widget::MouseLeave);
+    if (target) tell(target, &Widget::MouseEnter);
+    if (target && !target->tip.empty()) StartTip();
+}
+
+void Interface::MouseLeave(int x, int y)
+{
+    const auto widget = GetHover();
+    if (!widget) return;
+    hover.reset();
+    StopTip();
+    const iVec2 mouse = TransformCoord(x, y, nullptr, GetWindow());
+    widget->MouseLeave(mouse.x, mouse.y);
+}
+
+void Interface::MouseDown(int button, int x, int y)
+{
+    const auto target = GetWidgetAtPoint(x, y);
+    if (!target || target->disabled) return;
+    if (target->GetDisabled()) return SetFocus(nullptr);
+    const auto previous = GetFocus();
+    const iVec2 mouse = iVec2(x, y) - target->GetPosition(true);
+    target->MouseDown(button, mouse.x, mouse.y);
+    if (GetFocus() == previous) SetFocus(target);
+}
+
+void Interface::MouseUp(int button, int x, int y)
+{
+    if (const auto widget = GetFocus())
+    {
+        const iVec2 mouse = iVec2(x, y) - widget->GetPosition(true);
+        widget->MouseUp(button, mouse.x, mouse.y);
+    }
+    if (button != MOUSE_LEFT) return;
+    if (const auto widget = GetHover()) SetCursor(widget->cursor);
+}
+
+void Interface::UpdateHover()
+{
+    if (updatinghover) return; // a listener moves the widget in answer to the mouse
+    struct Scope
+    {
+        bool& flag;
+        ~Scope() { flag = false; }
+    } scope{ updatinghover };
+    updatinghover = true;
+
+    if (!KeyDown(KEY_LBUTTON)) return MouseMove(mouseposition.x, mouseposition.y);
+    const auto previous = GetHover(), target = GetWidgetAtPoint(mouseposition.x, mouseposition.y);
+    hover = target;
+    SetCursor(CURSOR_DEFAULT);
+    if (!previous || previous == target) return;
+    const iVec2 mouse = mouseposition - previous->GetPosition(true);
+    previous->MouseLeave(mouse.x, mouse.y);
+}
+
+// ---- keyboard
+
+void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
+{
+    const auto previous = focus.lock(), target = widget;
+    if (target == previous) return;
+    focus = target;
+    if (previous)
+    {
+        previous->LoseFocus();
+        previous->Redraw();
+        EmitEvent(EVENT_WIDGETLOSEFOCUS, previous);
+    }
+    if (!target || focus.lock() != target) return; // a listener gave it to somebody else
+    target->GainFocus();
+    target->Redraw();
+    EmitEvent(EVENT_WIDGETGAINFOCUS, target);
+}
+
+std::shared_ptr<Widget> Interface::GetFocus()
+{
+    auto widget = focus.lock();
+    if (!widget || !widget->GetHidden(true)) return widget;
+    focus.reset();
+    widget->LoseFocus();
+    return nullptr;
+}
+
+void Interface::SetHotKey(int key, int modifiers, const Event& event)
+{
+    hotkeys[key][modifiers] = event;
+}
+
+int Interface::GetModifiers() const
+{
+    return (keys[KEY_CONTROL] ? 1 : 0) + (keys[KEY_ALT] ? 2 : 0) + (keys[KEY_SHIFT] ? 4 : 0);
+}
+
+void Interface::EmitHotKey(int key)
+{
+    const auto entries = hotkeys.find(key);
+    if (entries == hotkeys.end()) return;
+    const auto entry = entries->second.find(GetModifiers());
+    if (entry == entries->second.end()) return;
+    const Event event = entry->second;
+    const auto widget = std::dynamic_pointer_cast<Widget>(event.source);
+    if (!widget || !widget->GetDisabled()) event.Emit();
+}
+
+void Interface::KeyPress(int key)
+{
+    if (key >= 0 && key < static_cast<int>(keys.size())) keys.set(key);
+    const auto widget = GetFocus();
+    if (widget && !widget->WantsKey(key))
+    {
+        if (key == KEY_TAB && GetModifiers() == 0) return FocusNextField(widget);
+    }
+    else if ((key == KEY_ENTER && PressEnter(widget)) || (key == KEY_ESCAPE && PressEscape(widget)))
+        return;
+    if (!widget || widget->GetDisabled() || !widget->KeyDown(key)) EmitHotKey(key);
+}
+
+void Interface::KeyRepeat(int key)
+{
+    const auto widget = GetFocus();
+    if (widget && !widget->WantsKey(key) && key == KEY_TAB && GetModifiers() == 0) return;
+    if (!widget || widget->GetDisabled() || !widget->KeyDown(key)) EmitHotKey(key);
+}
+
+void Interface::KeyChar(int character)
+{
+    const auto widget = GetFocus();
+    if (!widget || widget->GetDisabled()) return;
+    switch (character) // Ctrl and a letter arrive as control characters
+    {
+    case 3: return widget->Copy();
+    case 22: return widget->Paste();
+    case 24: return widget->Cut();
+    case 26: return widget->Undo();
+    default: return widget->KeyChar(character);
+    }
+}
+
+void Interface::FocusNextField(const std::shared_ptr<Widget>& field)
+{
+    const auto parent = field->GetParent();
+    if (!parent) return;
+    auto fields = parent->kids;
+    std::rotate(fields.begin(), std::find(fields.begin(), fields.end(), field), fields.end());
+    for (const auto& next : fields)
+        if (next != field && next->WantsTabFocus() && !next->hidden && !next->disabled) return SetFocus(next);
+}
+
+bool Interface::PressEnter(const std::shared_ptr<Widget>& focus)
+{
+    if (focus && focus->WantsEnter()) return true;
+    const auto list = GetWidgets();
+    return std::any_of(list.begin(), list.end(),
+                       [](const auto& widget) { return !widget->GetHidden(true) && widget->ActivateOkButton(); });
+}
+
+bool Interface::PressEscape(const std::shared_ptr<Widget>& focus)
+{
+    if (const auto menu = popupmenu) menu->Collapse();
+    if (focus && focus->WantsEscape()) return true;
+    const auto list = GetWidgets();
+    return std::any_of(list.begin(), list.end(),
+                       [](const auto& widget) { return !widget->GetHidden(true) && widget->ActivateCancelButton(); });
+}
+
+// ---- tooltip
+
+void Interface::StartTip()
+{
+    tooltiptimer = CreateTimer(TipDelay);
+    if (tooltiptimer) ListenEvent(EVENT_TIMERTICK, tooltiptimer, TipTick, Self());
+}
+
+void Interface::StopTip()
+{
+    if (tooltiptimer) tooltiptimer->Stop();
+    tooltiptimer = nullptr;
+    if (tooltipwindow) tooltipwindow->SetHidden(true);
+}
+
+void Interface::UpdateTip()
+{
+    const auto widget = GetHover();
+    const bool empty = !widget || widget->tip.empty();
+    if (!tooltipwindow || tooltipwindow->GetHidden())
+    {
+        if (!empty && !tooltiptimer) StartTip();
+    }
+    else if (empty)
+        StopTip();
+    else
+        ShowTip();
+}
+
+bool Interface::TipTick(const Event& event, std::shared_ptr<Object> extra)
+{
+    auto& gui = static_cast<Interface&>(*extra);
+    if (event.source != gui.tooltiptimer) return true;
+    gui.tooltiptimer->Stop();
+    gui.tooltiptimer = nullptr;
+    gui.ShowTip();
+    return true;
+}
+
+bool Interface::CreateTipWindow()
+{
+    tooltipwindow = CreateWindow(WString(), 0, 0, 300, 50, GetWindow(), WINDOW_HIDDEN);
+    tooltipinterface = CreateInterface(tooltipwindow);
+    if (!tooltipinterface) return false;
+    const auto& panel = tooltipinterface->background;
+    panel->SetColor(0, 0, 0, 1);
+    const auto label = CreateLabel(WString(), 8, 0, panel->size.x - 8, panel->size.y, panel, LABEL_MIDDLE);
+    label->SetLayout(1, 1, 1, 1);
+    label->SetFontScale(0.9f);
+    return true;
+}
+
+void Interface::ShowTip()
+{
+    const auto widget = GetHover();
+    const auto owner = GetWindow();
+    if (!widget || widget->tip.empty() || !owner || (!tooltipinterface && !CreateTipWindow())) return;
+
+    tooltipinterface->SetScale(scale);
+    const auto& label = tooltipinterface->background->kids.front();
+    label->color = colors;
+    label->color[WIDGETCOLOR_FOREGROUND] *= Vec4(0.8f, 0.8f, 0.8f, 1);
+    label->SetText(widget->tip);
+
+    const iVec2 size(GetTextWidth(nullptr, label->fontscale, widget->tip, false) + Round(16 * scale),
+                     Round(28 * scale));
+    iVec2 place = widget->GetPosition(true) + iVec2(widget->tipoffset.x, widget->size.y);
+    place = TransformCoord(place, owner, nullptr);
+    if (const auto display = owner->display)
+    {
+        const iVec4 area = display->ClientArea();
+        place.x = std::min(std::max(place.x, area.x), area.x + area.z - size.x);
+        place.y = std::min(std::max(place.y, area.y), area.y + area.w - size.y);
+    }
+    tooltipwindow->SetShape(place, size);
+    tooltipwindow->SetHidden(false);
+}
+
+}

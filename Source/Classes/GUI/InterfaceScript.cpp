@@ -1,0 +1,41 @@
+#include "GUI/Interface.h"
+
+#include "GUI/Widget.h"
+#include "GUI/Window.h"
+#include "Graphics/Font.h"
+#include "Scripting/LuaBind.h"
+
+namespace Corvane
+{
+
+void Interface::BindClass(lua_State* L)
+{
+    LuaClass<Interface, Object>(L, "InterfaceClass")
+        .Property("window", &Interface::GetWindow)
+        .ReadField("font", &Interface::font)
+        .ReadField("background", &Interface::background)
+        .Method("GetWindow", &Interface::GetWindow)
+        .Method("GetScale", &Interface::GetScale)
+        .Method("SetScale", &Interface::SetScale)
+        .Method("SetRenderLayers", &Interface::SetRenderLayers)
+        .Method("GetWidgetAtPoint", &Interface::GetWidgetAtPoint)
+        .Method("LoadColorScheme", &Interface::LoadColorScheme)
+        .Overload("SetFocus",
+                  LuaDefaults([](Interface& gui, LuaCast<Widget> widget) { gui.SetFocus(widget); }, nullptr))
+        .Overload("ProcessEvent", LuaAs<const Event&>(&Interface::ProcessEvent),
+                  LuaDefaults([](Interface& gui, int id, LuaCast<Object> source, int data, int x, int y, int width,
+                                 int height) { gui.ProcessEvent(id, source, data, x, y, width, height); },
+                              nullptr, 0, 0, 0, 0, 0));
+    LuaClass<WidgetBlock>(L, "WidgetBlock")
+        .Field("position", &WidgetBlock::position)
+        .Field("size", &WidgetBlock::size)
+        .Field("hidden", &WidgetBlock::hidden)
+        .Field("radius", &WidgetBlock::radius)
+        .Field("color", &WidgetBlock::color)
+        .Field("text", &WidgetBlock::text);
+    LuaGlobal(L, "CreateInterface", [](LuaCast<Window> window) { return CreateInterface(window); });
+    LuaGlobalOverload(L, "Interface", [](LuaCast<Interface> object) { return object.object; },
+                      [] { return std::make_shared<Interface>(); });
+}
+
+}

@@ -1,0 +1,299 @@
+#include "GUI/WindowPainter.h"
+
+#include "Core/GameEngine.h"
+#include "Core/Timer.h"
+#include "Files/Buffer.h"
+#include "GUI/Display.h"
+#include "GUI/Interface.h"
+#include "Math/Math.h"
+#include "Platform/WindowSystem.h"
+
+namespace Corvane
+{
+
+using Platform::Message;
+using Platform::MessageType;
+
+namespace
+{
+
+constexpr float WHEEL_NOTCH = 120;
+
+/// Characters below 32 that mean something to a text: copy, backspace, paste, cut and undo.
+bool IsTextCharacter(int character)
+{
+    return character >= 32 || character == 3 || character == 8 || character == 22 || character == 24 || character == 26;
+}
+
+void TickTimer(int id)
+{
+    const auto& timers = GameEngine::Get()->timers;
+    const auto entry = timers.find(id);
+    const auto timer = entry == timers.end() ? nullptr : entry->second.lock();
+    if (timer) EmitEvent(EVENT_TIMERTICK, timer, static_cast<int>(++timer->ticks));
+}
+
+}
+
+struct Window::Procedure
+{
+    static void Handle(Window& window, const Message& message);
+
+    static void Moved(Window& window, const Message& message);
+    static void Resized(Window& window, const Message& message);
+    static void FocusGained(Window& window);
+    static void FocusLost(Window& window);
+    static void ScaleChanged(Window& window, const Message& message);
+    static void ReshapeBegins(Window& window);
+    static void ReshapeEnds(Window& window);
+
+    static void PointerMoved(Window& window, const iVec2& position);
+    static void ButtonPressed(Window& window, const Message& message);
+    static void ButtonReleased(Window& window, const Message& message);
+    static void WheelTurned(Window& window, const Message& message);
+    static void KeyPressed(Window& window, int key);
+    static void KeyReleased(Window& window, int key);
+
+    static void FilesDropped(Window& window, const Message& message);
+    static void DataReceived(Window& window, const Message& message);
+};
+
+void RegisterWindowClasses()
+{
+    Platform::SetProcedure(WindowProc);
+}
+
+void WindowProc(const Message& message)
+{
+    if (message.type == MessageType::QUIT) EmitEvent(EVENT_QUIT);
+    else if (message.type == MessageType::TIMER) TickTimer(message.code);
+    else if (const auto window = Window::Find(message.window)) Window::Procedure::Handle(*window, message);
+}
+
+iVec2 TransformCoord(const iVec2& point, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to)
+{
+    Platform::Point result{ point.x, point.y };
+    if (from) result = Platform::ToScreen(from->GetHandle(), result);
+    if (to) result = Platform::ToClient(to->GetHandle(), result);
+    return iVec2(result.x, result.y);
+}
+
+iVec2 TransformCoord(int x, int y, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to)
+{
+    return TransformCoord(iVec2(x, y), from, to);
+}
+
+void Window::DispatchToInterfaces(int id, int data, int x, int y, int width, int height)
+{
+    const std::shared_ptr<Object> self = Self();
+    std::erase_if(interfaces, [](const std::weak_ptr<Interface>& gui) { return gui.expired(); });
+    for (const std::weak_ptr<Interface>& weak : std::vector(interfaces)) // handlers may open and close some
+        if (const auto gui = weak.lock(); gui && !gui->GetFlag()) gui->ProcessEvent(id, self, data, x, y, width, height);
+    EmitEvent(static_cast<EventId>(id), self, data, x, y, width, height);
+}
+
+void Window::Procedure::Handle(Window& window, const Message& message)
+{
+    const auto [x, y] = message.position;
+    switch (message.type)
+    {
+    case MessageType::MOVE: return Moved(window, message);
+    case MessageType::SIZE:
+    case MessageType::MINIMIZE:
+    case MessageType::MAXIMIZE: return Resized(window, message);
+    case MessageType::FOCUS_GAINED: return FocusGained(window);
+    case MessageType::FOCUS_LOST: return FocusLost(window);
+    case MessageType::PAINT:
+        window.UpdateRects();
+        window.dragging.painted = true;
+        return window.Paint(message.area.x, message.area.y, message.area.width, message.area.height);
+    case MessageType::CLOSE:
+        window.closed = true;
+        EmitEvent(EVENT_WINDOWCLOSE, window.Self());
+        return;
+    case MessageType::SCALE: return ScaleChanged(window, message);
+    case MessageType::FRAME_PRESS: return window.DispatchToInterfaces(EVENT_WINDOWFRAMEACTION);
+    case MessageType::RESHAPE_BEGIN: return ReshapeBegins(window);
+    case MessageType::RESHAPE_END: return ReshapeEnds(window);
+
+    case MessageType::POINTER_MOVE: return PointerMoved(window, iVec2(x, y));
+    case MessageType::POINTER_LEAVE:
+        window.DispatchToInterfaces(EVENT_MOUSELEAVE);
+        window.GetMousePosition();
+        return window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, window.lastmouseposition.x, window.lastmouseposition.y);
+    case MessageType::BUTTON_DOWN:
+    case MessageType::BUTTON_DOUBLE: return ButtonPressed(window, message);
+    case MessageType::BUTTON_UP: return ButtonReleased(window, message);
+    case MessageType::WHEEL: return WheelTurned(window, message);
+    case MessageType::RAW_MOTION: window.mouseaxis += Vec2(x, y); return;
+
+    case MessageType::KEY_DOWN: return KeyPressed(window, message.code);
+    case MessageType::KEY_UP: return KeyReleased(window, message.code);
+    case MessageType::CHARACTER:
+        if (IsTextCharacter(message.code)) window.DispatchToInterfaces(EVENT_KEYCHAR, message.code);
+        return;
+
+    case MessageType::DROP_FILES: return FilesDropped(window, message);
+    case MessageType::DATA: return DataReceived(window, message);
+    case MessageType::TIMER:
+    case MessageType::QUIT: return;
+    }
+}
+
+void Window::Procedure::Moved(Window& window, const Message& message)
+{
+    if (!window.minimized) window.UpdateRects();
+    window.dragging.moved = true;
+    EmitEvent(EVENT_WINDOWMOVE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, WString(), false);
+}
+
+void Window::Procedure::Resized(Window& window, const Message& message)
+{
+    window.minimized = message.type == MessageType::MINIMIZE;
+    window.maximized = message.type == MessageType::MAXIMIZE;
+    if (window.minimized) return;
+
+    window.UpdateRects();
+    const iVec2 size(message.area.width, message.area.height), oldsize = std::exchange(window.toldsize, size);
+    // SetShape itself tells the widgets of a window without a title bar; nobody else asks for such a window's size.
+    const bool tells = window.style & WINDOW_TITLEBAR || !window.reshaping;
+    if (tells && size != oldsize)
+    {
+        window.dragging.resized = true;
+        window.DispatchToInterfaces(EVENT_WINDOWSIZE, 0, 0, 0, size.x, size.y);
+    }
+    for (const std::shared_ptr<Window>& kid : std::vector(window.kids))
+    {
+        const iVec2 corner = kid->GetPosition(), extent = kid->GetSize();
+        kid->DispatchToInterfaces(EVENT_WINDOWSIZE, 0, corner.x, corner.y, extent.x, extent.y);
+    }
+}
+
+void Window::Procedure::FocusGained(Window& window)
+{
+    if (window.style & WINDOW_FULLSCREEN)
+        Platform::CaptureSuperKey(window.handle, GameEngine::Get()->suppresssuperkey);
+    EmitEvent(EVENT_WINDOWSELECT, window.Self());
+}
+
+void Window::Procedure::FocusLost(Window& window)
+{
+    if (window.style & WINDOW_FULLSCREEN) Platform::CaptureSuperKey(window.handle, false);
+    window.DispatchToInterfaces(EVENT_WINDOWDESELECT);
+    window.ReleaseInput();
+}
+
+void Window::Procedure::ScaleChanged(Window& window, const Message& message)
+{
+    window.painter->ResetFonts();
+    const uint64_t monitor = Platform::GetMonitorOf(window.handle);
+    for (const std::shared_ptr<Display>& display : GetDisplays())
+        if (display->GetMonitor() == monitor) window.display = display;
+    const auto [x, y, width, height] = message.area;
+    EmitEvent(EVENT_WINDOWDPICHANGED, window.Self(), Round(message.code / 0.96f), x, y, width, height);
+}
+
+void Window::Procedure::ReshapeBegins(Window& window)
+{
+    window.dragging = { .position = window.GetPosition(), .size = window.GetSize() };
+    window.DispatchToInterfaces(EVENT_WINDOWFRAMEACTION);
+}
+
+void Window::Procedure::ReshapeEnds(Window& window)
+{
+    const auto before = window.dragging;
+    window.DispatchToInterfaces(EVENT_WINDOWSIZEMOVEEND);
+    const iVec2 position = window.GetPosition(), size = window.GetSize(), inside = window.ClientSize();
+    const std::shared_ptr<Object> self = window.Self();
+    if (before.resized || size != before.size) EmitEvent(EVENT_WINDOWSIZE, self, 0, position.x, position.y, size.x, size.y);
+    if (before.moved || position != before.position) EmitEvent(EVENT_WINDOWMOVE, self, 0, position.x, position.y);
+    if (before.painted) EmitEvent(EVENT_WINDOWPAINT, self, 0, 0, 0, inside.x, inside.y);
+}
+
+void Window::Procedure::PointerMoved(Window& window, const iVec2& position)
+{
+    window.ApplyCursor(); // a drag may have begun or ended
+    if (window.lastmouseposition == position) return;
+    window.lastmouseposition = position;
+    window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, position.x, position.y);
+}
+
+void Window::Procedure::ButtonPressed(Window& window, const Message& message)
+{
+    const int button = message.code;
+    const iVec2 position(message.position.x, message.position.y);
+    const bool popup = !(window.style & WINDOW_TITLEBAR) && window.GetParent();
+    if (!popup && Platform::GetFocus() != window.handle) Platform::Activate(window.handle);
+
+    window.mousedown[button] = window.mousehit[button] = window.keyhit[button] = true;
+    window.DispatchToInterfaces(EVENT_MOUSEDOWN, button, position.x, position.y);
+
+    uint64_t& doubleclicktime = window.doubleclicktime[button];
+    if (message.type == MessageType::BUTTON_DOUBLE)
+    {
+        window.doubleclickposition[button] = position;
+        doubleclicktime = message.time;
+        window.DispatchToInterfaces(EVENT_DOUBLECLICK, button, position.x, position.y);
+    }
+    else if (position == window.doubleclickposition[button] &&
+             message.time - doubleclicktime <= uint64_t(Platform::GetDoubleClickTime()))
+    {
+        doubleclicktime = 0;
+        window.DispatchToInterfaces(EVENT_TRIPLECLICK, button, position.x, position.y);
+    }
+}
+
+void Window::Procedure::ButtonReleased(Window& window, const Message& message)
+{
+    window.mousedown[message.code] = false;
+    window.DispatchToInterfaces(EVENT_MOUSEUP, message.code, message.position.x, message.position.y);
+}
+
+/// Towards the user is positive. Parts of a notch are told as they come, whole notches once they are reached.
+void Window::Procedure::WheelTurned(Window& window, const Message& message)
+{
+    const float old = window.wheel;
+    window.wheel -= message.code / WHEEL_NOTCH;
+    const Platform::Point pointer = Platform::ToClient(window.handle, message.position);
+
+    if (const int hundredths = Round(100 * (window.wheel - old)))
+    {
+        EmitEvent(EVENT_SMOOTHSCROLL, window.Self(), hundredths);
+        window.DispatchToInterfaces(EVENT_SMOOTHSCROLL, hundredths, pointer.x, pointer.y);
+    }
+    if (const int notches = Round(window.wheel) - Round(old))
+    {
+        window.wheelposition = Round(window.wheel);
+        window.DispatchToInterfaces(EVENT_MOUSEWHEEL, notches, pointer.x, pointer.y);
+    }
+}
+
+void Window::Procedure::KeyPressed(Window& window, int key)
+{
+    if (key < 0 || key >= int(window.keydown.size())) return;
+    const bool held = std::exchange(window.keydown[key], true);
+    if (!held) window.keyhit[key] = true;
+    window.DispatchToInterfaces(held ? EVENT_KEYREPEAT : EVENT_KEYDOWN, key);
+}
+
+void Window::Procedure::KeyReleased(Window& window, int key)
+{
+    if (key < 0 || key >= int(window.keydown.size())) return;
+    window.keydown[key] = false;
+    window.DispatchToInterfaces(EVENT_KEYUP, key);
+}
+
+void Window::Procedure::FilesDropped(Window& window, const Message& message)
+{
+    for (const std::u16string& file : message.files)
+        EmitEvent(EVENT_DROPFILE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, file);
+}
+
+void Window::Procedure::DataReceived(Window& window, const Message& message)
+{
+    const std::shared_ptr<Buffer> buffer = CreateBuffer(message.bytes.size());
+    if (!message.bytes.empty()) buffer->Poke(0, message.bytes.data(), message.bytes.size());
+    EmitEvent(EVENT_COPYDATA, window.Self(), message.code, 0, 0, 0, 0, buffer);
+}
+
+}

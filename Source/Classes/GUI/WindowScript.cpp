@@ -1,0 +1,128 @@
+#include "GUI/Window.h"
+#include "GUI/Display.h"
+#include "Scripting/LuaBind.h"
+
+namespace Corvane
+{
+
+namespace
+{
+
+/// The window system's id of a window, as scripts hold it.
+struct WindowHandle
+{
+    uint64_t id = 0;
+
+    bool operator==(const WindowHandle&) const = default;
+};
+
+void BindConstants(lua_State* L)
+{
+#define NAME(name) { #name, name }
+    LuaConstants(L, { NAME(WINDOW_TITLEBAR), NAME(WINDOW_RESIZABLE), NAME(WINDOW_HIDDEN), NAME(WINDOW_ACCEPTFILES),
+                      NAME(WINDOW_CENTER), NAME(WINDOW_FULLSCREEN), NAME(WINDOW_CHILD), NAME(WINDOW_CLIENTCOORDS) });
+    LuaConstants(L, { NAME(CURSOR_NONE), NAME(CURSOR_DEFAULT), NAME(CURSOR_HAND), NAME(CURSOR_CROSS),
+                      NAME(CURSOR_IBEAM), NAME(CURSOR_SIZENS), NAME(CURSOR_SIZEWE), NAME(CURSOR_SIZENESW),
+                      NAME(CURSOR_SIZENWSE), NAME(CURSOR_SIZEALL), NAME(CURSOR_DRAG), NAME(CURSOR_DRAGADD),
+                      NAME(CURSOR_NO), NAME(CURSOR_CUSTOM) });
+    LuaConstants(L, { NAME(MOUSE_LEFT), NAME(MOUSE_RIGHT), NAME(MOUSE_MIDDLE) });
+    LuaConstants(
+        L, { NAME(KEY_LBUTTON),     NAME(KEY_RBUTTON),      NAME(KEY_MBUTTON),        NAME(KEY_BACKSPACE),
+             NAME(KEY_TAB),         NAME(KEY_ENTER),        NAME(KEY_SHIFT),          NAME(KEY_CONTROL),
+             NAME(KEY_ALT),         NAME(KEY_CAPSLOCK),     NAME(KEY_ESCAPE),         NAME(KEY_SPACE),
+             NAME(KEY_PAGEUP),      NAME(KEY_PAGEDOWN),     NAME(KEY_END),            NAME(KEY_HOME),
+             NAME(KEY_LEFT),        NAME(KEY_UP),           NAME(KEY_RIGHT),          NAME(KEY_DOWN),
+             NAME(KEY_INSERT),      NAME(KEY_DELETE),       NAME(KEY_D0),             NAME(KEY_D1),
+             NAME(KEY_D2),          NAME(KEY_D3),           NAME(KEY_D4),             NAME(KEY_D5),
+             NAME(KEY_D6),          NAME(KEY_D7),           NAME(KEY_D8),             NAME(KEY_D9),
+             NAME(KEY_A),           NAME(KEY_B),            NAME(KEY_C),              NAME(KEY_D),
+             NAME(KEY_E),           NAME(KEY_F),            NAME(KEY_G),              NAME(KEY_H),
+             NAME(KEY_I),           NAME(KEY_J),            NAME(KEY_K),              NAME(KEY_L),
+             NAME(KEY_M),           NAME(KEY_N),            NAME(KEY_O),              NAME(KEY_P),
+             NAME(KEY_Q),           NAME(KEY_R),            NAME(KEY_S),              NAME(KEY_T),
+             NAME(KEY_U),           NAME(KEY_V),            NAME(KEY_W),              NAME(KEY_X),
+             NAME(KEY_Y),           NAME(KEY_Z),            NAME(KEY_NUMPAD0),        NAME(KEY_NUMPAD1),
+             NAME(KEY_NUMPAD2),     NAME(KEY_NUMPAD3),      NAME(KEY_NUMPAD4),        NAME(KEY_NUMPAD5),
+             NAME(KEY_NUMPAD6),     NAME(KEY_NUMPAD7),      NAME(KEY_NUMPAD8),        NAME(KEY_NUMPAD9),
+             NAME(KEY_NUMPADMULTIPLY), NAME(KEY_NUMPADADDITION), NAME(KEY_NUMPADSUBTRACT), NAME(KEY_NUMPADPERIOD),
+             NAME(KEY_NUMPADDIVIDE), NAME(KEY_F1),          NAME(KEY_F2),             NAME(KEY_F3),
+             NAME(KEY_F4),          NAME(KEY_F5),           NAME(KEY_F6),             NAME(KEY_F7),
+             NAME(KEY_F8),          NAME(KEY_F9),           NAME(KEY_F10),            NAME(KEY_F11),
+             NAME(KEY_F12),         NAME(KEY_NUMLOCK),      NAME(KEY_SEMICOLON),      NAME(KEY_EQUALS),
+             NAME(KEY_COMMA),       NAME(KEY_SUBTRACT),     NAME(KEY_PERIOD),         NAME(KEY_SLASH),
+             NAME(KEY_TILDE),       NAME(KEY_OPENBRACKET),  NAME(KEY_BACKSLASH),      NAME(KEY_CLOSEBRACKET),
+             NAME(KEY_QUOTES) });
+#undef NAME
+}
+
+}
+
+LuaObject Window::Debug(lua_State* L) const
+{
+    return LuaTable(L, Object::Debug(L))
+        .Set("text", text)
+        .Set("display", display)
+        .Set("position", position)
+        .Set("size", size)
+        .Set("style", style);
+}
+
+void Window::BindClass(lua_State* L)
+{
+    LuaClass<Window, Object>(L, "WindowClass")
+        .Property("text", &Window::GetText, &Window::SetText)
+        .Property("display", [](Window& window) { return window.display; })
+        .Property("position", [](Window& window) { return window.GetPosition(); })
+        .Property("size", &Window::GetSize)
+        .Property("parent", &Window::GetParent)
+        .Method("ClientSize", &Window::ClientSize)
+        .Method("GetSize", &Window::GetSize)
+        .Method("GetParent", &Window::GetParent)
+        .Method("GetMousePosition", &Window::GetMousePosition)
+        .Overload("GetPosition", LuaDefaults(&Window::GetPosition, false))
+        .Overload("GetMouseAxis",
+                  LuaDefaults([](Window& window, double divisor) { return window.GetMouseAxis(Truncate(divisor)); }, 1000))
+        .Overload("SetMinSize", LuaAs<int, int>(&Window::SetMinSize), LuaAs<const iVec2&>(&Window::SetMinSize))
+        .Overload("SetMousePosition", LuaAs<int, int>(&Window::SetMousePosition),
+                  LuaAs<const iVec2&>(&Window::SetMousePosition))
+        .Overload("SetShape", LuaAs<int, int, int, int>(&Window::SetShape),
+                  LuaAs<const iVec2&, const iVec2&>(&Window::SetShape))
+        .Method("SetCursor", [](Window& window, MouseCursor cursor) { window.SetCursor(cursor); })
+        .Method("SetText", &Window::SetText)
+        .Method("GetText", &Window::GetText)
+        .Method("KeyHit", &Window::KeyHit)
+        .Method("KeyDown", &Window::KeyDown)
+        .Method("MouseDown", &Window::MouseDown)
+        .Method("MouseHit", &Window::MouseHit)
+        .Method("FlushKeys", &Window::FlushKeys)
+        .Method("FlushMouse", &Window::FlushMouse)
+        .Method("HideMouse", &Window::HideMouse)
+        .Method("ShowMouse", &Window::ShowMouse)
+        .Method("SetHidden", &Window::SetHidden)
+        .Method("Closed", &Window::Closed)
+        .Method("Activate", &Window::Activate)
+        .Method("Maximize", &Window::Maximize)
+        .Method("Maximized", &Window::Maximized)
+        .Method("Minimize", &Window::Minimize)
+        .Method("Minimized", &Window::Minimized)
+        .Method("Restore", &Window::Restore)
+        .Method("GetHandle", [](Window& window) { return WindowHandle{ window.GetHandle() }; });
+    LuaClass<WindowHandle>(L, "HWND");
+    LuaGlobal(L, "HWND", [] { return WindowHandle(); });
+
+    using Title = const WString&;
+    using Parent = const std::shared_ptr<Window>&;
+    using Monitor = const std::shared_ptr<Display>&;
+    LuaGlobalOverload(
+        L, "CreateWindow",
+        LuaDefaults(LuaAs<Title, int, int, int, int, Parent, int>(CreateWindow), WINDOW_DEFAULT),
+        LuaDefaults(LuaAs<Title, int, int, int, int, Monitor, int>(CreateWindow), WINDOW_DEFAULT),
+        LuaDefaults([](Title title, int x, int y, int width, int height, std::nullptr_t, int style)
+                    { return CreateWindow(title, x, y, width, height, std::shared_ptr<Display>(), style); },
+                    WINDOW_DEFAULT));
+    LuaGlobal(L, "ActiveWindow", ActiveWindow);
+    LuaGlobal(L, "Window", [](LuaCast<Window> window) { return window.object; });
+    BindConstants(L);
+}
+
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Core/Asset.h"
+
+#include <map>
+
+namespace Corvane
+{
+
+class Pixmap;
+
+namespace Platform
+{
+class Font;
+}
+
+/// One character of a font at one size. Lengths are pixels.
+struct Glyph
+{
+    float left = 0, top = 0, right = 0, bottom = 0; // texture coordinates in the atlas
+    int code = 0;
+    int advance = 0;
+    int bearingx = 0, bearingy = 0; // from the pen to the left edge, from the base line up to the top edge
+    int width = 0, height = 0;
+    int x = 0, y = 0; // place in the atlas
+};
+
+/// A font file whose characters are drawn into one picture for each size.
+///
+///     auto font = LoadFont(u"Fonts/arial.ttf");
+///     const int width = font->GetTextWidth(u"Start game", 18);
+class Font : public Asset
+{
+public:
+    Font();
+    ~Font() override;
+
+    static void BindClass(lua_State* L);
+
+    void Clear() override;
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT) override;
+    std::shared_ptr<Asset> Copy() override { return nullptr; }
+
+    std::shared_ptr<Pixmap> GetAtlas(int size); ///< in `TEXTURE_ALPHA`; empty when the size cannot be had
+    float GetHeight(int size);                  ///< of the capital E
+    float GetLineSpacing(int size);             ///< two thirds of a line: callers multiply it by 1.5
+    int GetTextWidth(const WString& text, int size);
+    std::shared_ptr<Pixmap> GetGlyph(int character, int size);
+
+    /// The window system's font of this height, for painting on windows.
+    std::shared_ptr<Platform::Font> GetFontHandle(int height);
+
+    std::map<int, std::map<int, Glyph>> glyphs; // by size and character code; filled by the first use of a size
+
+private:
+    struct Face;
+
+    /// What is worked out on the first use of a size.
+    struct Size
+    {
+        std::shared_ptr<Pixmap> atlas; // empty when the font cannot have the size
+        float height = 0, linespacing = 0;
+    };
+
+    const Size& GetSize(int size);
+    const Glyph* FindGlyph(int character, int size); // null when the font has none; size must be in use
+
+    std::unique_ptr<Face> face;
+    std::map<int, Size> sizes;
+    std::map<int, std::shared_ptr<Platform::Font>> handles; // by height
+};
+
+std::shared_ptr<Font> LoadFont(const WString& path, int flags = LOAD_DEFAULT);
+
+}

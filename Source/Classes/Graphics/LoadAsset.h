@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Core/Asset.h"
+#include "Files/Path.h"
+#include "Files/Stream.h"
+#include "Files/System.h"
+
+namespace Corvane
+{
+
+/// What a kind of asset prints around its loading, and the folder that is left out of the path.
+struct AssetLines
+{
+    const char* before; // null for none
+    const char* failure;
+    WString (*folder)();
+};
+
+/// The live asset of that kind and path, or a new one that has read its file. An asset of another kind that was loaded
+/// from the same file keeps its place in the cache.
+template<class T>
+std::shared_ptr<T> LoadAsset(const WString& path, int flags, const AssetLines& lines)
+{
+    if (path.empty()) return nullptr;
+    const std::shared_ptr<Asset> cached = flags & LOAD_UNMANAGED ? nullptr : FindCachedAsset(path);
+    if (auto known = std::dynamic_pointer_cast<T>(cached)) return known;
+
+    const bool quiet = flags & LOAD_QUIET;
+    auto asset = std::make_shared<T>();
+    asset->path = RealPath(path);
+    if (lines.before && !quiet) PrintAssetLine(lines.before, asset->path, lines.folder());
+    if (!asset->Reload(flags))
+    {
+        if (!quiet) PrintAssetLine(lines.failure, asset->path, lines.folder());
+        asset->path.clear();
+        return nullptr;
+    }
+    if (!cached && !(flags & LOAD_UNMANAGED)) asset->AddToCache();
+    return asset;
+}
+
+/// Opens the asset's file and lets it read. False when there is none.
+inline bool ReloadAsset(Asset& asset, int flags)
+{
+    const std::shared_ptr<Stream> stream = ReadFile(asset.path);
+    if (!stream) return false;
+    asset.package = stream->GetPackage();
+    return asset.Load(stream, flags);
+}
+
+/// Runs the reading part of a load. Whatever a library or a stream throws becomes an error line: a bad file never ends
+/// the program.
+template<class F>
+bool LoadGuarded(Asset& asset, F read)
+{
+    try
+    {
+        if (read()) return true;
+    }
+    catch (const std::exception& error)
+    {
+        Print("Error: " + std::string(error.what()));
+    }
+    asset.Clear();
+    return false;
+}
+
+}

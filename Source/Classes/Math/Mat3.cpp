@@ -1,0 +1,45 @@
+#include "Math/Mat3.h"
+
+#include "Core/WString.h"
+#include "Math/Quat.h"
+#include "Math/RotationFunctions.h"
+
+namespace Corvane
+{
+
+Mat3::Mat3(const Quat& rotation)
+{
+    Rotation::GetRows(rotation, i, j, k);
+}
+
+Mat3 Mat3::Inverse() const
+{
+    return Mat3(Mat4(i, j, k, Vec3()).Inverse());
+}
+
+Quat Mat3::GetQuaternion() const
+{
+    return Rotation::FromRows<Quat>(i.Normalize(), j.Normalize(), k.Normalize());
+}
+
+void Mat3::AlignToVector(const Vec3& direction, int axis)
+{
+    Rotation::Align(direction, axis, 0.7f, i, j, k);
+}
+
+WString Mat3::ToString() const
+{
+    return JoinComponents({ i.ToString(), j.ToString(), k.ToString() });
+}
+
+bool operator<(const Mat3& a, const Mat3& b)
+{
+    return AnyLess(a.i, b.i) || AnyLess(a.j, b.j) || AnyLess(a.k, b.k);
+}
+
+bool operator>(const Mat3& a, const Mat3& b)
+{
+    return b < a;
+}
+
+}

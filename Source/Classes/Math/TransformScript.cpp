@@ -1,0 +1,69 @@
+#include "Math/Transform.h"
+#include "Scripting/LuaBind.h"
+
+namespace Corvane
+{
+
+namespace
+{
+
+/// What scripts name in place of a matrix: an object with a place in the world, or nil for the world itself.
+using Space = LuaCast<Object>;
+
+Mat4 GetMatrix(const Space&)
+{
+    return Mat4(); // no object has a place in the world yet
+}
+
+Aabb TransformBox(const Aabb& box, Space source, Space destination, bool exact)
+{
+    if (exact) return TransformAabb(box, GetMatrix(source), GetMatrix(destination), true);
+    return Aabb(box.min, box.max);
+}
+
+}
+
+void BindTransformFunctions(lua_State* L)
+{
+    LuaGlobalOverload(
+        L, "TransformPoint",
+        [](const Vec3& value, Space a, Space b) { return TransformPoint(value, GetMatrix(a), GetMatrix(b)); },
+        [](float x, float y, float z, Space a, Space b) { return TransformPoint(x, y, z, GetMatrix(a), GetMatrix(b)); },
+        LuaAs<const Vec3&, const Mat4&, const Mat4&>(&TransformPoint),
+        LuaAs<float, float, float, const Mat4&, const Mat4&>(&TransformPoint));
+    LuaGlobalOverload(
+        L, "TransformVector",
+        [](const Vec3& value, Space a, Space b) { return TransformVector(value, GetMatrix(a), GetMatrix(b)); },
+        [](float x, float y, float z, Space a, Space b)
+        { return TransformVector(x, y, z, GetMatrix(a), GetMatrix(b)); },
+        LuaAs<const Vec3&, const Mat4&, const Mat4&>(&TransformVector),
+        LuaAs<float, float, float, const Mat4&, const Mat4&>(&TransformVector));
+    LuaGlobalOverload(
+        L, "TransformNormal",
+        [](const Vec3& value, Space a, Space b) { return TransformNormal(value, GetMatrix(a), GetMatrix(b)); },
+        [](float x, float y, float z, Space a, Space b)
+        { return TransformNormal(x, y, z, GetMatrix(a), GetMatrix(b)); },
+        LuaAs<const Vec3&, const Mat4&, const Mat4&>(&TransformNormal),
+        LuaAs<float, float, float, const Mat4&, const Mat4&>(&TransformNormal));
+    LuaGlobalOverload(
+        L, "TransformRotation",
+        [](const Vec3& value, Space a, Space b) { return TransformRotation(value, GetMatrix(a), GetMatrix(b)); },
+        [](const Quat& value, Space a, Space b) { return TransformRotation(value, GetMatrix(a), GetMatrix(b)); },
+        [](float x, float y, float z, Space a, Space b)
+        { return TransformRotation(x, y, z, GetMatrix(a), GetMatrix(b)); },
+        LuaAs<const Vec3&, const Mat4&, const Mat4&>(&TransformRotation),
+        LuaAs<const Quat&, const Mat4&, const Mat4&>(&TransformRotation),
+        LuaAs<float, float, float, const Mat4&, const Mat4&>(&TransformRotation));
+    LuaGlobalOverload(
+        L, "TransformPlane",
+        [](const Plane& value, Space a, Space b) { return TransformPlane(value, GetMatrix(a), GetMatrix(b)); },
+        [](float x, float y, float z, float d, Space a, Space b)
+        { return TransformPlane(x, y, z, d, GetMatrix(a), GetMatrix(b)); },
+        LuaAs<const Plane&, const Mat4&, const Mat4&>(&TransformPlane),
+        LuaAs<float, float, float, float, const Mat4&, const Mat4&>(&TransformPlane));
+    LuaGlobalOverload(L, "TransformAabb",
+                      LuaDefaults(LuaAs<const Aabb&, const Mat4&, const Mat4&, bool>(&TransformAabb), false),
+                      LuaDefaults(&TransformBox, false));
+}
+
+}

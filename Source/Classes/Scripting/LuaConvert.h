@@ -1,0 +1,475 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <lua.hpp>
+
+#include <array>
+#include <optional>
+#include <stdexcept>
+
+namespace quillmere
+{
+class table;
+class tablekey;
+}
+
+namespace Corvane
+{
+
+/// What the script side knows about one C++ type. Its address is the type's identity.
+struct LuaType
+{
+    struct Base
+    {
+        const LuaType* type;
+        void* (*cast)(void* pointer);
+    };
+
+    const char* name = nullptr;                    // "EntityClass"; null while the type is not registered
+    const Base* bases = nullptr;                   // the registered ancestors, nearest first; ends with an empty entry
+    void* (*fromobject)(Object* object) = nullptr; // dynamic downcast; null for value types
+    void (*destroy)(void* box) = nullptr;          // for values that have a destructor
+};
+
+template<class T>
+inline constinit LuaType LuaTypeRecord{};
+
+template<class T>
+LuaType& LuaTypeOf()
+{
+    return LuaTypeRecord<T>;
+}
+
+/// The same for an engine class, which scripts may meet before it is registered, or without.
+template<class T>
+LuaType& LuaObjectType()
+{
+    static_assert(std::is_base_of_v<Object, T>);
+    LuaType& type = LuaTypeOf<T>();
+    if (!type.fromobject)
+        type.fromobject = [](Object* object) -> void* { return dynamic_cast<T*>(object); };
+    return type;
+}
+
+/// The head of every userdata of the binding layer.
+struct LuaBox
+{
+    static constexpr uint64_t MAGIC = 0xC04A7E5C0B0C5E55;
+
+    uint64_t magic;
+    const LuaType* type;
+    void* pointer; // to the value, as the type says; null for a part of something that moves
+};
+
+struct LuaObjectBox : LuaBox
+{
+    std::shared_ptr<Object> owner;
+};
+
+template<class T>
+struct LuaValueBox : LuaBox
+{
+    T value;
+};
+
+/// Null when the value is no userdata of the binding layer.
+inline LuaBox* LuaToBox(lua_State* L, int index)
+{
+    if (lua_type(L, index) != LUA_TUSERDATA || lua_rawlen(L, index) < sizeof(LuaBox)) return nullptr;
+    auto box = static_cast<LuaBox*>(lua_touserdata(L, index));
+    return box->magic == LuaBox::MAGIC ? box : nullptr;
+}
+
+void* LuaToPointer(lua_State* L, int index, const LuaType& type); ///< null when it is no such value
+std::shared_ptr<Object> LuaToOwner(lua_State* L, int index); ///< for a value that `LuaToPointer` accepted as object
+int64_t LuaToInteger(lua_State* L, int index);               ///< nearest integer; large numbers wrap
+
+/// Pushes an engine object under its usertype, or under the nearest ancestor that has one.
+void LuaPushObject(lua_State* L, const LuaType& type, void* pointer, std::shared_ptr<Object> owner);
+
+/// Pushes a box for a value. The caller makes the value, then sets the pointer.
+LuaBox* LuaNewValue(lua_State* L, const LuaType& type, size_t size, int parents = 0);
+
+/// Pushes a reference to a member of the value at index 1, which lives at least as long.
+void LuaPushPart(lua_State* L, const LuaType& type, void* pointer);
+
+template<class T>
+int LuaPushValue(lua_State* L, const T& value)
+{
+    static_assert(!std::is_base_of_v<Object, T>, "Engine objects cross as shared pointers.");
+    static_assert(alignof(T) <= alignof(double), "Scripts hold values at addresses that are multiples of 8.");
+    auto box = static_cast<LuaValueBox<T>*>(LuaNewValue(L, LuaTypeOf<T>(), sizeof(LuaValueBox<T>)));
+    box->pointer = new (&box->value) T(value);
+    return 1;
+}
+
+/// Puts the stack back to its present size.
+class LuaStack
+{
+public:
+    explicit LuaStack(lua_State* L) : L(L), size(lua_gettop(L)) {}
+    ~LuaStack() { lua_settop(L, size); }
+    LuaStack(const LuaStack&) = delete;
+
+private:
+    lua_State* L;
+    int size;
+};
+
+/// Thrown on behalf of a script's call, it becomes an ordinary error that the script can catch.
+class LuaError : public std::runtime_error
+{
+public:
+    using std::runtime_error::runtime_error;
+};
+
+/// What a parameter accepts.
+enum class LuaKind : uint8_t
+{
+    Any,
+    Nil,
+    Boolean,
+    Number,
+    Text,
+    Function,
+    List,        // a script table or a list value
+    Value,       // exactly this type; also the object of a method
+    Object,      // this class; nil too, except in overload lists
+    ObjectOrNil, // any engine object or nil
+    State,       // takes no argument
+};
+
+struct LuaParameter
+{
+    LuaKind kind;
+    const LuaType* type = nullptr;
+};
+
+bool LuaFits(lua_State* L, int index, const LuaParameter& parameter);
+void LuaCheck(lua_State* L, int index, const LuaParameter& parameter); ///< throws a `LuaError` when it does not fit
+
+/// Converts between C++ and scripts: `Parameter` tells what fits, `Get` reads such a value, `Push` gives one to a
+/// script. This general form serves value types such as `Vec3`, and engine objects that a function takes by reference.
+template<class T, class = void>
+struct LuaConvert
+{
+    using IsValue = T;
+
+    static LuaParameter Parameter() { return { LuaKind::Value, &LuaTypeOf<T>() }; }
+    static T& Get(lua_State* L, int index) { return *static_cast<T*>(LuaToPointer(L, index, LuaTypeOf<T>())); }
+    static int Push(lua_State* L, const T& value) { return LuaPushValue(L, value); }
+};
+
+template<class T>
+struct LuaConvert<T, std::enable_if_t<std::is_arithmetic_v<T>>>
+{
+    static LuaParameter Parameter() { return { LuaKind::Number }; }
+    static T Get(lua_State* L, int index)
+    {
+        if constexpr (std::is_floating_point_v<T>)
+            return static_cast<T>(lua_tonumber(L, index));
+        else
+            return static_cast<T>(LuaToInteger(L, index));
+    }
+    static int Push(lua_State* L, T value)
+    {
+        if constexpr (std::is_floating_point_v<T>)
+            lua_pushnumber(L, value);
+        else
+            lua_pushinteger(L, static_cast<lua_Integer>(value));
+        return 1;
+    }
+};
+
+template<class T>
+struct LuaConvert<T, std::enable_if_t<std::is_enum_v<T>>>
+{
+    static LuaParameter Parameter() { return { LuaKind::Number }; }
+    static T Get(lua_State* L, int index) { return static_cast<T>(LuaToInteger(L, index)); }
+    static int Push(lua_State* L, T value)
+    {
+        lua_pushinteger(L, static_cast<lua_Integer>(value));
+        return 1;
+    }
+};
+
+template<>
+struct LuaConvert<bool>
+{
+    static LuaParameter Parameter() { return { LuaKind::Boolean }; }
+    static bool Get(lua_State* L, int index) { return lua_toboolean(L, index); }
+    static int Push(lua_State* L, bool value)
+    {
+        lua_pushboolean(L, value);
+        return 1;
+    }
+};
+
+/// Narrow text crosses byte by byte, wide text as UTF-8.
+template<class T>
+struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<std::string, T> || std::is_base_of_v<std::u16string, T>>>
+{
+    static LuaParameter Parameter() { return { LuaKind::Text }; }
+    static T Get(lua_State* L, int index)
+    {
+        size_t size = 0;
+        const char* text = lua_tolstring(L, index, &size);
+        if constexpr (std::is_base_of_v<std::string, T>)
+            return std::string(text ? text : "", size);
+        else
+            return WString(std::string_view(text ? text : "", size));
+    }
+    static int Push(lua_State* L, const T& value)
+    {
+        if constexpr (std::is_base_of_v<std::string, T>)
+            lua_pushlstring(L, value.data(), value.size());
+        else
+            LuaConvert<String>::Push(L, WString(value).ToUtf8());
+        return 1;
+    }
+};
+
+template<>
+struct LuaConvert<const char*>
+{
+    static LuaParameter Parameter() { return { LuaKind::Text }; }
+    static const char* Get(lua_State* L, int index) { return lua_tostring(L, index); }
+    static int Push(lua_State* L, const char* text)
+    {
+        lua_pushstring(L, text);
+        return 1;
+    }
+};
+
+template<class T>
+struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<LuaObject, T>>>
+{
+    static LuaParameter Parameter() { return { std::is_same_v<T, LuaFunction> ? LuaKind::Function : LuaKind::Any }; }
+    static T Get(lua_State* L, int index) { return T(L, index); }
+    static int Push(lua_State* L, const T& value)
+    {
+        value.Push(L);
+        return 1;
+    }
+};
+
+/// An overload that asks for nil.
+template<>
+struct LuaConvert<std::nullptr_t>
+{
+    static LuaParameter Parameter() { return { LuaKind::Nil }; }
+    static std::nullptr_t Get(lua_State*, int) { return nullptr; }
+};
+
+/// The calling state, for functions that build script values. Always the last parameter.
+template<>
+struct LuaConvert<lua_State*>
+{
+    static LuaParameter Parameter() { return { LuaKind::State }; }
+    static lua_State* Get(lua_State* L, int) { return L; }
+};
+
+template<class T>
+struct LuaConvert<std::shared_ptr<T>>
+{
+    static LuaParameter Parameter() { return { LuaKind::Object, &LuaTypeOf<T>() }; }
+    static std::shared_ptr<T> Get(lua_State* L, int index)
+    {
+        auto pointer = static_cast<T*>(LuaToPointer(L, index, LuaTypeOf<T>()));
+        return pointer ? std::shared_ptr<T>(LuaToOwner(L, index), pointer) : nullptr;
+    }
+    static int Push(lua_State* L, const std::shared_ptr<T>& object)
+    {
+        if (object)
+            LuaPushObject(L, LuaObjectType<T>(), object.get(), object);
+        else
+            lua_pushnil(L);
+        return 1;
+    }
+};
+
+/// For functions that take an engine object or null by plain pointer.
+template<class T>
+struct LuaConvert<T*>
+{
+    static LuaParameter Parameter() { return { LuaKind::Object, &LuaTypeOf<std::remove_const_t<T>>() }; }
+    static T* Get(lua_State* L, int index) { return static_cast<T*>(LuaToPointer(L, index, *Parameter().type)); }
+};
+
+/// Takes any engine object or nil; an object of another class arrives as an empty pointer.
+template<class T>
+struct LuaCast
+{
+    std::shared_ptr<T> object;
+
+    operator const std::shared_ptr<T>&() const { return object; }
+    T* operator->() const { return object.get(); }
+    explicit operator bool() const { return object != nullptr; }
+};
+
+template<class T>
+struct LuaConvert<LuaCast<T>>
+{
+    static LuaParameter Parameter() { return { LuaKind::ObjectOrNil }; }
+    static LuaCast<T> Get(lua_State* L, int index) { return { LuaConvert<std::shared_ptr<T>>::Get(L, index) }; }
+};
+
+/// Reads any script value. Gives scripts the proxy "quillmere_table"; return `ToLuaTable` for a plain script table.
+template<>
+struct LuaConvert<quillmere::table>
+{
+    using IsValue = quillmere::table;
+
+    static LuaParameter Parameter() { return { LuaKind::Any }; }
+    static quillmere::table Get(lua_State* L, int index);
+    static int Push(lua_State* L, const quillmere::table& value);
+};
+
+/// How to reach into one kind of `std::vector` or `std::array`. Positions count from 0.
+struct LuaListType
+{
+    size_t (*size)(const void* list);
+    int (*push)(lua_State* L, void* list, size_t position);
+    bool (*set)(lua_State* L, void* list, size_t position, int value); // false when there is no such place
+    void* (*find)(void* list, size_t position);                        // address of a value such as `Vec3`, else null
+    const LuaType* itemtype;                                           // of such values
+};
+
+/// Pushes a list value: indexed from 1, with `#`, `ipairs` and `pairs`. Without an owner, the list belongs to the value
+/// at index 1, which lives at least as long.
+void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writable,
+                 std::shared_ptr<void> owner = nullptr);
+
+int LuaListLength(lua_State* L, int index); ///< of a script table or a list value
+
+template<class V>
+inline constexpr bool LuaIsList = false;
+template<class T>
+inline constexpr bool LuaIsList<std::vector<T>> = true;
+template<class T, size_t N>
+inline constexpr bool LuaIsList<std::array<T, N>> = true;
+
+template<class V>
+struct LuaConvert<V, std::enable_if_t<LuaIsList<V>>>
+{
+    using Item = typename V::value_type;
+
+    static constexpr bool growing = requires(V list, Item item) { list.push_back(item); };
+    static constexpr bool isvalue = requires { typename LuaConvert<Item>::IsValue; };
+
+    static LuaParameter Parameter() { return { LuaKind::List }; }
+
+    static V Get(lua_State* L, int index)
+    {
+        V list{};
+        index = lua_absindex(L, index);
+        const int length = LuaListLength(L, index);
+        for (int i = 0; i < length; ++i)
+        {
+            if (lua_istable(L, index))
+                lua_rawgeti(L, index, i + 1);
+            else
+                lua_geti(L, index, i + 1);
+            SetItem(L, &list, i, lua_gettop(L));
+            lua_pop(L, 1);
+        }
+        return list;
+    }
+
+    static int Push(lua_State* L, V value)
+    {
+        auto list = std::make_shared<V>(std::move(value));
+        LuaPushList(L, type, list.get(), true, list);
+        return 1;
+    }
+
+    static size_t GetSize(const void* list) { return static_cast<const V*>(list)->size(); }
+
+    static int PushItem(lua_State* L, void* list, size_t position)
+    {
+        return LuaConvert<Item>::Push(L, (*static_cast<V*>(list))[position]);
+    }
+
+    static bool SetItem(lua_State* L, void* pointer, size_t position, int value)
+    {
+        V& list = *static_cast<V*>(pointer);
+        if (position > list.size() || (position == list.size() && !growing)) return false;
+        LuaCheck(L, value, LuaConvert<Item>::Parameter());
+        if (position < list.size())
+            list[position] = LuaConvert<Item>::Get(L, value);
+        else if constexpr (growing)
+            list.push_back(LuaConvert<Item>::Get(L, value));
+        return true;
+    }
+
+    static void* FindItem([[maybe_unused]] void* list, [[maybe_unused]] size_t position)
+    {
+        if constexpr (isvalue)
+            return &(*static_cast<V*>(list))[position];
+        else
+            return nullptr;
+    }
+
+    static constexpr LuaListType type{ GetSize, PushItem, SetItem, FindItem, isvalue ? &LuaTypeRecord<Item> : nullptr };
+};
+
+/// Holds a C++ value as a script value:
+///
+///     CallLuaFunction(function, { LuaWrap(L, event), LuaWrap(L, 5) });
+template<class T>
+LuaObject LuaWrap(lua_State* L, const T& value)
+{
+    LuaConvert<std::decay_t<const T&>>::Push(L, value);
+    LuaObject object(L, -1);
+    lua_pop(L, 1);
+    return object;
+}
+
+/// Reads a script value; empty when it is of another kind:
+///
+///     const bool stopped = LuaRead<bool>(L, results[0]) == false;
+template<class T>
+std::optional<T> LuaRead(lua_State* L, const LuaObject& object)
+{
+    const LuaStack stack(L);
+    object.Push(L);
+    if (!LuaFits(L, -1, LuaConvert<T>::Parameter())) return std::nullopt;
+    return LuaConvert<T>::Get(L, lua_gettop(L));
+}
+
+/// A script table that is filled by name or by appending:
+///
+///     return LuaTable(L).Set("x", x).Set("y", y);
+///     return LuaTable(L, Object::Debug(L)).Set("path", path);
+class LuaTable : public LuaObject
+{
+public:
+    explicit LuaTable(lua_State* L);
+    LuaTable(lua_State* L, const LuaObject& table) : LuaObject(table), L(L) {}
+
+    template<class T>
+    LuaTable& Set(const char* name, const T& value)
+    {
+        Push(L);
+        LuaConvert<std::decay_t<const T&>>::Push(L, value);
+        lua_setfield(L, -2, name);
+        lua_pop(L, 1);
+        return *this;
+    }
+
+    template<class T>
+    LuaTable& Add(const T& value)
+    {
+        Push(L);
+        LuaConvert<std::decay_t<const T&>>::Push(L, value);
+        lua_rawseti(L, -2, static_cast<lua_Integer>(lua_rawlen(L, -2)) + 1);
+        lua_pop(L, 1);
+        return *this;
+    }
+
+private:
+    lua_State* L;
+};
+
+}

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+/// Files and folders as the system knows them. Paths are UTF-8 and taken exactly as they are spelt.
+namespace Corvane::Platform
+{
+
+enum class FileKind
+{
+    MISSING,
+    FILE,
+    FOLDER,
+    OTHER, // a device, a pipe
+};
+
+struct FileInfo
+{
+    FileKind kind = FileKind::MISSING;
+    std::uint64_t size = 0;
+    std::int64_t time = 0;              // of the last change, nanoseconds since 1970 UTC
+    std::uint64_t device = 0, node = 0; // equal for two names of one file
+
+    explicit operator bool() const { return kind != FileKind::MISSING; }
+    bool IsSameFile(const FileInfo& other) const { return *this && device == other.device && node == other.node; }
+};
+
+FileInfo GetFileInfo(const std::string& path); ///< links are followed
+std::vector<std::string> ListFolder(const std::string& path);
+
+/// An open regular file. Every call names its position; nothing is buffered.
+class File
+{
+public:
+    enum Mode
+    {
+        READ,
+        CREATE, // creates or empties it; for reading too
+        UPDATE, // creates it when missing
+    };
+
+    File() = default;
+    File(const std::string& path, Mode mode);
+    File(File&& other) noexcept;
+    File& operator=(File&& other) noexcept;
+    ~File() { Close(); }
+
+    explicit operator bool() const { return handle >= 0; }
+
+    FileInfo GetInfo() const;
+    std::uint64_t GetSize() const { return GetInfo().size; }
+    std::uint64_t Read(void* destination, std::uint64_t size, std::uint64_t position) const; ///< fewer at the end
+    bool Write(const void* source, std::uint64_t size, std::uint64_t position);              ///< all or false
+    bool Close(); ///< false when the system reports a failed write only now
+
+private:
+    friend class FileReplacement;
+
+    int handle = -1;
+};
+
+/// Writes a new version of a file beside the old one and puts it in its place at the end.
+///
+///     FileReplacement replacement(path);
+///     return replacement.Write(data, size) && replacement.Commit();
+///
+/// Until `Commit` succeeds the old file stays as it is, whatever happens. Links are followed; the access rights stay.
+class FileReplacement
+{
+public:
+    explicit FileReplacement(const std::string& path) : FileReplacement(path, File()) {}
+    FileReplacement(const std::string& path, const File& model); ///< a new file gets the model's access rights
+    ~FileReplacement(); ///< drops what was not committed
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(file); }
+
+    bool Write(const void* source, std::uint64_t size); ///< appends
+    bool Commit();
+
+private:
+    std::string target, temporary;
+    File file;
+    std::uint64_t written = 0;
+};
+
+/// The file names of replacements that are still being written end like this.
+inline constexpr char TemporaryEnding[] = ".part~";
+
+enum class FolderChange
+{
+    CREATED,
+    DELETED,
+    CHANGED,
+};
+
+/// Reports what happens in a folder, from a thread of its own.
+class FolderWatcher
+{
+public:
+    using Callback = std::function<void(FolderChange change, const std::string& path)>;
+
+    /// Empty when the path is no folder that can be watched.
+    static std::unique_ptr<FolderWatcher> Start(const std::string& path, bool subfolders, Callback callback);
+
+    virtual ~FolderWatcher() = default; ///< ends the reports; one may still be under way on the other thread
+};
+
+}

@@ -1,0 +1,30 @@
+#include "Platform/Exit.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include <unistd.h>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
+namespace Corvane::Platform
+{
+
+void Exit(int code)
+{
+    fflush(stdout);
+    fcloseall(); // files of scripts; unlike fflush it waits for no thread that is reading
+#ifdef __SANITIZE_ADDRESS__
+    __lsan_do_leak_check(); // ends the program itself when it finds something
+#endif
+    _exit(code);
+}
+
+void CatchNormalExit()
+{
+    on_exit([](int code, void*) { Exit(code); }, nullptr);
+}
+
+}

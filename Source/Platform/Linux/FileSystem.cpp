@@ -1,0 +1,168 @@
+#include "Platform/FileSystem.h"
+
+#include <cerrno>
+#include <charconv>
+#include <filesystem>
+#include <random>
+#include <utility>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Corvane::Platform
+{
+
+namespace
+{
+
+FileInfo ToFileInfo(const struct stat& status)
+{
+    FileInfo info;
+    info.kind = S_ISREG(status.st_mode) ? FileKind::FILE : S_ISDIR(status.st_mode) ? FileKind::FOLDER : FileKind::OTHER;
+    info.size = static_cast<std::uint64_t>(status.st_size);
+    info.time = status.st_mtim.tv_sec * std::int64_t(1'000'000'000) + status.st_mtim.tv_nsec;
+    info.device = status.st_dev;
+    info.node = status.st_ino;
+    return info;
+}
+
+}
+
+FileInfo GetFileInfo(const std::string& path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? ToFileInfo(status) : FileInfo();
+}
+
+std::vector<std::string> ListFolder(const std::string& path)
+{
+    std::vector<std::string> names;
+    DIR* folder = opendir(path.c_str());
+    if (!folder) return names;
+    while (const dirent* entry = readdir(folder))
+    {
+        const std::string_view name = entry->d_name;
+        if (name != "." && name != "..") names.emplace_back(name);
+    }
+    closedir(folder);
+    return names;
+}
+
+File::File(const std::string& path, Mode mode)
+{
+    // Without O_NONBLOCK, opening a pipe would wait for its other end.
+    constexpr int flags[] = { O_RDONLY, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT };
+    handle = open(path.c_str(), flags[mode] | O_CLOEXEC | O_NONBLOCK, 0666);
+    struct stat status;
+    if (handle >= 0 && (fstat(handle, &status) != 0 || !S_ISREG(status.st_mode))) Close();
+}
+
+File::File(File&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
+
+File& File::operator=(File&& other) noexcept
+{
+    std::swap(handle, other.handle);
+    return *this;
+}
+
+FileInfo File::GetInfo() const
+{
+    struct stat status;
+    return fstat(handle, &status) == 0 ? ToFileInfo(status) : FileInfo();
+}
+
+std::uint64_t File::Read(void* destination, std::uint64_t size, std::uint64_t position) const
+{
+    std::uint64_t done = 0;
+    while (done < size)
+    {
+        const ssize_t count = pread(handle, static_cast<char*>(destination) + done, size - done, position + done);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) break;
+        done += count;
+    }
+    return done;
+}
+
+bool File::Write(const void* source, std::uint64_t size, std::uint64_t position)
+{
+    std::uint64_t done = 0;
+    while (done < size)
+    {
+        const ssize_t count = pwrite(handle, static_cast<const char*>(source) + done, size - done, position + done);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return false;
+        done += count;
+    }
+    return true;
+}
+
+bool File::Close()
+{
+    return handle < 0 || close(std::exchange(handle, -1)) == 0;
+}
+
+namespace
+{
+
+std::string FollowLinks(std::string path)
+{
+    std::error_code error;
+    for (int count = 0; count < 40; ++count)
+    {
+        const std::filesystem::path link = std::filesystem::read_symlink(path, error);
+        if (error) break;
+        path = std::filesystem::path(path).parent_path() / link;
+    }
+    return path;
+}
+
+std::string MakeTemporaryPath(const std::string& target)
+{
+    std::random_device random;
+    char digits[17] = {};
+    std::to_chars(digits, digits + 16, (std::uint64_t(random()) << 32) | random(), 16);
+    return target.substr(0, target.rfind('/') + 1) + "." + digits + TemporaryEnding;
+}
+
+}
+
+FileReplacement::FileReplacement(const std::string& path, const File& model) : target(FollowLinks(path))
+{
+    const FileInfo old = GetFileInfo(target);
+    if (old && (old.kind != FileKind::FILE || access(target.c_str(), W_OK) != 0)) return;
+
+    temporary = MakeTemporaryPath(target);
+    file.handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    struct stat rights;
+    if (!file || (old ? stat(target.c_str(), &rights) : fstat(model.handle, &rights)) != 0) return;
+    // Giving the file to its old owner takes rights that few processes have: the attempt is all that can be done.
+    if (old) [[maybe_unused]] const int owned = fchown(file.handle, rights.st_uid, rights.st_gid);
+    fchmod(file.handle, rights.st_mode & 0777);
+}
+
+FileReplacement::~FileReplacement()
+{
+    if (!file) return;
+    file.Close();
+    unlink(temporary.c_str());
+}
+
+bool FileReplacement::Write(const void* source, std::uint64_t size)
+{
+    if (!file || !file.Write(source, size, written)) return false;
+    written += size;
+    return true;
+}
+
+bool FileReplacement::Commit()
+{
+    if (!file) return false;
+    if (file.Close() && rename(temporary.c_str(), target.c_str()) == 0) return true;
+    unlink(temporary.c_str());
+    return false;
+}
+
+}

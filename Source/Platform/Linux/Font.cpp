@@ -1,0 +1,224 @@
+#include "Platform/Linux/DesktopFont.h"
+#include "Platform/Linux/PangoFont.h"
+#include "Platform/Linux/Utf.h"
+
+#include <pango/pangocairo.h>
+#include <pango/pangofc-fontmap.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <tuple>
+#include <utility>
+
+namespace Corvane::Platform
+{
+
+namespace
+{
+
+/// Without control characters, for which fonts have only boxes.
+std::string GetVisibleText(Text text)
+{
+    std::string visible = ToUtf8(text);
+    std::erase_if(visible, [](unsigned char c) { return (c < 0x20 && c != '\t' && c != '\n') || c == 0x7F; });
+    return visible;
+}
+
+PangoFontMap* GetFontMap()
+{
+    static PangoFontMap* const map = pango_cairo_font_map_new();
+    return map;
+}
+
+using Description = std::unique_ptr<PangoFontDescription, decltype(&pango_font_description_free)>;
+
+/// Makes a font file known to the system's font search, for this process only. Empty when it is none.
+Description DescribeFile(const std::string& file)
+{
+    const auto path = reinterpret_cast<const FcChar8*>(file.c_str());
+    int faces = 0;
+    const std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)> pattern(FcFreeTypeQuery(path, 0, nullptr, &faces),
+                                                                          FcPatternDestroy);
+    if (!pattern || !FcConfigAppFontAddFile(nullptr, path)) return { nullptr, pango_font_description_free };
+    pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(GetFontMap()));
+    return { pango_fc_font_description_from_pattern(pattern.get(), false), pango_font_description_free };
+}
+
+Description Describe(const FontSpec& spec)
+{
+    Description description(nullptr, pango_font_description_free);
+    if (!spec.file.empty()) description = DescribeFile(spec.file);
+    if (!description)
+    {
+        description.reset(pango_font_description_new());
+        pango_font_description_set_family(description.get(), spec.family.empty() ? "Sans" : spec.family.c_str());
+        pango_font_description_set_weight(description.get(), PangoWeight(std::clamp(spec.weight, 100, 1000)));
+    }
+    const double pixels = spec.pixels >= 1 ? std::min(spec.pixels, 2000.0) : 1; // false for NaN too
+    pango_font_description_set_absolute_size(description.get(), std::round(pixels * PANGO_SCALE));
+    return description;
+}
+
+/// Whether the character's width never depends on its neighbours: Latin, Greek and Cyrillic without combining marks.
+bool StandsAlone(char16_t character)
+{
+    return character != '\t' && (character < 0x300 || (character >= 0x370 && character < 0x483) ||
+                                 (character >= 0x48A && character < 0x530));
+}
+
+int Pixels(int units)
+{
+    return PANGO_PIXELS(units);
+}
+
+}
+
+void PangoFont::Release::operator()(void* object) const
+{
+    g_object_unref(object);
+}
+
+PangoFont::PangoFont(const FontSpec& spec) : context(pango_font_map_create_context(GetFontMap()))
+{
+    const Description description = Describe(spec);
+    pango_context_set_font_description(context.get(), description.get());
+    pango_context_set_base_dir(context.get(), PANGO_DIRECTION_LTR);
+    pango_context_set_round_glyph_positions(context.get(), true);
+    pango_cairo_context_set_resolution(context.get(), 96);
+    const std::unique_ptr<cairo_font_options_t, decltype(&cairo_font_options_destroy)> options(
+        cairo_font_options_create(), cairo_font_options_destroy);
+    ApplyDesktopRendering(options.get());
+    cairo_font_options_set_hint_metrics(options.get(), CAIRO_HINT_METRICS_ON);
+    pango_cairo_context_set_font_options(context.get(), options.get());
+
+    const std::unique_ptr<::PangoFont, Release> font(pango_context_load_font(context.get(), description.get()));
+    const std::unique_ptr<PangoFontMetrics, decltype(&pango_font_metrics_unref)> metrics(
+        pango_font_get_metrics(font.get(), nullptr), pango_font_metrics_unref);
+    ascent = Pixels(pango_font_metrics_get_ascent(metrics.get()));
+    descent = Pixels(pango_font_metrics_get_descent(metrics.get()));
+    leading = std::max(0, Pixels(pango_font_metrics_get_height(metrics.get())) - ascent - descent);
+    tabwidth = std::max(1, 8 * Pixels(pango_font_metrics_get_approximate_char_width(metrics.get())));
+    characterwidths.fill(-1);
+}
+
+int PangoFont::MeasureText(Text text)
+{
+    int widest = 0, width = 0;
+    for (const char16_t character : text)
+    {
+        if (character == '\n')
+        {
+            widest = std::max(widest, width);
+            width = 0;
+        }
+        else if (StandsAlone(character))
+            width += GetCharacterWidth(character);
+        else
+        {
+            int complexwidth = 0;
+            pango_layout_get_pixel_size(Remember(text), &complexwidth, nullptr);
+            return complexwidth;
+        }
+    }
+    return std::max(widest, width);
+}
+
+int PangoFont::GetCharacterWidth(char16_t character)
+{
+    short& width = characterwidths[character];
+    if (width < 0)
+    {
+        int pixels = 0;
+        pango_layout_get_pixel_size(MakeLayout({ &character, 1 }).get(), &pixels, nullptr);
+        width = static_cast<short>(pixels);
+    }
+    return width;
+}
+
+PangoFont::Layout PangoFont::LayOut(Text text, int width)
+{
+    if (width <= 0) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
+    Layout layout = MakeLayout(text);
+    pango_layout_set_width(layout.get(), std::min(width, 1 << 20) * PANGO_SCALE);
+    return layout;
+}
+
+PangoLayout* PangoFont::Remember(Text text)
+{
+    if (const auto found = recent.find(text); found != recent.end()) return found->second.get();
+    if (recent.size() >= RememberedTexts) older = std::exchange(recent, {});
+    if (const auto found = older.find(text); found != older.end())
+        return recent.insert(older.extract(found)).position->second.get();
+    return recent.emplace(text, MakeLayout(text)).first->second.get();
+}
+
+PangoFont::Layout PangoFont::MakeLayout(Text text) const
+{
+    static PangoAttrList* const plain =
+        pango_attr_list_from_string("0 -1 font-features \"kern=0,liga=0,clig=0,calt=0\"");
+    Layout layout(pango_layout_new(context.get()));
+    pango_layout_set_attributes(layout.get(), plain);
+    pango_layout_set_auto_dir(layout.get(), false);
+    if (text.find(u'\t') != Text::npos)
+    {
+        PangoTabArray* const tabs = pango_tab_array_new_with_positions(1, true, PANGO_TAB_LEFT, tabwidth);
+        pango_layout_set_tabs(layout.get(), tabs);
+        pango_tab_array_free(tabs);
+    }
+    const std::string visible = GetVisibleText(text);
+    pango_layout_set_text(layout.get(), visible.data(), static_cast<int>(visible.size()));
+    return layout;
+}
+
+namespace
+{
+
+FontSpec ReadDesktopFont()
+{
+    const std::string name = GetDesktopSetting("Gtk/FontName"); // such as "Cantarell Bold 11"
+    const Description description(pango_font_description_from_string(name.c_str()), pango_font_description_free);
+    const char* const family = pango_font_description_get_family(description.get());
+    double size = pango_font_description_get_size(description.get()) / double(PANGO_SCALE);
+    if (!pango_font_description_get_size_is_absolute(description.get())) size *= 96 / 72.0;
+    FontSpec spec;
+    if (family) spec.family = family;
+    if (size > 0) spec.pixels = size;
+    spec.weight = pango_font_description_get_weight(description.get());
+    return spec;
+}
+
+FontSpec& GetChosenMenuFont()
+{
+    static FontSpec spec;
+    return spec;
+}
+
+}
+
+FontSpec MenuFont()
+{
+    const FontSpec& chosen = GetChosenMenuFont();
+    return chosen.family.empty() && chosen.file.empty() ? ReadDesktopFont() : chosen;
+}
+
+void SetMenuFont(const FontSpec& spec)
+{
+    GetChosenMenuFont() = spec;
+}
+
+std::shared_ptr<Font> OpenFont(const FontSpec& spec)
+{
+    using Key = std::tuple<std::string, std::string, double, int>;
+    static std::map<Key, std::weak_ptr<Font>> fonts;
+    std::weak_ptr<Font>& known = fonts[{ spec.family, spec.file, spec.pixels, spec.weight }];
+    std::shared_ptr<Font> font = known.lock();
+    if (!font)
+    {
+        font = std::make_shared<PangoFont>(spec);
+        known = font;
+    }
+    return font;
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Platform/Canvas.h"
+
+#include <pango/pango.h>
+
+#include <unordered_map>
+
+namespace Corvane::Platform
+{
+
+/// A font of Pango's, with the texts that it laid out lately.
+class PangoFont : public Font
+{
+public:
+    struct Release
+    {
+        void operator()(void* object) const;
+    };
+    using Layout = std::unique_ptr<PangoLayout, Release>;
+
+    explicit PangoFont(const FontSpec& spec);
+
+    int GetHeight() const override { return ascent + descent; }
+    int GetLeading() const override { return leading; }
+    int GetAscent() const { return ascent; }
+    int MeasureText(Text text) override;
+
+    /// Lines from the left edge on. A width above 0 breaks them between words.
+    Layout LayOut(Text text, int width = 0);
+
+private:
+    static constexpr size_t RememberedTexts = 1024;
+
+    struct TextHash : std::hash<Text>
+    {
+        using is_transparent = void;
+    };
+    using Layouts = std::unordered_map<std::u16string, Layout, TextHash, std::equal_to<>>;
+
+    int GetCharacterWidth(char16_t character);
+    Layout MakeLayout(Text text) const;
+    PangoLayout* Remember(Text text);
+
+    std::unique_ptr<PangoContext, Release> context;
+    int ascent = 0, descent = 0, leading = 0;
+    int tabwidth = 0;
+    std::array<short, 0x530> characterwidths; // of those that stand alone; -1 is not yet known
+    Layouts recent, older;                    // a full `recent` replaces `older`
+};
+
+}

@@ -1,0 +1,273 @@
+#include "Core/WString.h"
+#include "Table/Table.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace quillmere
+{
+
+namespace
+{
+
+/// Builds a table from what the parser meets, without a document in between.
+class Reader
+{
+public:
+    using number_integer_t = nlohmann::json::number_integer_t;
+    using number_unsigned_t = nlohmann::json::number_unsigned_t;
+    using number_float_t = nlohmann::json::number_float_t;
+    using string_t = nlohmann::json::string_t;
+    using binary_t = nlohmann::json::binary_t;
+
+    explicit Reader(table& root) : next(&root) {}
+
+    bool null() { return Take().IsNil(); }
+    bool binary(binary_t&) { return Take().IsNil(); }
+
+    bool boolean(bool value)
+    {
+        table& target = Take();
+        target.kind = table::BOOLEAN;
+        target.boolean = value;
+        return true;
+    }
+
+    bool number_integer(number_integer_t value)
+    {
+        table& target = Take();
+        target.kind = table::INTEGER;
+        target.integer = value;
+        return true;
+    }
+
+    bool number_unsigned(number_unsigned_t value) { return number_integer(static_cast<number_integer_t>(value)); }
+
+    bool number_float(number_float_t value, const string_t&)
+    {
+        table& target = Take();
+        target.kind = table::NUMBER;
+        target.number = value;
+        return true;
+    }
+
+    bool string(string_t& value)
+    {
+        table& target = Take();
+        target.kind = table::STRING;
+        target.text = std::move(value);
+        return true;
+    }
+
+    bool key(string_t& name)
+    {
+        table::Map& map = *open.back().map;
+        next = &map.try_emplace(map.end(), tablekey(std::move(name)), nullptr)->second;
+        next->Clear(); // a name that stands twice: the later value holds
+        return true;
+    }
+
+    bool start_object(size_t) { return Open(-1); }
+    bool start_array(size_t) { return Open(0); }
+
+    bool end_object()
+    {
+        open.pop_back();
+        return true;
+    }
+
+    bool end_array() { return end_object(); }
+
+    template<class E>
+    bool parse_error(size_t, const std::string&, const E&)
+    {
+        return false;
+    }
+
+private:
+    struct Level
+    {
+        table::Map* map;
+        int index; // of the next element, -1 in an object
+    };
+
+    table& Take()
+    {
+        if (open.empty() || open.back().index < 0) return *next;
+        table::Map& map = *open.back().map;
+        return map.try_emplace(map.end(), open.back().index++, nullptr)->second;
+    }
+
+    bool Open(int index)
+    {
+        table& target = Take();
+        target.kind = table::OBJECT;
+        target.members = std::make_shared<table::Map>();
+        open.push_back({ target.members.get(), index });
+        table::CheckDepth(static_cast<int>(open.size()));
+        return true;
+    }
+
+    table* next; // where a member's value goes
+    std::vector<Level> open;
+};
+
+/// Hands a finished document to the reader, in the parser's place.
+void Walk(Reader& reader, const nlohmann::json& value, int depth)
+{
+    table::CheckDepth(depth);
+    switch (value.type())
+    {
+    case nlohmann::json::value_t::boolean: reader.boolean(value.get<bool>()); break;
+    case nlohmann::json::value_t::number_float: reader.number_float(value.get<double>(), {}); break;
+    case nlohmann::json::value_t::number_integer:
+    case nlohmann::json::value_t::number_unsigned: reader.number_integer(value.get<int64_t>()); break;
+    case nlohmann::json::value_t::string:
+    {
+        std::string text = value.get_ref<const std::string&>();
+        reader.string(text);
+        break;
+    }
+    case nlohmann::json::value_t::array:
+        reader.start_array(value.size());
+        for (const auto& element : value) Walk(reader, element, depth + 1);
+        reader.end_array();
+        break;
+    case nlohmann::json::value_t::object:
+        reader.start_object(value.size());
+        for (auto member = value.begin(); member != value.end(); ++member)
+        {
+            std::string name = member.key();
+            reader.key(name);
+            Walk(reader, *member, depth + 1);
+        }
+        reader.end_object();
+        break;
+    default: reader.null(); break;
+    }
+}
+
+void WriteEscaped(std::string& out, const std::string& text)
+{
+    constexpr char digits[] = "0123456789abcdef";
+    for (const char character : text)
+    {
+        switch (character)
+        {
+        case '"': out += "\\\""; break;
+        case '\\': out += "\\\\"; break;
+        case '\n': out += "\\n"; break;
+        case '\t': out += "\\t"; break;
+        default:
+            if (static_cast<unsigned char>(character) >= 0x20) out += character;
+            else (out += "\\u00") += { digits[character >> 4], digits[character & 15] };
+        }
+    }
+}
+
+void WriteText(std::string& out, const std::string& text)
+{
+    const auto isplain = [](char character) { return character >= 0x20 && character != '"' && character != '\\'; };
+    const auto isascii = [](char character) { return character >= 0; };
+    out += '"';
+    if (std::all_of(text.begin(), text.end(), isplain)) out += text;
+    else if (std::all_of(text.begin(), text.end(), isascii)) WriteEscaped(out, text);
+    else WriteEscaped(out, Corvane::WString(text).ToUtf8()); // bytes that are no UTF-8 would spoil the document
+    out += '"';
+}
+
+void WriteScalar(std::string& out, const table& value)
+{
+    if (value.IsString()) WriteText(out, value.text);
+    else out += value.IsFloat() && !std::isfinite(value.number) ? "null" : value.ToString();
+}
+
+void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth);
+
+void WriteArray(std::string& out, const table& value, std::string& indent, bool skipnil, int depth)
+{
+    out += "[\n";
+    indent += '\t';
+    auto member = value.members->find(0);
+    for (int left = value.GetSize(); left > 0; --left, ++member)
+    {
+        Write(out, member->second, indent, skipnil, depth + 1);
+        out += left > 1 ? ",\n" : "\n";
+    }
+    indent.pop_back();
+    out += indent;
+    out += ']';
+}
+
+void WriteObject(std::string& out, const table& value, std::string& indent, bool skipnil, int depth)
+{
+    static const table::Map none;
+    bool first = true;
+    for (const auto& [key, member] : value.members ? *value.members : none)
+    {
+        if (skipnil && member.IsNil()) continue;
+        out += first ? "{\n" : ",\n";
+        first = false;
+        out += indent;
+        out += '\t';
+        WriteText(out, key.kind == 1 ? key.text : key.ToString());
+        out += member.IsObject() ? ":\n" : ": ";
+        if (member.IsObject())
+        {
+            indent += '\t';
+            Write(out, member, indent, skipnil, depth + 1);
+            indent.pop_back();
+        }
+        else WriteScalar(out, member);
+    }
+    if (first)
+    {
+        out += "{}\n";
+        return;
+    }
+    out += '\n';
+    out += indent;
+    out += '}';
+}
+
+void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth)
+{
+    table::CheckDepth(depth);
+    out += indent;
+    if (value.IsArray()) WriteArray(out, value, indent, skipnil, depth);
+    else if (value.IsObject()) WriteObject(out, value, indent, skipnil, depth);
+    else WriteScalar(out, value);
+}
+
+}
+
+table table::FromJson(const nlohmann::json& value)
+{
+    table result(nullptr);
+    Reader reader(result);
+    Walk(reader, value, 0);
+    return result;
+}
+
+table table::ParseJson(const std::string& text)
+{
+    table result(nullptr);
+    Reader reader(result);
+    return nlohmann::json::sax_parse(text, &reader) ? result : table(nullptr);
+}
+
+std::string table::ToJsonString(const std::string& indent, bool skipnil) const
+{
+    std::string out, prefix = indent;
+    Write(out, *this, prefix, skipnil, 0);
+    return out;
+}
+
+nlohmann::json table::ToJson() const
+{
+    return nlohmann::json::parse(ToJsonString());
+}
+
+}

@@ -1,0 +1,220 @@
+#include "Table/Table.h"
+
+#include "Scripting/LuaMachine.h"
+#include "Scripting/VirtualMachine.h"
+
+#include <cmath>
+#include <limits>
+
+using namespace Corvane;
+
+namespace quillmere
+{
+
+namespace
+{
+
+/// Scripts count from 1, tables from 0.
+tablekey ToKey(lua_State* L, int index)
+{
+    if (lua_type(L, index) == LUA_TSTRING) return LuaConvert<std::string>::Get(L, index);
+    const int64_t number = LuaToInteger(L, index);
+    if (number <= std::numeric_limits<int>::min() || number > std::numeric_limits<int>::max())
+        throw LuaError("Index out of range.");
+    return static_cast<int>(number - 1);
+}
+
+bool IsKey(lua_State* L, int index)
+{
+    return lua_type(L, index) == LUA_TSTRING || lua_type(L, index) == LUA_TNUMBER;
+}
+
+void StoreMember(lua_State* L, table& object, int depth);
+
+/// False for values that a table cannot hold.
+bool ReadPlainValue(lua_State* L, int index, int depth, table& value)
+{
+    switch (lua_type(L, index))
+    {
+    case LUA_TBOOLEAN: value = lua_toboolean(L, index) != 0; return true;
+    case LUA_TNUMBER: value = lua_tonumber(L, index); return true;
+    case LUA_TSTRING: value = LuaConvert<std::string>::Get(L, index); return true;
+    case LUA_TTABLE: break;
+    default: return false;
+    }
+    table::CheckDepth(depth);
+    if (!lua_checkstack(L, LUA_MINSTACK)) throw std::runtime_error("stack overflow");
+    value = table();
+    index = lua_absindex(L, index);
+    for (lua_pushnil(L); lua_next(L, index); lua_pop(L, 1)) StoreMember(L, value, depth + 1);
+    return true;
+}
+
+/// From the key and the value on top of the stack; others than texts and numbers are no keys.
+void StoreMember(lua_State* L, table& object, int depth)
+{
+    table value;
+    if (IsKey(L, -2) && ReadPlainValue(L, -1, depth, value))
+        object.members->insert_or_assign(ToKey(L, -2), std::move(value));
+}
+
+table* ToProxy(lua_State* L, int index)
+{
+    return static_cast<table*>(LuaToPointer(L, index, LuaTypeOf<table>()));
+}
+
+table ReadValue(lua_State* L, int index)
+{
+    table value = nullptr;
+    if (lua_isnoneornil(L, index) || ReadPlainValue(L, index, 0, value)) return value;
+    if (table* proxy = ToProxy(L, index)) return *proxy;
+    throw std::runtime_error(lua_type(L, index) == LUA_TUSERDATA ? "userdata must be a C++ table"
+                                                                 : "assigning illegal type to C++ table");
+}
+
+void PushMembers(lua_State* L, const table& object, int depth);
+
+void PushPlainValue(lua_State* L, const table& value, int depth)
+{
+    switch (value.kind)
+    {
+    case table::OBJECT: PushMembers(L, value, depth); break;
+    case table::NUMBER: lua_pushnumber(L, value.number); break;
+    case table::INTEGER: lua_pushinteger(L, value.integer); break;
+    case table::BOOLEAN: lua_pushboolean(L, value.boolean); break;
+    case table::STRING: LuaConvert<std::string>::Push(L, value.text); break;
+    default: lua_pushnil(L);
+    }
+}
+
+void PushMembers(lua_State* L, const table& object, int depth)
+{
+    table::CheckDepth(depth);
+    if (!lua_checkstack(L, LUA_MINSTACK)) throw std::runtime_error("stack overflow");
+    lua_newtable(L);
+    if (!object.IsObject() || !object.members) return;
+    for (const auto& [key, value] : *object.members)
+    {
+        if (key.kind == 0)
+            lua_pushinteger(L, lua_Integer(key.number) + 1);
+        else
+            LuaConvert<std::string>::Push(L, key.text);
+        PushPlainValue(L, value, depth + 1);
+        lua_rawset(L, -3);
+    }
+}
+
+/// What is wrong with a table is an ordinary script error.
+template<class F>
+auto Guard(F&& body)
+{
+    try
+    {
+        return body();
+    }
+    catch (const std::runtime_error& error)
+    {
+        throw LuaError(error.what());
+    }
+}
+
+int ReadMember(table& object, lua_State* L)
+{
+    const bool hidden = lua_type(L, 2) == LUA_TNUMBER && LuaToInteger(L, 2) <= 0;
+    if (!IsKey(L, 2) || hidden) return 0;
+    const auto member = object.find(ToKey(L, 2));
+    if (member == object.end()) return 0;
+    if (member->second.IsObject()) return LuaPushValue(L, member->second);
+    PushPlainValue(L, member->second, 0);
+    return 1;
+}
+
+int WriteMember(table& object, lua_State* L)
+{
+    if (!IsKey(L, 2)) throw LuaError("A table's keys are numbers and texts.");
+    table value = ReadValue(L, 3);
+    object.GetMap()->insert_or_assign(ToKey(L, 2), std::move(value));
+    return 0;
+}
+
+/// Goes on behind the previous key: the loop may change the table.
+int StepThroughMembers(table& object, lua_State* L)
+{
+    const auto previous = static_cast<tablekey*>(LuaToPointer(L, 2, LuaTypeOf<tablekey>()));
+    const auto members = object.GetMap();
+    const auto member = previous ? members->upper_bound(*previous) : members->begin();
+    if (member == members->end())
+    {
+        lua_pushnil(L);
+        lua_pushnil(L);
+        return 2;
+    }
+    return LuaPushValue(L, member->first) + LuaPushValue(L, member->second);
+}
+
+/// A function of the script API that works on the proxy at index 1.
+template<int (*function)(table&, lua_State*)>
+int CallWithProxy(lua_State* L)
+{
+    const auto call = [L]
+    {
+        table* proxy = ToProxy(L, 1);
+        if (!proxy) throw LuaError("userdata must be a C++ table");
+        return Guard([&] { return function(*proxy, L); });
+    };
+    return LuaGuard(L, call);
+}
+
+int GetPairs(table&, lua_State* L)
+{
+    lua_pushcfunction(L, CallWithProxy<StepThroughMembers>);
+    lua_pushvalue(L, 1);
+    return 2;
+}
+
+}
+
+table::table(const LuaObject& value) : table(FromLua(value)) {}
+
+table table::FromLua(const LuaObject& value)
+{
+    if (!value) return table();
+    lua_State* L = GetLuaState();
+    const LuaStack stack(L);
+    value.Push(L);
+    return lua_istable(L, -1) || ToProxy(L, -1) ? ReadValue(L, -1) : table();
+}
+
+LuaObject table::ToLuaTable(lua_State* L) const
+{
+    const LuaStack stack(L);
+    PushMembers(L, *this, 0);
+    return LuaObject(L, -1);
+}
+
+void bind_quillmere(lua_State* L)
+{
+    LuaClass<tablekey>(L, "quillmere_tablekey")
+        .Meta("__tostring", &tablekey::ToString)
+        .Meta("__concat", [](const tablekey& key, const std::string& text) { return key.ToString() + text; })
+        .Meta("__type", [](const tablekey& key) { return key.kind == 1 ? "string" : "number"; });
+    LuaClass<table>(L, "quillmere_table")
+        .Remove("new") // every name belongs to the table's members
+        .Index(CallWithProxy<ReadMember>, CallWithProxy<WriteMember>)
+        .Meta("__tostring", &table::ToString)
+        .Meta("__type", &table::GetTypeName)
+        .Meta("__len", [](const table& object) { return Guard([&] { return object.GetSize(); }); })
+        .Meta("__pairs", CallWithProxy<GetPairs>);
+}
+
+}
+
+quillmere::table LuaConvert<quillmere::table>::Get(lua_State* L, int index)
+{
+    return quillmere::Guard([&] { return quillmere::ReadValue(L, index); });
+}
+
+int LuaConvert<quillmere::table>::Push(lua_State* L, const quillmere::table& value)
+{
+    return LuaPushValue(L, value);
+}

@@ -1,0 +1,62 @@
+#include "Core/Asset.h"
+#include "Files/Path.h"
+
+#include <gtest/gtest.h>
+
+using namespace Corvane;
+
+namespace
+{
+
+/// Emptiness shows what `Unload` does; deleting one looks into the cache, as kinds that print a line may.
+struct Note : Asset
+{
+    explicit Note(const WString& path) { this->path = path; }
+    ~Note() override { FindCachedAsset(u"other.txt"); }
+
+    void Clear() override { text.clear(); }
+    bool Reload(int = LOAD_DEFAULT) override { return true; }
+    bool Load(std::shared_ptr<Stream>, int = LOAD_DEFAULT) override { return true; }
+    std::shared_ptr<Asset> Copy() override { return std::make_shared<Note>(path); }
+
+    WString text = u"content";
+};
+
+}
+
+TEST(Asset, IsFoundUnderEverySpelling)
+{
+    CreateDir(u"Notes");
+    CreateFile(u"Notes/One.txt");
+    auto note = std::make_shared<Note>(RealPath(u"Notes/One.txt"));
+    note->AddToCache();
+    for (const char* path : { "Notes/One.txt", "notes\\ONE.TXT", "./Notes/../Notes/One.txt" })
+    {
+        EXPECT_EQ(FindCachedAsset(path), note) << path;
+    }
+    EXPECT_EQ(FindCachedAsset(CurrentDir() + u"/Notes/One.txt"), note);
+    EXPECT_EQ(FindCachedAsset(u"One.txt"), nullptr);
+
+    const auto successor = std::make_shared<Note>(note->path);
+    successor->AddToCache();
+    note->Unload();
+    EXPECT_TRUE(note->path.empty() && note->text.empty());
+    EXPECT_EQ(FindCachedAsset(u"Notes/One.txt"), successor) << "a later load stays";
+    successor->Unload();
+    EXPECT_EQ(FindCachedAsset(u"Notes/One.txt"), nullptr);
+
+    note = std::make_shared<Note>(RealPath(u"Notes/One.txt"));
+    note->AddToCache();
+    note = nullptr;
+    EXPECT_EQ(FindCachedAsset(u"Notes/One.txt"), nullptr) << "the cache keeps nothing alive";
+}
+
+TEST(Asset, BaseOperations)
+{
+    Note note(u"a.txt");
+    EXPECT_FALSE(note.Save(u"b.txt"));
+    EXPECT_EQ(note.GetPackage(), nullptr);
+    note.SetPath(u"c.txt", u"d.txt");
+    EXPECT_EQ(note.GetPath(), u"c.txt");
+    EXPECT_EQ(note.secondpath, u"d.txt");
+}

@@ -1,0 +1,222 @@
+#include "Tests/GUI/Fixture.h"
+
+#include "Files/System.h"
+#include "GUI/Label.h"
+#include "Graphics/Icon.h"
+#include "Graphics/Pixmap.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+class DrawingTest : public GuiTest
+{
+protected:
+    static int Red(int x, int y) { return Input::GetPixel(X + x, Y + y).r; }
+
+    /// Handles messages until the condition holds; false after two seconds.
+    static bool WaitFor(const std::function<bool()>& condition)
+    {
+        for (const uint64_t end = Millisecs() + 2000; Millisecs() < end; Sleep(1))
+        {
+            Settle();
+            if (condition()) return true;
+        }
+        return false;
+    }
+};
+
+}
+
+TEST_F(DrawingTest, OnlyWhatChangedIsDrawnAgain)
+{
+    const auto a = Add("a", 10, 10, 50, 50), b = Add("b", 100, 100, 50, 50), inner = Add("inner", 5, 5, 10, 10, b);
+    const auto draws = [&]
+    {
+        Settle();
+        return iVec3(std::exchange(a->draws, 0), std::exchange(b->draws, 0), std::exchange(inner->draws, 0));
+    };
+    draws();
+    for (int i = 0; i < 20; ++i) Settle();
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
+    a->SetColor(1, 0, 0);
+    EXPECT_EQ(draws(), iVec3(1, 0, 0));
+    a->SetColor(1, 0, 0);
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
+    inner->SetText(u"new");
+    EXPECT_EQ(draws(), iVec3(0, 1, 1));
+
+    b->Lock();
+    b->Lock();
+    inner->SetText(u"newer");
+    b->Unlock();
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
+    b->Unlock();
+    EXPECT_EQ(draws(), iVec3(0, 1, 1));
+    gui->Lock();
+    a->SetText(u"new");
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
+    gui->Unlock();
+    EXPECT_EQ(draws(), iVec3(1, 1, 1));
+
+    b->SetHidden(true);
+    draws();
+    inner->SetText(u"unseen");
+    inner->SetColor(1, 1, 1);
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
+}
+
+TEST_F(DrawingTest, NoPixelStaysBehind)
+{
+    const auto widget = Add("", 10, 10, 50, 50);
+    widget->SetColor(1, 0, 0);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 255);
+    widget->SetShape(200, 100, 20, 20);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 51);
+    EXPECT_EQ(Red(210, 110), 255);
+    widget->SetHidden(true);
+    Settle();
+    EXPECT_EQ(Red(210, 110), 51);
+    widget->SetHidden(false);
+    Settle();
+    EXPECT_EQ(Red(210, 110), 255);
+    widget->SetParent(nullptr);
+    Settle();
+    EXPECT_EQ(Red(210, 110), 51);
+}
+
+TEST_F(DrawingTest, ColoursFade)
+{
+    const auto widget = Add("", 0, 0, 50, 50);
+    widget->SetColor(0, 0, 0);
+    widget->SetColor(1, 0, 0, 1, WIDGETCOLOR_BACKGROUND, 100);
+    EXPECT_EQ(widget->GetColor(), Vec4(1, 0, 0, 1));
+    EXPECT_EQ(widget->color[0], Vec4(0, 0, 0, 1));
+    EXPECT_TRUE(WaitFor([&] { return widget->color[0].x > 0; }));
+    EXPECT_LT(widget->color[0].x, 1);
+    EXPECT_TRUE(WaitFor([&] { return widget->color[0].x == 1; }));
+    Settle();
+    EXPECT_EQ(Red(25, 25), 255);
+    widget->draws = 0;
+    Sleep(40);
+    Settle();
+    EXPECT_EQ(widget->draws, 0); // the timer is gone
+
+    widget->SetColor(0, 0, 0, 1, 0, 10000);
+    widget->SetColor(0, 1, 0);
+    Sleep(20);
+    Settle();
+    EXPECT_EQ(widget->color[0], Vec4(0, 1, 0, 1));
+    widget->SetColor(0, 0, 0, 1, 0, 20);
+    const std::weak_ptr<Probe> weak = widget;
+    gui = nullptr;
+    Sleep(30);
+    Settle();
+    EXPECT_THROW(widget->SetColor(0, 0, 0, 1, 13), RuntimeException);
+    EXPECT_THROW(widget->GetColor(-1), RuntimeException);
+}
+
+TEST_F(DrawingTest, ValuesStayInTheirRange)
+{
+    const auto widget = Add("", 0, 0, 50, 50);
+    const auto set = [&](double value) { return widget->SetValue(value), widget->GetValue(); };
+    EXPECT_EQ(set(12), 9);
+    EXPECT_EQ(set(-3), 0);
+    widget->SetRange(3, 1);
+    EXPECT_EQ(widget->GetValue(), 1);
+    widget->SetRange(3, 1, 5);
+    EXPECT_EQ(widget->rangestep, 1);
+    widget->SetRange(std::nan(""), 5);
+    EXPECT_EQ(set(-1000), -1000);
+    EXPECT_TRUE(std::isnan(set(std::nan(""))));
+    Settle();
+    widget->draws = 0;
+    widget->SetValue(std::nan(""));
+    Settle();
+    EXPECT_EQ(widget->draws, 0);
+    widget->SetRadius(200);
+    widget->SetShape(0, 0, 30, 10);
+    EXPECT_EQ(widget->GetRadius(), 5);
+}
+
+TEST_F(DrawingTest, LabelsCutTheirText)
+{
+    const auto label = CreateLabel(u"The quick brown fox", 0, 0, 80, 20, gui->background, LABEL_TRUNCATE);
+    const auto shown = [&]
+    {
+        label->Draw(0, 0, 0, 0);
+        return label->blocks[0].hidden ? WString(u"-") : label->blocks[0].text;
+    };
+    const WString cut = shown();
+    ASSERT_TRUE(cut.ends_with(u"..."));
+    EXPECT_LE(gui->GetTextWidth(nullptr, 1, cut, false), 80);
+    EXPECT_GT(gui->GetTextWidth(nullptr, 1, label->text.Left(cut.GetSize() - 2) + u"...", false), 80);
+    label->SetShape(0, 0, 300, 20);
+    EXPECT_EQ(shown(), label->text);
+    label->SetShape(0, 0, 5, 20);
+    EXPECT_EQ(shown(), u"-");
+    label->SetText(u"\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600");
+    label->SetShape(0, 0, 60, 20);
+    EXPECT_EQ(shown().GetSize() % 2, 1); // whole characters and three dots
+}
+
+TEST_F(DrawingTest, PicturesStandWhereTheAlignmentSays)
+{
+    const auto picture = CreatePixmap(40, 20);
+    const auto panel = CreatePanel(0, 0, 100, 80, gui->background);
+    panel->SetPadding(4, 6, 2, 8);
+    const std::pair<int, iVec4> cases[] = {
+        { PIXMAP_CENTER, { 30, 30, 40, 20 } },  { PIXMAP_CONTAIN, { 33, 32, 30, 15 } },
+        { PIXMAP_COVER, { -30, 0, 160, 80 } },  { PIXMAP_STRETCH, { 0, 0, 100, 80 } },
+        { PIXMAP_FIT, { 0, 15, 100, 50 } },     { 9, { 4, 2, 30, 10 } },
+    };
+    for (const auto& [alignment, expected] : cases)
+    {
+        panel->SetPixmap(picture, static_cast<PixmapAlignment>(alignment));
+        panel->Draw(0, 0, 0, 0);
+        EXPECT_FALSE(panel->blocks[1].hidden);
+        EXPECT_EQ(iVec4(panel->blocks[1].position, panel->blocks[1].size), expected) << alignment;
+    }
+    panel->SetPixmap(nullptr);
+    panel->Draw(0, 0, 0, 0);
+    EXPECT_TRUE(panel->blocks[1].hidden);
+}
+
+/// Panels, labels and the built-in icons at three scales: for the eye.
+TEST_F(DrawingTest, Gallery)
+{
+    const auto& root = gui->background;
+    const auto group = CreatePanel(10, 10, 180, 100, root, PANEL_GROUP);
+    group->SetText(u"Network");
+    CreateLabel(u"Name:", 0, 0, 60, 24, group, LABEL_RIGHT | LABEL_MIDDLE);
+    CreateLabel(u"A long text that does not fit", 66, 0, 70, 24, group, LABEL_MIDDLE | LABEL_TRUNCATE);
+    CreateLabel(u"Border", 0, 30, 60, 24, group, LABEL_CENTER | LABEL_MIDDLE | LABEL_BORDER);
+    const auto sunken = CreatePanel(200, 10, 90, 100, root, PANEL_SUNKEN);
+    sunken->SetText(u"Sunken");
+    const auto round = CreatePanel(300, 10, 90, 100, root, PANEL_BORDER);
+    round->SetRadius(12);
+    round->SetText(u"Round");
+    round->SetColor(gui->colors[WIDGETCOLOR_SELECTION]);
+    const InterfaceIcons& icons = gui->icons;
+    const auto row = CreatePanel(10, 120, 380, 40, root, PANEL_SUNKEN);
+    int x = 8;
+    for (const auto& icon : { icons.knobright, icons.knobdown, icons.arrowright, icons.arrowleft, icons.arrowup,
+                              icons.arrowdown, icons.corner, icons.nodearrow, icons.comboarrow, icons.checkmark })
+    {
+        const auto cell = CreatePanel(x, 8, 24, 24, row);
+        cell->SetIcon(icon);
+        x += 36;
+    }
+    for (float scale : { 1.0f, 1.5f, 2.0f })
+    {
+        gui->SetScale(scale);
+        window->SetShape(X, Y, static_cast<int>(WIDTH * scale), static_cast<int>(180 * scale));
+        Settle();
+        Input::Screenshot("gui-panels-" + std::to_string(static_cast<int>(scale * 100)),
+                          { X, Y, window->ClientSize().x, window->ClientSize().y });
+    }
+    EXPECT_EQ(group->kids.size(), 3u);
+}

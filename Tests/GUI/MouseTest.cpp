@@ -1,0 +1,164 @@
+#include "Tests/GUI/Fixture.h"
+
+#include "Core/Timer.h"
+#include "GUI/Label.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+class MouseTest : public GuiTest
+{
+protected:
+    void MoveTo(int x, int y)
+    {
+        Input::Move(X + x, Y + y);
+        Settle();
+    }
+};
+
+}
+
+TEST_F(MouseTest, TellsWhoLiesUnderIt)
+{
+    const auto a = Add("a", 10, 10, 100, 100), b = Add("b", 20, 20, 30, 30, a), c = Add("c", 60, 10, 100, 100);
+    MoveTo(15, 15);
+    EXPECT_EQ(Log(), Lines({ "a enter" }));
+    MoveTo(35, 35);
+    EXPECT_EQ(Log(), Lines({ "a leave", "b enter" }));
+    MoveTo(60, 35); // c lies above a
+    EXPECT_EQ(Log(), Lines({ "b leave", "c enter" }));
+    c->SetInteractive(false);
+    MoveTo(61, 35);
+    EXPECT_EQ(Log(), Lines({ "c leave", "a enter" }));
+    a->Disable();
+    MoveTo(62, 35);
+    EXPECT_EQ(Log(), Lines({ "a leave" }));
+    a->Enable();
+    MoveTo(35, 35);
+    Input::Wheel(1);
+    EXPECT_EQ(Log(), Lines({ "b enter", "b wheel 1 5,5" }));
+    Input::Move(5, 5);
+    EXPECT_EQ(Log(), Lines({ "b leave" }));
+    EXPECT_EQ(gui->GetHover(), nullptr);
+}
+
+TEST_F(MouseTest, NoticesWidgetsThatMoveUnderIt)
+{
+    const auto below = Add("below", 0, 0, 100, 100), above = Add("above", 0, 0, 100, 100);
+    MoveTo(50, 50);
+    Log();
+    above->SetShape(200, 0, 100, 100);
+    EXPECT_EQ(Log(), Lines({ "above leave", "below enter" }));
+
+    // A widget that always runs away must not take the program with it.
+    int runs = 0;
+    below->moves = true;
+    below->answer = [&](const std::string&)
+    {
+        ++runs;
+        below->SetShape(below->position.x ^ 1, 0, 100, 100);
+    };
+    MoveTo(51, 51);
+    EXPECT_GT(runs, 0);
+    EXPECT_LT(runs, 10);
+}
+
+TEST_F(MouseTest, LeavesTheWidgetThatIsHidden)
+{
+    const auto widget = Add("a", 0, 0, 100, 100);
+    MoveTo(50, 50);
+    Log();
+    widget->SetHidden(true);
+    EXPECT_EQ(Log(), Lines({ "a leave" }));
+    EXPECT_NE(gui->GetWidgetAtPoint(50, 50), widget);
+    widget->SetHidden(false);
+    EXPECT_EQ(Log(), Lines({ "a enter" }));
+}
+
+TEST_F(MouseTest, ShowsATipAfterAWhile)
+{
+    const auto widget = Add("a", 10, 10, 100, 20);
+    widget->SetTip(u"Saves the file", 5);
+    MoveTo(15, 15);
+    ASSERT_TRUE(gui->tooltiptimer);
+    EXPECT_EQ(gui->tooltiptimer->interval, 1000);
+    EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
+    Settle();
+    const auto tip = gui->tooltipwindow;
+    ASSERT_TRUE(tip);
+    EXPECT_FALSE(tip->GetHidden());
+    EXPECT_EQ(tip->GetPosition(true), iVec2(X + 15, Y + 30));
+    const int width = gui->GetTextWidth(nullptr, 0.9f, u"Saves the file", false);
+    EXPECT_EQ(tip->GetSize(), iVec2(width + 16, 28));
+    EXPECT_EQ(gui->tooltiptimer, nullptr);
+    Input::Screenshot("gui-tip", { X, Y, 200, 80 });
+
+    widget->SetTip(u"Saves");
+    EXPECT_LT(tip->GetSize().x, width);
+    widget->SetTip(u"");
+    EXPECT_TRUE(tip->GetHidden());
+    widget->SetTip(u"Back again");
+    ASSERT_TRUE(gui->tooltiptimer);
+    EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
+    EXPECT_FALSE(tip->GetHidden());
+    MoveTo(15, 100);
+    EXPECT_TRUE(tip->GetHidden());
+
+    window->SetShape(1560, 1150, WIDTH, HEIGHT); // the tip stays on the screen
+    Settle();
+    Input::Move(1575, 1165);
+    Settle();
+    ASSERT_TRUE(gui->tooltiptimer);
+    EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
+    EXPECT_EQ(tip->GetPosition(true) + tip->GetSize(), iVec2(1600, 1200));
+
+    const std::weak_ptr<Window> weak = tip;
+    gui = nullptr;
+    EXPECT_FALSE(window->kids.size());
+}
+
+/// Each input may make the application throw away the widget, its parent, or everything.
+TEST_F(MouseTest, SurvivesListenersThatDeleteTheSpeaker)
+{
+    struct Step
+    {
+        const char* said;
+        std::function<void()> act;
+    };
+    const Step steps[] = {
+        { "enter", [&] { Input::Move(X + 50, Y + 50); } },
+        { "down", [&] { Input::Click(X + 50, Y + 50); } },
+        { "gain", [&] { Input::Click(X + 50, Y + 50); } },
+        { "up", [&] { Input::Click(X + 50, Y + 50); } },
+        { "leave", [&] { Input::Move(X + 50, Y + 50), Settle(), Input::Move(X + 350, Y + 50); } },
+        { "lose", [&] { Input::Click(X + 50, Y + 50), Input::Click(X + 350, Y + 50); } },
+        { "key", [&] { Input::Click(X + 50, Y + 50), Input::Key(KEY_A); } },
+        { "char", [&] { Input::Click(X + 50, Y + 50), Input::Key(KEY_A); } },
+    };
+    for (const Step& step : steps)
+        for (int victim = 0; victim < 3; ++victim)
+        {
+            SCOPED_TRACE(std::string(step.said) + " " + std::to_string(victim));
+            Input::Move(0, 0);
+            Settle();
+            const std::weak_ptr<Widget> panel = Add("panel", 0, 0, 200, 200);
+            const std::weak_ptr<Probe> widget = Add("a", 10, 10, 100, 100, panel.lock());
+            bool done = false;
+            widget.lock()->answer = [&](const std::string& what)
+            {
+                if (done || !what.starts_with(step.said)) return;
+                done = true;
+                if (victim == 0) widget.lock()->SetParent(nullptr);
+                if (victim == 1) panel.lock()->SetParent(nullptr);
+                if (victim == 2) gui = nullptr;
+            };
+            step.act();
+            Settle();
+            EXPECT_TRUE(done);
+            EXPECT_TRUE(widget.expired());
+            if (const auto rest = panel.lock()) rest->SetParent(nullptr);
+            if (!gui) gui = CreateInterface(window);
+        }
+}

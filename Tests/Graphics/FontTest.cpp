@@ -1,0 +1,106 @@
+#include "Graphics/Font.h"
+#include "Platform/Canvas.h"
+#include "Tests/Core/PrintLog.h"
+#include "Tests/Files/Folder.h"
+#include "Tests/Graphics/Noise.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+constexpr const char16_t* Sans = u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+
+}
+
+TEST(Font, CharactersStandApartInTheAtlas)
+{
+    const auto font = LoadFont(Sans, LOAD_QUIET);
+    ASSERT_TRUE(font);
+    for (const int size : { 12, 40 })
+    {
+        const auto atlas = font->GetAtlas(size);
+        ASSERT_TRUE(atlas);
+        EXPECT_EQ(atlas->format, TEXTURE_ALPHA);
+        EXPECT_GT(font->glyphs[size].size(), 5000u);
+        std::vector<bool> taken(size_t(atlas->size.x) * atlas->size.y);
+        for (const auto& [code, glyph] : font->glyphs[size])
+        {
+            ASSERT_LE(glyph.x + glyph.width, atlas->size.x);
+            ASSERT_LE(glyph.y + glyph.height, atlas->size.y);
+            ASSERT_FLOAT_EQ(glyph.left * atlas->size.x, glyph.x);
+            ASSERT_FLOAT_EQ(glyph.bottom * atlas->size.y, glyph.y + glyph.height);
+            if (glyph.width == 0 || glyph.height == 0) continue;
+            for (int y = glyph.y; y < std::min(glyph.y + glyph.height + 1, atlas->size.y); ++y)
+                for (int x = glyph.x; x < std::min(glyph.x + glyph.width + 1, atlas->size.x); ++x)
+                {
+                    std::vector<bool>::reference place = taken[size_t(y) * atlas->size.x + x];
+                    ASSERT_FALSE(place) << code;
+                    place = true;
+                }
+        }
+    }
+}
+
+TEST(Font, MeasuresLikeTextIsLaidOut)
+{
+    const auto font = LoadFont(Sans, LOAD_QUIET);
+    ASSERT_TRUE(font->GetAtlas(18));
+    const auto& glyphs = font->glyphs[18];
+    const int a = glyphs.at('A').advance, v = glyphs.at('V').advance, space = glyphs.at(' ').advance;
+    EXPECT_EQ(font->GetTextWidth(u"AVA", 18), 2 * a + v); // no kerning
+    EXPECT_EQ(font->GetTextWidth(u"A\nA", 18), 2 * a);
+    EXPECT_EQ(font->GetTextWidth(u"A\u4F60A", 18), 2 * a + space); // a missing character
+    EXPECT_EQ(font->GetTextWidth(u"", 18), 0);
+
+    EXPECT_EQ(font->GetHeight(18), glyphs.at('E').height);
+    EXPECT_NEAR(font->GetLineSpacing(18) * 1.5f, 21, 1);
+    const auto letter = font->GetGlyph('E', 18);
+    ASSERT_TRUE(letter);
+    EXPECT_EQ(letter->size, iVec2(glyphs.at('E').width, glyphs.at('E').height));
+    EXPECT_GT(Alpha(letter->ReadPixel(1, letter->size.y / 2)), 128); // the stem
+    EXPECT_FALSE(font->GetGlyph(0x4F60, 18));
+
+    EXPECT_EQ(font->GetFontHandle(18), font->GetFontHandle(18));
+    EXPECT_EQ(font->GetFontHandle(18)->MeasureText(u"AVA"), 2 * a + v);
+}
+
+TEST(Font, ImpossibleSizesAreTold)
+{
+    const auto font = LoadFont(Sans, LOAD_QUIET);
+    PrintLog log;
+    for (const int size : { 0, -5, 1025 })
+    {
+        EXPECT_FALSE(font->GetAtlas(size));
+        EXPECT_EQ(log.GetLines().back(), "Error: Error setting font size.");
+        EXPECT_EQ(font->GetHeight(size), 0);
+        EXPECT_EQ(font->GetTextWidth(u"A", size), 0);
+    }
+    const auto huge = font->GetAtlas(1000); // most characters find no place
+    ASSERT_TRUE(huge);
+    EXPECT_EQ(huge->size, iVec2(4096, 4096));
+    EXPECT_FALSE(font->GetGlyph(0x416, 1000));
+}
+
+class FontFile : public FolderTest
+{
+};
+
+TEST_F(FontFile, DamageNeverDoesHarm)
+{
+    std::ifstream file(WString(Sans).ToUtf8(), std::ios::binary);
+    const std::string whole(std::istreambuf_iterator<char>(file), {});
+    PrintLog log;
+    std::mt19937 random(3);
+    for (int round = 0; round < 60; ++round)
+    {
+        std::string damaged = round % 3 ? whole : whole.substr(0, random() % whole.size());
+        for (int i = 0; i < 40; ++i)
+            damaged[random() % (round % 2 ? 2000 : damaged.size())] ^= static_cast<char>(random());
+        const auto font = std::make_shared<Font>();
+        if (font->Load(CreateBufferStream(MakeBuffer(damaged)))) font->GetTextWidth(u"Damaged", 12);
+    }
+    Put("bad.ttf", "no font");
+    EXPECT_FALSE(LoadFont(u"bad.ttf"));
+    EXPECT_TRUE(log.GetLines().back().starts_with("Error: Failed to load font \"")) << log.GetLines().back();
+}

@@ -1,0 +1,187 @@
+#include "Graphics/Icon.h"
+#include "Loaders/Loader.h"
+#include "Tests/Core/PrintLog.h"
+#include "Tests/Files/Folder.h"
+#include "Tests/Graphics/Noise.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+/// Little-endian numbers of 32 bits.
+std::string Numbers(std::initializer_list<int> numbers)
+{
+    std::string text;
+    for (const int number : numbers) text.append(reinterpret_cast<const char*>(&number), 4);
+    return text;
+}
+
+std::string MakeTex(int format, int width, int height, const std::string& pixels, int levels = 1)
+{
+    return std::string("TEX\0", 4) + Numbers({ 1, format, 1, width, height, 1, 0, 0, 0, 0, 0, levels, width, height }) +
+           Numbers({ static_cast<int>(pixels.size()) }) + pixels;
+}
+
+/// A BMP file of 2 x 1 texels.
+std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_list<int> masks)
+{
+    const int start = 54 + static_cast<int>(masks.size()) * 4;
+    return "BM" +
+           Numbers({ start + static_cast<int>(pixels.size()), 0, start, 40, 2, 1, 1 | bits << 16, masks.size() ? 3 : 0,
+                     static_cast<int>(pixels.size()), 0, 0, 0, 0 }) +
+           Numbers(masks) + pixels;
+}
+
+/// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
+const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
+
+}
+
+class PixmapFile : public FolderTest
+{
+};
+
+TEST_F(PixmapFile, ImagesKeepTheirColors)
+{
+    struct Case
+    {
+        std::string file;
+        TextureFormat format;
+        std::vector<unsigned int> colors;
+    };
+    const Case cases[] = {
+        { MakeBitmap(24, std::string("\1\2\3\4\5\6\0\0", 8), {}),
+          TEXTURE_BGRA,
+          { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { MakeBitmap(16, std::string("\x1F\0\xE0\7", 4), { 0xF800, 0x7E0, 0x1F }),
+          TEXTURE_BGRA,
+          { Rgba(0, 0, 255, 255), Rgba(0, 255, 0, 255) } },
+        { MakeBitmap(16, std::string("\x1F\0\0\x7C", 4), {}),
+          TEXTURE_BGRA,
+          { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
+        { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
+        { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
+        { MakeTex(7, 2, 1, "\1\2\3\4\5\6"), TEXTURE_RGBA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
+    };
+    for (const Case& test : cases)
+    {
+        Put("picture", test.file);
+        const auto picture = LoadPixmap(u"picture", LOAD_UNMANAGED);
+        ASSERT_TRUE(picture) << test.format;
+        EXPECT_EQ(picture->format, test.format);
+        for (int x = 0; x < 2; ++x) EXPECT_EQ(picture->ReadPixel(x, 0), test.colors[x]) << test.format << " at " << x;
+    }
+}
+
+TEST_F(PixmapFile, NormalsOfTexFilesMoveFromAlpha)
+{
+    const auto normals = CreatePixmap(4, 4);
+    normals->Fill(Rgba(0, 64, 0, 192));
+    Put("normals.tex", MakeTex(20, 4, 4, GetBytes(normals->Convert(TEXTURE_BC3))));
+    const auto picture = LoadPixmap(u"normals.tex");
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->format, TEXTURE_BC5);
+    const unsigned int color = picture->Convert(TEXTURE_RGBA)->ReadPixel(1, 1);
+    EXPECT_NEAR(Red(color), 192, 3);
+    EXPECT_NEAR(Green(color), 64, 3);
+}
+
+TEST_F(PixmapFile, SavedImagesComeBack)
+{
+    const auto picture = CreatePixmap(16, 9, TEXTURE_RGBA);
+    for (int i = 0; i < 16 * 9; ++i) picture->WritePixel(i % 16, i / 16, Rgba(i, 255 - i, 80, 100 + i));
+    const std::tuple<const char16_t*, bool, int> kinds[] = { // with alpha, loss
+                                                             { u"a.png", true, 0 },
+                                                             { u"a.tga", true, 0 },
+                                                             { u"a.BMP", true, 0 },
+
+                                                             { u"a.jpg", false, 20 }
+    };
+    for (const auto& [name, alpha, loss] : kinds)
+    {
+        ASSERT_TRUE(picture->SaveImage(name)) << WString(name).ToUtf8();
+        const auto back = LoadPixmap(name);
+        ASSERT_TRUE(back);
+        EXPECT_EQ(back->size, picture->size);
+        for (int i = 0; i < 16 * 9; ++i)
+        {
+            const unsigned int given = picture->ReadPixel(i % 16, i / 16), found = back->ReadPixel(i % 16, i / 16);
+            ASSERT_NEAR(Red(found), Red(given), loss) << WString(name).ToUtf8();
+            ASSERT_NEAR(Blue(found), Blue(given), loss);
+            ASSERT_EQ(Alpha(found), alpha ? Alpha(given) : 255) << WString(name).ToUtf8();
+        }
+    }
+    EXPECT_FALSE(picture->SaveImage(u"a.unknown"));
+    EXPECT_FALSE(picture->SaveImage(u"missing/a.png"));
+    const auto stream = CreateBufferStream(nullptr, u"b.png");
+    EXPECT_TRUE(picture->SaveImage(stream));
+    EXPECT_EQ(ToText(stream->data), Get("a.png"));
+}
+
+TEST_F(PixmapFile, TheContentCountsNotTheName)
+{
+    const auto picture = MakeNoise(iVec2(20, 12), TEXTURE_RGBA, 1);
+    ASSERT_TRUE(picture->Save(u"shot.jpg", SAVE_BUILD_MIPMAPS));
+    EXPECT_EQ(GetBytes(LoadPixmap(u"shot.jpg")), GetBytes(picture));
+}
+
+TEST_F(PixmapFile, OneFileIsOnePixmap)
+{
+    MakeNoise(iVec2(4, 4), TEXTURE_RGBA, 1)->Save(u"a.dds");
+    const auto first = LoadPixmap(u"a.dds");
+    EXPECT_EQ(LoadPixmap(u"A.DDS"), first);
+    EXPECT_NE(LoadPixmap(u"a.dds", LOAD_UNMANAGED), first);
+    EXPECT_EQ(FindCachedAsset(u"a.dds"), first);
+
+    // An icon that was loaded from the same file keeps its place.
+    Put("b.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'/>");
+    const auto icon = LoadIcon(u"b.svg");
+    Put("b.svg", Get("a.dds"));
+    EXPECT_TRUE(LoadPixmap(u"b.svg"));
+    EXPECT_EQ(FindCachedAsset(u"b.svg"), icon);
+}
+
+TEST_F(PixmapFile, FailuresAreTold)
+{
+    Put("bad.png", "\x89PNG\r\n\x1A\n and no more");
+    PrintLog log;
+    EXPECT_FALSE(LoadPixmap(u""));
+    EXPECT_FALSE(LoadPixmap(u"missing.png", LOAD_QUIET));
+    EXPECT_TRUE(log.GetLines().empty());
+    EXPECT_FALSE(LoadPixmap(u"missing.png"));
+    EXPECT_FALSE(LoadPixmap(u"bad.png"));
+    EXPECT_EQ(log.GetLines(), (std::vector<std::string>{ "Error: Failed to load pixmap \"missing.png\"",
+                                                         "Error: Failed to load pixmap \"bad.png\"" }));
+}
+
+TEST_F(PixmapFile, DamageNeverDoesHarm)
+{
+    const auto picture = MakeNoise(iVec2(8, 8), TEXTURE_RGBA, 4);
+    std::vector<std::string> files = { MakeTex(1, 8, 8, GetBytes(picture)), MakeTex(8, 8, 8, std::string(32, '\5')),
+                                       Grey16 };
+    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp" })
+    {
+        picture->SaveImage(name);
+        files.push_back(Get(WString(name).ToUtf8()));
+    }
+    PrintLog log;
+    const auto load = [](const std::string& content)
+    {
+        const auto pixmap = std::make_shared<Pixmap>();
+        if (pixmap->Load(CreateBufferStream(MakeBuffer(content))))
+        {
+            ASSERT_TRUE(pixmap->Convert(TEXTURE_RGBA));
+        }
+        else
+            ASSERT_FALSE(pixmap->pixels);
+    };
+    for (const std::string& file : files)
+        for (size_t i = 0; i < file.size(); ++i)
+        {
+            load(file.substr(0, i));
+            std::string damaged = file;
+            damaged[i] ^= static_cast<char>(1 << i % 8);
+            load(damaged);
+        }
+}
