@@ -1,4 +1,5 @@
 #include "Core/Event.h"
+#include "Core/Timer.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "GUI/Panel.h"
@@ -125,7 +126,8 @@ void WindowPaints(benchmark::State& state)
     for (int i = 0; i < COLUMNS * ROWS; ++i)
     {
         boxes.push_back(std::make_shared<Box>());
-        boxes.back()->Initialize(u"Box " + WString(i), i % COLUMNS * 64, i / COLUMNS * 32, WIDTH, HEIGHT, gui->background, 0);
+        boxes.back()->Initialize(u"Box " + WString(i), i % COLUMNS * 64, i / COLUMNS * 32, WIDTH, HEIGHT,
+                                 gui->background, 0);
     }
     for (auto _ : state)
     {

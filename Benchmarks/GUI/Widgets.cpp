@@ -1,4 +1,3 @@
-#include "Files/System.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "GUI/Label.h"
@@ -164,16 +163,16 @@ void MouseCrossesButtons(benchmark::State& state)
 {
     Screen screen(125, 80);
     screen.Fill<Light>(MANY);
-    Sleep(100); // the window system may ask for its first paint late
-    Screen::Settle();
-    Light::draws = 0;
-    for (int64_t i = 0; auto _ : state)
+    const auto move = [&](int64_t step)
     {
-        const int step = static_cast<int>(i++ % (2 * MANY));
-        const iVec2 place = screen.Corner(step / 2) + (step % 2 ? screen.cell - iVec2(1) : iVec2(3));
+        const int button = static_cast<int>(step / 2 % MANY);
+        const iVec2 place = screen.Corner(button) + (step % 2 ? screen.cell - iVec2(1) : iVec2(3));
         screen.gui->ProcessEvent(EVENT_MOUSEMOVE, screen.window, 0, place.x, place.y);
         Screen::Settle();
-    }
+    };
+    move(1); // away from where the real mouse stands
+    Light::draws = 0;
+    for (int64_t step = 2; auto _ : state) move(step++);
     state.counters["draws"] = benchmark::Counter(Light::draws, benchmark::Counter::kAvgIterations);
 }
 

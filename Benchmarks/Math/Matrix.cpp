@@ -89,6 +89,12 @@ BENCHMARK_CAPTURE(Run, InverseGlm, &GlmMatrix, &GlmMatrix,
 BENCHMARK_CAPTURE(Run, Point, &Matrix, &Point, times);
 BENCHMARK_CAPTURE(Run, PointGlm, &GlmMatrix, &GlmPoint,
                   [](const glm::mat4& a, const glm::vec3& b) { return glm::vec3(a * glm::vec4(b, 1)); });
+BENCHMARK_CAPTURE(Run, Cross, &Point, &Point, [](const Vec3& a, const Vec3& b) { return a.Cross(b); });
+BENCHMARK_CAPTURE(Run, CrossGlm, &GlmPoint, &GlmPoint,
+                  [](const glm::vec3& a, const glm::vec3& b) { return glm::cross(a, b); });
+BENCHMARK_CAPTURE(Run, Normalize, &Point, &Point, [](const Vec3& a, const Vec3&) { return a.Normalize(); });
+BENCHMARK_CAPTURE(Run, NormalizeGlm, &GlmPoint, &GlmPoint,
+                  [](const glm::vec3& a, const glm::vec3&) { return glm::normalize(a); });
 BENCHMARK_CAPTURE(Run, Rotation, &Rotation, &Rotation, times);
 BENCHMARK_CAPTURE(Run, RotationGlm, &GlmRotation, &GlmRotation, times);
 

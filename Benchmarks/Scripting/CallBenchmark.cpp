@@ -33,7 +33,8 @@ int CollectByHand(lua_State* L)
 
 void PushByHand(lua_State* L)
 {
-    new (lua_newuserdatauv(L, sizeof(std::shared_ptr<Counter>), 0)) std::shared_ptr<Counter>(std::make_shared<Counter>());
+    new (lua_newuserdatauv(L, sizeof(std::shared_ptr<Counter>), 0))
+        std::shared_ptr<Counter>(std::make_shared<Counter>());
     luaL_newmetatable(L, "CounterByHand");
     lua_pushcfunction(L, CollectByHand);
     lua_setfield(L, -2, "__gc");
@@ -51,8 +52,10 @@ void RunLine(benchmark::State& state, bool byhand, const char* line)
     lua_State* L = machine->main;
     LuaClass<Counter, Object>(L, "CounterClass").Method("Move", &Counter::Move).Field("position", &Counter::position);
     LuaLink(L);
-    if (byhand) PushByHand(L);
-    else LuaConvert<std::shared_ptr<Counter>>::Push(L, std::make_shared<Counter>());
+    if (byhand)
+        PushByHand(L);
+    else
+        LuaConvert<std::shared_ptr<Counter>>::Push(L, std::make_shared<Counter>());
     lua_setglobal(L, "counter");
     const std::string code = std::string("local counter = counter for i = 1, 1000 do ") + line + " end";
     luaL_loadstring(L, code.c_str());

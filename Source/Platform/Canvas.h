@@ -21,7 +21,8 @@ struct FontSpec
 };
 
 /// An open font. Every character is a whole number of pixels wide and nothing is kerned, so the width of a text is the
-/// sum of its parts: carets and selections can be placed by measuring what stands before them.
+/// sum of its parts: carets and selections can be placed by measuring what stands before them. Fonts belong to the
+/// thread that paints.
 class Font
 {
 public:
@@ -79,7 +80,7 @@ struct PathPoint
 class Canvas
 {
 public:
-    static std::unique_ptr<Canvas> ForWindow(Id window);
+    static std::unique_ptr<Canvas> ForWindow(Id window);             ///< empty when the window is gone
     static std::unique_ptr<Canvas> Offscreen(int width, int height); ///< needs no display
 
     virtual ~Canvas() = default;
@@ -91,8 +92,8 @@ public:
     virtual void SetClip(const std::optional<Rect>& clip) = 0;
     virtual void Clear(Color color) = 0; ///< the clip does not count
 
-    /// Fills from the top colour to the bottom colour; equal colours fill flat. The radius is cut to half the smaller
-    /// side. Radius 0 covers exactly these pixels.
+    /// Fills from the top colour to the bottom colour; equal colours fill flat. Straight sides cover whole pixels. The
+    /// radius is cut to half the smaller side.
     virtual void Fill(const Rect& area, int radius, Color top, Color bottom) = 0;
     void Fill(const Rect& area, int radius, Color color) { Fill(area, radius, color, color); }
 
@@ -122,8 +123,8 @@ struct SvgSize
 /// when it cannot be read. No other file is opened.
 std::optional<SvgSize> MeasureSvg(std::string_view document);
 
-/// Draws an SVG document as large as these sides allow into rows of red, green, blue, alpha from the top, the colours not
-/// multiplied by alpha. False when it cannot be read.
+/// Draws an SVG document as large as these sides allow into rows of red, green, blue, alpha from the top, the colours
+/// not multiplied by alpha. False when it cannot be read.
 bool DrawSvg(std::string_view document, int width, int height, std::uint8_t* rgba);
 
 }

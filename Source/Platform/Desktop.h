@@ -78,7 +78,7 @@ enum class UserFolder
 
 std::string GetUserFolder(UserFolder kind);
 
-std::string GetProgramPath();   ///< of the running program
+std::string GetProgramPath(); ///< of the running program
 
 /// Lets the standard output leave in pieces of 16 KB; on a terminal it leaves by lines. False when it stays as it is.
 bool BufferOutput();

@@ -32,6 +32,8 @@ struct FileInfo
 FileInfo GetFileInfo(const std::string& path); ///< links are followed
 std::vector<std::string> ListFolder(const std::string& path);
 
+std::string GetCurrentFolder(); ///< empty when it cannot be read
+
 /// An open regular file. Every call names its position; nothing is buffered.
 class File
 {
@@ -74,19 +76,20 @@ class FileReplacement
 public:
     explicit FileReplacement(const std::string& path) : FileReplacement(path, File()) {}
     FileReplacement(const std::string& path, const File& model); ///< a new file gets the model's access rights
-    ~FileReplacement(); ///< drops what was not committed
+    ~FileReplacement();                                          ///< drops what was not committed
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     explicit operator bool() const { return static_cast<bool>(file); }
 
     bool Write(const void* source, std::uint64_t size); ///< appends
+    bool Write(const void* source, std::uint64_t size, std::uint64_t position);
     bool Commit();
 
 private:
     std::string target, temporary;
     File file;
-    std::uint64_t written = 0;
+    std::uint64_t end = 0; // of what was written
 };
 
 /// The file names of replacements that are still being written end like this.

@@ -3,7 +3,6 @@
 #include "Scripting/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
-#include <cmath>
 #include <limits>
 
 using namespace Corvane;
@@ -120,8 +119,8 @@ auto Guard(F&& body)
 
 int ReadMember(table& object, lua_State* L)
 {
-    const bool hidden = lua_type(L, 2) == LUA_TNUMBER && LuaToInteger(L, 2) <= 0;
-    if (!IsKey(L, 2) || hidden) return 0;
+    const int64_t position = lua_type(L, 2) == LUA_TNUMBER ? LuaToInteger(L, 2) : 1;
+    if (!IsKey(L, 2) || position <= 0 || position > std::numeric_limits<int>::max()) return 0;
     const auto member = object.find(ToKey(L, 2));
     if (member == object.end()) return 0;
     if (member->second.IsObject()) return LuaPushValue(L, member->second);

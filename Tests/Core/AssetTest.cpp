@@ -1,4 +1,5 @@
 #include "Core/Asset.h"
+#include "Core/Thread.h"
 #include "Files/Path.h"
 
 #include <gtest/gtest.h>
@@ -49,6 +50,27 @@ TEST(Asset, IsFoundUnderEverySpelling)
     note->AddToCache();
     note = nullptr;
     EXPECT_EQ(FindCachedAsset(u"Notes/One.txt"), nullptr) << "the cache keeps nothing alive";
+}
+
+TEST(Asset, ManyThreadsShareTheCache)
+{
+    std::vector<std::shared_ptr<Thread>> threads;
+    for (int t = 0; t < 4; ++t)
+    {
+        threads.push_back(CreateThread(
+            []
+            {
+                for (int i = 0; i < 500; ++i)
+                {
+                    const auto note = std::make_shared<Note>(u"Notes/" + WString(i % 3) + u".txt");
+                    note->AddToCache();
+                    const auto found = FindCachedAsset(note->path);
+                    if (i % 2) note->Unload();
+                }
+            }));
+    }
+    threads.clear(); // waits for them
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(FindCachedAsset(u"Notes/" + WString(i) + u".txt"), nullptr);
 }
 
 TEST(Asset, BaseOperations)

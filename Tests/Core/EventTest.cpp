@@ -79,9 +79,9 @@ TEST_F(Events, TheNewestListenerComesFirst)
         char stopper;
         const char* calls;
     } cases[] = {
-        { id, button, 0, "edcba" },      { id, other, 0, "cb" },   { id, nullptr, 0, "cb" },
-        { otherid, button, 0, "fdb" },   { EVENT_NONE, button, 0, "db" }, { EVENT_NONE, nullptr, 0, "b" },
-        { id, button, 'e', "e" },        { id, button, 'c', "edc" },
+        { id, button, 0, "edcba" },    { id, other, 0, "cb" },          { id, nullptr, 0, "cb" },
+        { otherid, button, 0, "fdb" }, { EVENT_NONE, button, 0, "db" }, { EVENT_NONE, nullptr, 0, "b" },
+        { id, button, 'e', "e" },      { id, button, 'c', "edc" },
     };
     for (const auto& test : cases) EXPECT_EQ(recorder->Emit(test.id, test.source, test.stopper), test.calls);
 }
@@ -132,7 +132,8 @@ TEST_F(Events, ListenersGoWithTheirObjects)
 
     // A new object at the address of a dead source is not mistaken for it, and the dead one's listeners are dropped.
     alignas(Object) static char place[sizeof(Object)];
-    const auto make = [] { return std::shared_ptr<Object>(new (place) Object, [](Object* object) { object->~Object(); }); };
+    const auto make = []
+    { return std::shared_ptr<Object>(new (place) Object, [](Object* object) { object->~Object(); }); };
     calls = 0;
     ListenEvent(id, make(), count);
     const auto successor = make();

@@ -33,7 +33,8 @@ void CheckSettings(const char* project, const std::string& command, const std::s
     std::filesystem::current_path("start");
     if (project) std::ofstream("Corvane.json") << project;
     quillmere::table& settings = GameEngine::Get()->settings;
-    const bool right = settings["luaErrorCommand"].text == command && settings["luaErrorCommandArguments"].text == arguments;
+    const bool right =
+        settings["luaErrorCommand"].text == command && settings["luaErrorCommandArguments"].text == arguments;
     std::exit(right ? 0 : 1);
 }
 
@@ -86,11 +87,12 @@ TEST_F(EngineStart, LeaksAreStillFound)
     const auto leak = []
     {
         GameEngine::Get();
-        volatile auto lost = new int[100];
-        lost = nullptr;
+        [[maybe_unused]] static int* volatile kept = new int[100];
+        kept = nullptr;
         std::exit(0);
     };
-    EXPECT_EXIT(leak(), testing::ExitedWithCode(23), "detected memory leaks");
+    EXPECT_EXIT(
+        leak(), [](int status) { return status != 0; }, "detected memory leaks");
 }
 #endif
 

@@ -27,13 +27,13 @@ using Lines = std::vector<std::string>;
 TEST(ObjectScript, FieldsAndHooks)
 {
     EXPECT_EQ(GetOutput(R"(
-        local timer = CreateTimer(1000)
+        local timer = CreateTimer(1000000)
         Print(tostring(timer.note) .. #timer)
         timer.note, timer._hidden, timer.call = 3, 4, function() end
         local fields = {}
         for key, value in pairs(timer.debug) do fields[#fields + 1] = key .. "=" .. tostring(value) end
         Print(#timer .. " " .. timer.note .. " " .. type(timer.call) .. " " .. table.concat(fields, ","))
-        Print(tostring(Object(timer) == timer) .. tostring(CreateTimer(1000) == timer) .. tostring(Object(nil)))
+        Print(tostring(Object(timer) == timer) .. tostring(CreateTimer(1000000) == timer) .. tostring(Object(nil)))
 
         timer:AddHook(HOOK_UPDATE, function(...) Print("first " .. select("#", ...)) end)
         timer:AddHook(HOOK_UPDATE, function() error("dropped") end)
@@ -69,7 +69,7 @@ TEST(EventScript, ListenersAndQueue)
 {
     FlushEvents();
     EXPECT_EQ(GetOutput(R"(
-        local source = CreateTimer(1000)
+        local source = CreateTimer(1000000)
         ListenEvent(7001, nil, function(event) Print("older") end)
         ListenEvent(7001, source, function(event, extra)
             Print("newer " .. event.data .. extra .. event.text)
@@ -95,8 +95,8 @@ TEST(EventScript, ItemsCountFromOne)
         EventId id;
         int given, emitted, received;
     } cases[] = {
-        { EVENT_WIDGETACTION, 5, 4, 4 },   { EVENT_WIDGETACTION, 1, 0, 0 },   { EVENT_WIDGETACTION, 0, 0, 0 },
-        { EVENT_WIDGETSELECT, 3, 2, 3 },   { EVENT_WIDGETMENU, 3, 2, 2 },     { EVENT_WIDGETDESELECT, 5, 5, 6 },
+        { EVENT_WIDGETACTION, 5, 4, 4 }, { EVENT_WIDGETACTION, 1, 0, 0 }, { EVENT_WIDGETACTION, 0, 0, 0 },
+        { EVENT_WIDGETSELECT, 3, 2, 3 }, { EVENT_WIDGETMENU, 3, 2, 2 },   { EVENT_WIDGETDESELECT, 5, 5, 6 },
         { EVENT_KEYDOWN, 3, 3, 3 },
     };
     for (const auto& test : cases)
@@ -126,7 +126,7 @@ TEST(EventScript, Record)
         event.size.x = 5
         local debug = event.debug
         Print(tostring(event.text == "caf\u{e9} \u{1F600}") .. debug.id .. debug.position.y .. debug.size.x)
-        event = Event(1, CreateTimer(1000), 2, iVec2(3, 4), iVec2(5, 6), event.source, "text")
+        event = Event(1, CreateTimer(1000000), 2, iVec2(3, 4), iVec2(5, 6), event.source, "text")
         Print(event.data .. event.position.x .. event.size.y .. event.text)
         Print(tostring(pcall(Event, 1)) .. tostring(pcall(EmitEvent, 1, nil, 2, 3)))
     )"),

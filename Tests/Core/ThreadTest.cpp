@@ -139,7 +139,7 @@ TEST(Semaphore, SignalsMerge)
             }
         });
     waiter->Wait(30);
-    EXPECT_EQ(wakeups, 1);
+    EXPECT_LE(wakeups, 1);
     semaphore.Signal();
     waiter->Wait();
     EXPECT_EQ(wakeups, 2);

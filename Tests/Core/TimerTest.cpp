@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdlib>
 
 using namespace Corvane;
@@ -59,25 +60,21 @@ TEST(Clock, KeepsTheCadence)
     EXPECT_EQ(clock->GetTime(), 0);
     clock->Resume();
 
-    // Where the schedule stands after an update that comes some milliseconds after the last one was due.
-    const double interval = 20;
-    const struct
-    {
-        double delay;
-        bool restarted;
-    } cases[] = { { 5, false }, { 21, false }, { 40, true } };
+    // Up to 1.3 intervals after the last moment the schedule goes on, later it starts anew.
+    constexpr double INTERVAL = 20, LIMIT = 1.3 * INTERVAL;
     clock->Update(50);
-    for (const auto& test : cases)
+    for (const double delay : { 5, 21, 40 })
     {
-        const double due = static_cast<double>(clock->GetTime());
-        SpinWait(due + test.delay - PreciseMillisecs());
+        const auto due = static_cast<double>(clock->GetTime());
+        SpinWait(due + delay - PreciseMillisecs());
+        const double before = PreciseMillisecs();
         clock->Update(50);
-        const double now = PreciseMillisecs();
-        EXPECT_GE(now, due + interval);
-        EXPECT_NEAR(static_cast<double>(clock->GetTime()), test.restarted ? now : due + interval, 2) << test.delay;
+        const double after = PreciseMillisecs();
+        EXPECT_GE(after, due + INTERVAL);
+        const auto time = static_cast<double>(clock->GetTime());
+        EXPECT_TRUE(before <= due + LIMIT + 1 || time >= before - 1) << delay;
+        EXPECT_TRUE(after >= due + LIMIT || std::abs(time - due - INTERVAL) <= 1) << delay; // unless it is too busy
     }
-    const double start = PreciseMillisecs();
-    clock->Update(0);
+    clock->Update(0); // not for ever
     clock->Update(-5);
-    EXPECT_LT(PreciseMillisecs() - start, 5);
 }

@@ -69,7 +69,8 @@ protected:
                                });
         };
         get("/large", [text](const Request&, Response& response) { response.set_content(text, "text/plain"); });
-        get("/echo.*", [](const Request& request, Response& response) { response.set_content(request.target, "text/plain"); });
+        get("/echo.*",
+            [](const Request& request, Response& response) { response.set_content(request.target, "text/plain"); });
         get("/missing",
             [](const Request&, Response& response)
             {
@@ -125,9 +126,14 @@ TEST_F(DownloadTest, FilesArriveWholeOrNotAtAll)
         const char* path;
         std::string expected;
     } cases[] = {
-        { "/large", std::string(Large, 'x') }, { "/echo/a+b", "/echo/a%2Bb" }, { "/moved", "/echo/here" },
-        { "/missing", "old" },                 { "/cut", "old" },              { "/around", "old" },
-        { "/ftp", "old" },                     { "/file", "old" },
+        { "/large", std::string(Large, 'x') },
+        { "/echo/a+b", "/echo/a%2Bb" },
+        { "/moved", "/echo/here" },
+        { "/missing", "old" },
+        { "/cut", "old" },
+        { "/around", "old" },
+        { "/ftp", "old" },
+        { "/file", "old" },
     };
     for (const auto& test : cases)
     {

@@ -33,7 +33,9 @@ TEST_F(JsonTest, EachReaderHasItsAnswerToEachText)
         { " {\"a\":1}\r\n", value, value, value },
         { "[]", json::array(), json::array(), json::array() },
         { deep + std::string(1001, ']'), nullptr, fails, nullptr },
-        { "{\"" + deep + "\\\"" + deep + "\":1}", { { deep + "\"" + deep, 1 } }, { { deep + "\"" + deep, 1 } },
+        { "{\"" + deep + "\\\"" + deep + "\":1}",
+          { { deep + "\"" + deep, 1 } },
+          { { deep + "\"" + deep, 1 } },
           { { deep + "\"" + deep, 1 } } },
     };
     for (const auto& test : cases)
@@ -45,8 +47,10 @@ TEST_F(JsonTest, EachReaderHasItsAnswerToEachText)
         EXPECT_EQ(LoadJson(u"a.json"), test.loaded);
         EXPECT_EQ(log.GetLines().size(), test.read == fails ? 1u : 0u);
         const auto stream = CreateBufferStream(MakeBuffer(test.text));
-        if (test.read == fails) EXPECT_THROW(ReadJson(stream), json::parse_error);
-        else EXPECT_EQ(ReadJson(stream), test.read);
+        if (test.read == fails)
+            EXPECT_THROW(ReadJson(stream), json::parse_error);
+        else
+            EXPECT_EQ(ReadJson(stream), test.read);
     }
     EXPECT_EQ(LoadJson(u"missing.json"), nullptr);
     EXPECT_TRUE(ParseJson(shallow).is_array());

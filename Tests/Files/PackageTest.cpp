@@ -136,9 +136,9 @@ TEST_F(PackageTest, LoadingSharesAndFollowsTheFile)
     EXPECT_FALSE(LoadPackage(u"no.zip"));
     EXPECT_FALSE(LoadPackage(u"empty.zip", LOAD_QUIET));
     EXPECT_FALSE(LoadPackage(u"missing.zip", LOAD_QUIET));
-    EXPECT_EQ(log.GetLines(), (std::vector<std::string>{ "Loading package \"Data.zip\"", "Loading package \"Data.zip\"",
-                                                         "Loading package \"no.zip\"",
-                                                         "Error: Failed to load package \"no.zip\"" }));
+    EXPECT_EQ(log.GetLines(),
+              (std::vector<std::string>{ "Loading package \"Data.zip\"", "Loading package \"Data.zip\"",
+                                         "Loading package \"no.zip\"", "Error: Failed to load package \"no.zip\"" }));
 }
 
 TEST_F(PackageTest, PasswordsGuardTheContent)

@@ -102,8 +102,8 @@ TEST_F(PathTest, ALostCurrentDirectoryIsReported)
     fs::remove(folder / "gone");
     const PrintLog log;
     EXPECT_EQ(CurrentDir(), u"");
-    EXPECT_EQ(log.GetLines(), std::vector<std::string>{
-                                  "Warning: Failed to get current directory. Check directory permissions." });
+    EXPECT_EQ(log.GetLines(),
+              std::vector<std::string>{ "Warning: Failed to get current directory. Check directory permissions." });
 }
 
 TEST_F(PathTest, NamesAreFoundInAnyCase)
@@ -244,11 +244,10 @@ TEST_F(PathTest, CopyFileTellsWhatFailed)
     EXPECT_FALSE(CopyFile(u"a.txt", u"link"));
     EXPECT_FALSE(CopyFile(u"none", u"c.txt"));
     EXPECT_FALSE(CopyFile(u"a.txt", u"missing/c.txt"));
-    EXPECT_EQ(log.GetLines(),
-              (std::vector<std::string>{ "CopyFile source and destination are the same.",
-                                         "CopyFile source and destination are the same.",
-                                         "Error: Failed to read file \"none\".",
-                                         "Error: Failed to write file \"missing/c.txt\"." }));
+    EXPECT_EQ(log.GetLines(), (std::vector<std::string>{ "CopyFile source and destination are the same.",
+                                                         "CopyFile source and destination are the same.",
+                                                         "Error: Failed to read file \"none\".",
+                                                         "Error: Failed to write file \"missing/c.txt\"." }));
 }
 
 TEST_F(PathTest, FilesAreHiddenByList)
@@ -275,7 +274,8 @@ TEST_F(PathTest, SpecialFoldersFollowTheDesktop)
 {
     const std::string home = getenv("HOME");
     EXPECT_EQ(GetPath(PATH_DOCUMENTS), WString(home + "/Documents"));
-    Put(std::string(getenv("XDG_CONFIG_HOME")) + "/user-dirs.dirs", "# comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
+    Put(std::string(getenv("XDG_CONFIG_HOME")) + "/user-dirs.dirs",
+        "# comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
     EXPECT_EQ(GetPath(PATH_DESKTOP), WString(home + "/Schreibtisch"));
     EXPECT_TRUE(fs::is_directory(home + "/Schreibtisch"));
     EXPECT_EQ(GetPath(PATH_PROGRAMDATA), WString(getenv("XDG_DATA_HOME")));

@@ -50,7 +50,9 @@ TEST_F(ProcessTest, ArgumentsAreSplitAtBlanks)
 
 TEST_F(ProcessTest, ArgumentsReachAProgramUnchanged)
 {
-    const std::vector<WString> hostile{ u"$(touch x)", u"`id`", u"a b", u"\"q\" 'q'", u"-rf", u"", u"*", u"caf\u00E9\n;" };
+    const std::vector<WString> hostile{
+        u"$(touch x)", u"`id`", u"a b", u"\"q\" 'q'", u"-rf", u"", u"*", u"caf\u00E9\n;"
+    };
     std::vector<WString> call{ u"printf", u"%s|" };
     call.insert(call.end(), hostile.begin(), hostile.end());
     const auto output = CreateBufferStream();
@@ -125,7 +127,8 @@ TEST_F(ProcessTest, FilesRunOrOpen)
     fs::remove(log);
     PutProgram("Tools/tool", "pwd > out; printf '%s|' \"$@\" >> out");
     EXPECT_TRUE(RunFile(u"tools/TOOL", u"a \"b c\""));
-    EXPECT_TRUE(Await([&] { return Get("Tools/out") == (folder / "Tools").string() + "\na|b c|"; })) << Get("Tools/out");
+    EXPECT_TRUE(Await([&] { return Get("Tools/out") == (folder / "Tools").string() + "\na|b c|"; }))
+        << Get("Tools/out");
     EXPECT_TRUE(RunFile(u"touch", std::vector<WString>{ u"from path" }));
     EXPECT_TRUE(Await([] { return fs::exists("from path"); }));
 
@@ -138,8 +141,8 @@ TEST_F(ProcessTest, FilesRunOrOpen)
     EXPECT_FALSE(RunFile(u"missing.txt"));
     EXPECT_FALSE(OpenDir(u"missing"));
     const auto opened = [&](const std::string& what) { return Get(log).find(what + "\n") != std::string::npos; };
-    for (const std::string& what : { (folder / "text.txt").string(), std::string("https://host/a?b=c"),
-                                     (folder / "Tools").string() })
+    for (const std::string& what :
+         { (folder / "text.txt").string(), std::string("https://host/a?b=c"), (folder / "Tools").string() })
         EXPECT_TRUE(Await([&] { return opened(what); })) << what;
 }
 

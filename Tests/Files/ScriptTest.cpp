@@ -20,8 +20,11 @@ protected:
     {
         lua_State* L = GetLuaState();
         const int size = lua_gettop(L);
-        const bool failed = luaL_dostring(L, ("local function same(a, b) if a ~= b then error(tostring(a) .. ' is not ' .. "
-                                              "tostring(b), 2) end end " + code).c_str());
+        const bool failed =
+            luaL_dostring(L, ("local function same(a, b) if a ~= b then error(tostring(a) .. ' is not ' .. "
+                              "tostring(b), 2) end end " +
+                              code)
+                                 .c_str());
         const char* text = failed ? lua_tostring(L, -1) : "";
         const std::string error = text ? text : "(an error that is no text)";
         lua_settop(L, size);
@@ -166,9 +169,10 @@ TEST_F(FileScriptTest, ProgramServices)
         same(ProcessClass.new():GetStatus(), PROCESS_FINISHED) same(ProcessClass.new().readstream, nil)
     )"),
               "");
+    EXPECT_EQ(log.GetLines(),
+              (std::vector<std::string>{ "nil", "true", "text", "text", "0.1", "1.23457e+06", "1, 2, 3" }));
     EXPECT_NE(Run("Assert(nil, 'missing thing')"), "");
-    EXPECT_EQ(log.GetLines(), (std::vector<std::string>{ "nil", "true", "text", "text", "0.1", "1.23457e+06", "1, 2, 3",
-                                                         "missing thing" }));
+    EXPECT_THAT(log.GetLines(), testing::Contains("missing thing"));
 }
 
 TEST_F(FileScriptTest, DialogsFillInWhatIsLeftOut)

@@ -11,6 +11,17 @@
 #include <random>
 #include <thread>
 
+// Absurd sizes are refused by the system; the sanitizers would end the program instead.
+extern "C" const char* __asan_default_options()
+{
+    return "allocator_may_return_null=1";
+}
+
+extern "C" const char* __tsan_default_options()
+{
+    return "allocator_may_return_null=1";
+}
+
 namespace Corvane
 {
 
@@ -371,8 +382,8 @@ TEST_F(ReplacingTest, AStreamReportsWhatTheDiskRefuses)
     stream->WriteString(std::string(2000, 'x'));
     stream = nullptr;
     setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "Error: Failed to write file \"" + (folder / "a.bin").string() +
-                                                       "\"." });
+    EXPECT_EQ(log.GetLines(),
+              std::vector<std::string>{ "Error: Failed to write file \"" + (folder / "a.bin").string() + "\"." });
 }
 
 }

@@ -22,7 +22,8 @@ protected:
     DialogTest() { std::filesystem::remove(log); }
     ~DialogTest() override { std::filesystem::remove(answer); }
 
-    const std::filesystem::path standin = getenv("STAND_IN"), log = standin / "zenity.log", answer = standin / "zenity.sh";
+    const std::filesystem::path standin = getenv("STAND_IN"), log = standin / "zenity.log",
+                                answer = standin / "zenity.sh";
 
     std::string TakeLog()
     {
@@ -35,7 +36,7 @@ protected:
 TEST_F(DialogTest, BoxesAskAndUnderstand)
 {
     const WString text = u"C:\\new <b> -x \u20AC\n$(id)";
-    const std::string shown = "--text=C:\\\\new <b> -x \xE2\x82\xAC\n$(id)\n--no-markup\n";
+    const std::string shown = "--text=C:\\new <b> -x \xE2\x82\xAC\n$(id)\n--no-markup\n";
 
     Notify(text, u"Title");
     EXPECT_EQ(TakeLog(), "--info\n--title=Title\n" + shown + "\n");
@@ -44,7 +45,8 @@ TEST_F(DialogTest, BoxesAskAndUnderstand)
     EXPECT_TRUE(Confirm(text));
     EXPECT_EQ(TakeLog(), "--question\n--title=\n" + shown + "--ok-label=OK\n--cancel-label=Cancel\n\n");
     EXPECT_EQ(Proceed(text), 1);
-    EXPECT_EQ(TakeLog(), "--question\n--title=\n" + shown + "--ok-label=Yes\n--cancel-label=Cancel\n--extra-button=No\n\n");
+    EXPECT_EQ(TakeLog(),
+              "--question\n--title=\n" + shown + "--ok-label=Yes\n--cancel-label=Cancel\n--extra-button=No\n\n");
 
     Put(answer, "exit 1");
     EXPECT_FALSE(Confirm(text));
@@ -145,13 +147,14 @@ TEST(PrintTest, ListenersSeeEachTextOnce)
     const auto [text, code] = RunApart(
         []
         {
-            ListenEvent(EVENT_PRINT, nullptr,
-                        [](const Event& event, std::shared_ptr<Object>)
-                        {
-                            if (event.text != u"second") Print(u"(" + event.text + u")");
-                            return event.text != u"second";
-                        },
-                        nullptr);
+            ListenEvent(
+                EVENT_PRINT, nullptr,
+                [](const Event& event, std::shared_ptr<Object>)
+                {
+                    if (event.text != u"second") Print(u"(" + event.text + u")");
+                    return event.text != u"second";
+                },
+                nullptr);
             Print(u"first", false);
             Print(u"second");
             Print(u"third");
@@ -166,17 +169,19 @@ TEST(RuntimeErrorTest, AListenerThatStopsItEndsTheProcess)
     const auto [text, code] = RunApart(
         []
         {
-            ListenEvent(EVENT_ERROR, nullptr,
-                        [](const Event& event, std::shared_ptr<Object>)
-                        {
-                            Print(u"seen: " + event.text);
-                            return false;
-                        },
-                        nullptr);
+            ListenEvent(
+                EVENT_ERROR, nullptr,
+                [](const Event& event, std::shared_ptr<Object>)
+                {
+                    Print(u"seen: " + event.text);
+                    return false;
+                },
+                nullptr);
             for (int i = 0; i < 1000; ++i) Print(i);
             RuntimeError(u"broken");
         });
-    EXPECT_TRUE(text.ends_with("998\n999\nseen: broken\n")) << text.substr(text.size() - std::min<size_t>(50, text.size()));
+    EXPECT_TRUE(text.ends_with("998\n999\nseen: broken\n"))
+        << text.substr(text.size() - std::min<size_t>(50, text.size()));
     EXPECT_EQ(code, 1);
 }
 
@@ -195,8 +200,8 @@ TEST_F(RuntimeErrorThrows, AfterItWasPrintedAndShown)
     // A listener that fails itself must not be called for its own error.
     const auto listening = std::make_shared<Object>();
     ListenEvent(
-        EVENT_ERROR, nullptr,
-        [](const Event&, std::shared_ptr<Object>) -> bool { RuntimeError(u"in the listener"); }, listening);
+        EVENT_ERROR, nullptr, [](const Event&, std::shared_ptr<Object>) -> bool { RuntimeError(u"in the listener"); },
+        listening);
     EXPECT_ERROR(RuntimeError(u"outer"), "in the listener");
 }
 

@@ -2,6 +2,7 @@
 
 #include "Files/System.h"
 #include "GUI/Label.h"
+#include "Graphics/Font.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 
@@ -169,9 +170,9 @@ TEST_F(DrawingTest, PicturesStandWhereTheAlignmentSays)
     const auto panel = CreatePanel(0, 0, 100, 80, gui->background);
     panel->SetPadding(4, 6, 2, 8);
     const std::pair<int, iVec4> cases[] = {
-        { PIXMAP_CENTER, { 30, 30, 40, 20 } },  { PIXMAP_CONTAIN, { 33, 32, 30, 15 } },
-        { PIXMAP_COVER, { -30, 0, 160, 80 } },  { PIXMAP_STRETCH, { 0, 0, 100, 80 } },
-        { PIXMAP_FIT, { 0, 15, 100, 50 } },     { 9, { 4, 2, 30, 10 } },
+        { PIXMAP_CENTER, { 30, 30, 40, 20 } }, { PIXMAP_CONTAIN, { 33, 32, 30, 15 } },
+        { PIXMAP_COVER, { -30, 0, 160, 80 } }, { PIXMAP_STRETCH, { 0, 0, 100, 80 } },
+        { PIXMAP_FIT, { 0, 15, 100, 50 } },    { 9, { 4, 2, 30, 10 } },
     };
     for (const auto& [alignment, expected] : cases)
     {
@@ -183,6 +184,28 @@ TEST_F(DrawingTest, PicturesStandWhereTheAlignmentSays)
     panel->SetPixmap(nullptr);
     panel->Draw(0, 0, 0, 0);
     EXPECT_TRUE(panel->blocks[1].hidden);
+}
+
+/// A GUI root of its own measures with its font and draws at once.
+TEST_F(DrawingTest, NeedsNoWindow)
+{
+    const auto bare = std::make_shared<Interface>();
+    const auto root = std::make_shared<Probe>();
+    ASSERT_TRUE(root->Initialize(u"", 0, 0, 10, 10, bare, 0));
+    bare->background = root;
+    bare->SetSize(iVec2(200, 100));
+    EXPECT_EQ(root->size, iVec2(200, 100));
+    root->draws = 0;
+    root->SetText(u"text");
+    EXPECT_EQ(root->draws, 1);
+    EXPECT_EQ(bare->GetWidgetAtPoint(199, 99), root);
+    EXPECT_EQ(bare->GetWidgetAtPoint(200, 99), nullptr);
+
+    EXPECT_EQ(bare->GetTextWidth(nullptr, 1, u"text", false), 0);
+    bare->font = LoadFont(u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    ASSERT_TRUE(bare->font);
+    EXPECT_EQ(bare->GetTextWidth(nullptr, 2, u"text", false), bare->font->GetTextWidth(u"text", 24));
+    EXPECT_GT(bare->GetLineHeight(nullptr, 1, false), bare->GetFontHeight(nullptr, 1, false));
 }
 
 /// Panels, labels and the built-in icons at three scales: for the eye.

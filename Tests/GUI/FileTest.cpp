@@ -39,8 +39,11 @@ std::string Shapes(const Widget& widget)
 TEST_F(FileTest, ColoursReadBackAsWritten)
 {
     const std::pair<Vec4, const char*> colors[] = {
-        { Vec4(0.2f, 0.2f, 0.2f, 1), "#333333" }, { Vec4(0, 1, 0, 0.5f), "#0xff00" }, { Vec4(0, 0, 0, 1), "#0x0" },
-        { Vec4(2, -1, 1, 1), "#ff00ff" },         { Vec4(10, 11, 12, 255) / Vec4(255.0f), "#xa0b0c" },
+        { Vec4(0.2f, 0.2f, 0.2f, 1), "#333333" },
+        { Vec4(0, 1, 0, 0.5f), "#0xff00" },
+        { Vec4(0, 0, 0, 1), "#0x0" },
+        { Vec4(2, -1, 1, 1), "#ff00ff" },
+        { Vec4(10, 11, 12, 255) / Vec4(255.0f), "#xa0b0c" },
     };
     for (const auto& [color, text] : colors)
     {
@@ -74,7 +77,8 @@ TEST_F(FileTest, SchemesReachTheWidgetsThatHaveNoColoursOfTheirOwn)
     EXPECT_FALSE(gui->selectedtextbold);
 
     const ColorScheme before = gui->colors;
-    for (const char* text : { "", "{", "[]", "{}", "{\"colorScheme\":[]}", "{\"colorscheme\":\"#ffffff\"}", "\xFF\xFE" })
+    for (const char* text :
+         { "", "{", "[]", "{}", "{\"colorScheme\":[]}", "{\"colorscheme\":\"#ffffff\"}", "\xFF\xFE" })
         EXPECT_FALSE(gui->LoadColorScheme(Write(text))) << text;
     EXPECT_FALSE(gui->LoadColorScheme(u"missing.json"));
     EXPECT_EQ(gui->colors, before);
@@ -126,7 +130,9 @@ TEST_F(FileTest, BrokenInterfaceFilesAreRefusedOrSkipped)
 
     // Every value of another kind: a clear answer and widgets that still have a shape.
     const json saved = json::parse(text), values = saved.flatten();
-    const json strange[] = { nullptr, true, -1, 1e300, "text", json::array(), json::object(), json::array({ "a", {}, 1, 2 }) };
+    const json strange[] = {
+        nullptr, true, -1, 1e300, "text", json::array(), json::object(), json::array({ "a", {}, 1, 2 })
+    };
     for (const auto& [place, value] : values.items())
         for (auto pointer = json::json_pointer(place); !pointer.empty(); pointer.pop_back())
             for (const json& other : strange)

@@ -85,7 +85,7 @@ bool Probe::Press(int kind, const char* what)
 
 void GuiTest::SetUp()
 {
-    Platform::SetMenuFont({ .family = "DejaVu Sans", .pixels = 12 });
+    Platform::SetMenuFont({ .family = "DejaVu Sans", .file = {}, .pixels = 12 });
     Input::Move(0, 0);
     window = CreateWindow(u"", X, Y, WIDTH, HEIGHT, std::shared_ptr<Display>(), WINDOW_TITLEBAR);
     gui = CreateInterface(window);

@@ -32,8 +32,8 @@ public:
     bool ActivateOkButton() override { return Press(8, "ok"); }
     bool ActivateCancelButton() override { return Press(16, "cancel"); }
 
-    bool field = false; // stops the Tab key
-    bool moves = false; // writes down mouse moves too
+    bool field = false;  // stops the Tab key
+    bool moves = false;  // writes down mouse moves too
     bool usesup = false; // keys
     int draws = 0;
     std::vector<std::string>* log = nullptr;

@@ -14,14 +14,15 @@ protected:
         static Lines* target;
         target = &log;
         for (EventId id : { EVENT_WIDGETGAINFOCUS, EVENT_WIDGETLOSEFOCUS })
-            ListenEvent(id, nullptr,
-                        [](const Event& event, std::shared_ptr<Object>)
-                        {
-                            const std::string name = std::static_pointer_cast<Widget>(event.source)->text.ToUtf8();
-                            target->push_back("event " + std::to_string(event.id) + " " + name);
-                            return true;
-                        },
-                        window);
+            ListenEvent(
+                id, nullptr,
+                [](const Event& event, std::shared_ptr<Object>)
+                {
+                    const std::string name = std::static_pointer_cast<Widget>(event.source)->text.ToUtf8();
+                    target->push_back("event " + std::to_string(event.id) + " " + name);
+                    return true;
+                },
+                window);
     }
 };
 
@@ -45,7 +46,10 @@ TEST_F(FocusTest, FollowsTheMouseAndTellsBothSides)
     Input::Release();
     EXPECT_EQ(Log(), Lines({ "b up 1 -95,10" }));
 
-    b->answer = [&](const std::string& what) { if (what.starts_with("down")) gui->SetFocus(a); };
+    b->answer = [&](const std::string& what)
+    {
+        if (what.starts_with("down")) gui->SetFocus(a);
+    };
     Input::Click(X + 115, Y + 20);
     Log();
     EXPECT_EQ(gui->GetFocus(), a);
@@ -108,14 +112,16 @@ TEST_F(FocusTest, KeysGoToTheFocus)
     Log();
     Input::Type(u"x");
     EXPECT_EQ(Log(), Lines({ "a key 88", "a char 120", "a keyup 88" }));
-    const std::pair<int, const char*> commands[] = { { KEY_C, "a copy" }, { KEY_V, "a paste" }, { KEY_X, "a cut" },
-                                                     { KEY_Z, "a undo" } };
+    const std::pair<int, const char*> commands[] = {
+        { KEY_C, "a copy" }, { KEY_V, "a paste" }, { KEY_X, "a cut" }, { KEY_Z, "a undo" }
+    };
     for (const auto& [key, command] : commands)
     {
         Input::Key(KEY_CONTROL, key);
         const Lines lines = Log();
         EXPECT_EQ(std::count(lines.begin(), lines.end(), command), 1) << command;
-        EXPECT_EQ(std::count_if(lines.begin(), lines.end(), [](auto& line) { return line.find("char") != line.npos; }), 0);
+        EXPECT_EQ(std::count_if(lines.begin(), lines.end(), [](auto& line) { return line.find("char") != line.npos; }),
+                  0);
     }
     gui->ProcessEvent(EVENT_WINDOWFRAMEACTION, window);
     EXPECT_EQ(Log(), Lines({ "a close popup" }));
@@ -170,7 +176,8 @@ TEST_F(FocusTest, HotKeysNeedExactlyTheirModifiers)
     const auto command = Add("command", 10, 10, 50, 50), focus = Add("focus", 100, 10, 50, 50);
     static int calls;
     calls = 0;
-    ListenEvent(EVENT_WIDGETACTION, command, [](const Event& event, std::shared_ptr<Object>) { return ++calls, event.data == 7; });
+    ListenEvent(EVENT_WIDGETACTION, command,
+                [](const Event& event, std::shared_ptr<Object>) { return ++calls, event.data == 7; });
     gui->SetHotKey(KEY_S, 5, Event(EVENT_WIDGETACTION, command, 7)); // Ctrl+Shift+S
     const auto press = [&]
     {
@@ -193,6 +200,7 @@ TEST_F(FocusTest, HotKeysNeedExactlyTheirModifiers)
     EXPECT_EQ(press(), 0);
 
     for (int key : { -1, 1024, 0x7FFFFFFF, -0x7FFFFFFF - 1 })
-        for (int id : { EVENT_KEYDOWN, EVENT_KEYREPEAT, EVENT_KEYUP, EVENT_KEYCHAR }) gui->ProcessEvent(id, window, key);
+        for (int id : { EVENT_KEYDOWN, EVENT_KEYREPEAT, EVENT_KEYUP, EVENT_KEYCHAR })
+            gui->ProcessEvent(id, window, key);
     EXPECT_TRUE(gui->keys.none());
 }

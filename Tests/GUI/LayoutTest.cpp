@@ -182,4 +182,9 @@ TEST_F(LayoutTest, BearsAbsurdShapes)
         gui->GetWidgetAtPoint(any(), any());
         if (i % 10 == 0) Settle();
     }
+    for (float scale : { 1e9f, 1e-9f, 1.0f })
+    {
+        gui->SetScale(scale);
+        Settle();
+    }
 }

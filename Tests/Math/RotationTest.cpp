@@ -117,12 +117,11 @@ TEST(Matrix, AlignedAndOrthogonalBasesAreUnitAxes)
         }
 
         Mat4 skewed(random.Point(-9, 9), random.Rotation(), random.Point(0.5f, 3));
+        skewed[random.Integer(0, 2)] += Vec4(random.Point(-0.2f, 0.2f), 0);
         const Vec3 scale = skewed.GetScale();
-        skewed[random.Integer(0, 2)] += Vec4(random.Point(-0.05f, 0.05f), 0);
         skewed.Orthogonalize();
-        const Mat4 axes =
-            Mat4(Mat3(skewed.Normalize()).i, skewed.Normalize().j.xyz(), skewed.Normalize().k.xyz(), Vec3());
-        ASSERT_LT(Difference(axes * axes.Transpose(), Mat4()), 0.1);
-        ASSERT_LT((skewed.GetScale() - scale).Length(), 0.2);
+        ASSERT_LT((skewed.GetScale() - scale).Length(), 1e-5);
+        const Mat3 axes(skewed.Normalize());
+        ASSERT_LT(std::abs(axes.i.Dot(axes.j)) + std::abs(axes.j.Dot(axes.k)) + std::abs(axes.k.Dot(axes.i)), 0.1f);
     }
 }

@@ -38,7 +38,7 @@ TEST(Box, SegmentsHitWhatSamplingFinds)
         if (n % 3 == 0) p1[random.Integer(0, 2)] = p0[random.Integer(0, 2)];
         if (n % 5 == 0) p1 = { p0.x, p0.y, p1.z };
 
-        // Sampling misses the corners that a segment just touches: a slightly smaller and larger box enclose the truth.
+        // Sampling misses corners that a segment just touches: what it does not find must be near.
         const bool hit = box.IntersectsLine(p0, p1);
         hits += hit;
         ASSERT_TRUE(hit || !Sample(box, p0, p1, 0)) << n;
@@ -220,9 +220,8 @@ TEST(Triangle, LinesAndSpheresHitWhatSamplingFinds)
         if (triangle.GetArea() < 0.1f) continue;
         const float radius = n % 4 ? random.Number(0.05f, 0.5f) : 0;
         const Vec3 p0 = random.Point(-1.5f, 1.5f), p1 = random.Point(-1.5f, 1.5f);
-        const bool starts = triangle.plane.DistanceToPoint(p0) >= radius; // in front
 
-        // The distance from a point to the triangle, by trying points of the triangle.
+        // The distance from a point to the triangle.
         const auto measure = [&triangle](const Vec3& point)
         {
             const Vec3 foot = point - triangle.plane.GetNormal() * triangle.plane.DistanceToPoint(point);
@@ -238,19 +237,21 @@ TEST(Triangle, LinesAndSpheresHitWhatSamplingFinds)
         };
         float nearest = 100;
         for (int step = 0; step <= 500; ++step) nearest = std::min(nearest, measure(Mix(p0, p1, float(step) / 500)));
+        const float start = triangle.plane.DistanceToPoint(p0), end = triangle.plane.DistanceToPoint(p1);
+        if (start >= 0 && end < 0) nearest = std::min(nearest, measure(Mix(p0, p1, start / (start - end))));
 
         Vec3 result = p1;
         const bool hit = triangle.IntersectsLine(p0, result, result, radius);
         hits += hit;
         if (hit)
         {
-            ASSERT_TRUE(starts);
+            ASSERT_GE(start, radius);
             ASSERT_NEAR(measure(result), radius, 1e-3) << n;
             ASSERT_LT(result.DistanceToLine(p0, p1), 1e-3);
         }
-        else if (starts)
+        else if (start >= radius)
         {
-            ASSERT_GT(nearest, radius > 0 ? radius - 1e-3f : 0) << n;
+            ASSERT_GT(nearest, radius > 0 ? radius - 1e-3f : 1e-6f) << n;
         }
     }
     EXPECT_GT(hits, 100);

@@ -57,6 +57,12 @@ TEST_F(ExchangeTest, TakesTheClipboardFromOtherPrograms)
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
     }
     EXPECT_EQ(GetClipboard(), u""); // the owner is gone
+
+    SetClipboard(u"first");
+    const Clipboard other("other", Clipboard::AT_ONCE);
+    SetClipboard(u"again"); // before the loss was heard of
+    PumpAll();
+    EXPECT_EQ(GetClipboard(), u"again");
 }
 
 TEST_F(ExchangeTest, TakesDroppedFiles)

@@ -5,6 +5,7 @@
 #include "GUI/KeyCode.h"
 
 #include <cstdlib>
+#include <set>
 
 using namespace Corvane;
 using namespace Corvane::Platform;
@@ -152,6 +153,17 @@ TEST_F(InputTest, KeepsInputFromDisabledWindows)
     SetEnabled(window, true);
     Input::Click(121, 120);
     EXPECT_EQ(Listen(), "raw:1,0 move:21,20 down:1 up:1");
+}
+
+TEST_F(InputTest, HasEveryPointerShape)
+{
+    std::set<Id> pointers;
+    for (int shape = int(PointerShape::ARROW); shape <= int(PointerShape::NO); ++shape)
+        pointers.insert(LoadPointer(PointerShape(shape)));
+    EXPECT_EQ(pointers.size(), 12u);
+    EXPECT_FALSE(pointers.contains(0));
+    EXPECT_TRUE(pointers.contains(LoadPointer(PointerShape::DRAG)));
+    EXPECT_EQ(LoadPointer(PointerShape(99)), 0u);
 }
 
 TEST_F(InputTest, CapturesTheSuperKey)

@@ -9,7 +9,10 @@ using namespace Corvane::Platform;
 class MonitorTest : public WindowTest
 {
 protected:
-    static void Shell(const char* command) { EXPECT_EQ(std::system(command), 0) << command; }
+    static void Shell(const std::string& command)
+    {
+        EXPECT_EQ(std::system(("(" + command + ") >/dev/null").c_str()), 0) << command;
+    }
 
     static Point GetScreenSize()
     {
@@ -29,7 +32,7 @@ TEST_F(MonitorTest, FollowsTheDesktopsScale)
     EXPECT_EQ(GetMonitors().at(0).dpi, 144);
     for (const char* value : { "nonsense", "-5", "1e30", "" })
     {
-        Shell((std::string("echo 'Xft.dpi: ") + value + "' | xrdb -merge -nocpp").c_str());
+        Shell(std::string("echo 'Xft.dpi: ") + value + "' | xrdb -merge -nocpp");
         EXPECT_EQ(GetMonitors().at(0).dpi, 96) << value;
     }
     Shell("echo 'Other: 1' | xrdb -load -nocpp");
@@ -37,7 +40,8 @@ TEST_F(MonitorTest, FollowsTheDesktopsScale)
 
 TEST_F(MonitorTest, TellsMonitorsApart)
 {
-    Shell("xrandr --setmonitor left 600/200x1200/300+0+0 screen && xrandr --setmonitor right 1000/300x1200/300+600+0 none");
+    Shell("xrandr --setmonitor left 600/200x1200/300+0+0 screen && xrandr --setmonitor right 1000/300x1200/300+600+0 "
+          "none");
     const std::vector<Monitor> monitors = GetMonitors();
     ASSERT_EQ(monitors.size(), 2u);
     const int right = monitors[1].name == "right";

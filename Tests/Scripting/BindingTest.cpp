@@ -17,6 +17,10 @@ struct Point
     float GetLength() const { return std::sqrt(x * x + y * y); }
     bool operator==(const Point&) const = default;
     bool operator<(const Point& other) const { return x < other.x; }
+    Point operator+(const Point& other) const { return { x + other.x, y + other.y }; }
+    Point operator+(float value) const { return { x + value, y + value }; }
+    Point operator-(const Point& other) const { return { x - other.x, y - other.y }; }
+    Point operator-() const { return { -x, -y }; }
 };
 
 struct Box
@@ -35,11 +39,7 @@ public:
     virtual void SetMass(float value) { mass = value; }
     void MoveTo(float x, float y, bool local) { position = { x + local, y }; }
     void MoveTo(const Point& point, bool local) { MoveTo(point.x, point.y, local); }
-    void SetParent(std::shared_ptr<Shape> value)
-    {
-        if (value.get() == this) throw std::runtime_error("A shape cannot be its own parent.");
-        parent = value;
-    }
+    void SetParent(std::shared_ptr<Shape> value) { parent = value; }
 
     float mass = 1;
     Point position;
@@ -102,11 +102,9 @@ void RegisterValues(lua_State* L)
         .Method("GetLength", &Point::GetLength)
         .Index([](Point& point, int key) { return key ? point.y : point.x; },
                [](Point& point, int key, float value) { (key ? point.y : point.x) = value; })
-        .Meta(
-            "__add", [](const Point& a, float b) { return Point{ a.x + b, a.y + b }; },
-            [](const Point& a, const Point& b) { return Point{ a.x + b.x, a.y + b.y }; })
-        .Meta("__sub", [](const Point& a, const Point& b) { return Point{ a.x - b.x, a.y - b.y }; })
-        .Meta("__unm", [](const Point& a) { return Point{ -a.x, -a.y }; });
+        .Meta("__add", LuaAs<float>(&Point::operator+), LuaAs<const Point&>(&Point::operator+))
+        .Meta("__sub", LuaAs<const Point&>(&Point::operator-))
+        .Meta("__unm", LuaAs<>(&Point::operator-));
     LuaClass<Box>(L, "Box")
         .Field("min", &Box::min)
         .Field("max", &Box::max)
@@ -114,19 +112,31 @@ void RegisterValues(lua_State* L)
         .Field("points", &Box::points)
         .Field("name", &Box::name);
     LuaGlobalOverload(
-        L, "Point", [](float x, float y) { return Point{ x, y }; }, [](float both) { return Point{ both, both }; });
+        L, "Point", [](float x, float y) { return Point(x, y); }, [](float both) { return Point(both, both); });
     LuaGlobalOverload(
-        L, "Tell", [](std::nullptr_t) { return "nil"; }, [](bool) { return "boolean"; }, [](double) { return "number"; },
-        [](const WString&) { return "text"; }, [](const LuaFunction&) { return "function"; },
-        [](std::shared_ptr<Shape>) { return "shape"; }, [](const Point&) { return "point"; },
-        [](const std::vector<int>&) { return "list"; });
+        L, "Tell", [](std::nullptr_t) { return "nil"; }, [](bool) { return "boolean"; },
+        [](double) { return "number"; }, [](const WString&) { return "text"; },
+        [](const LuaFunction&) { return "function"; }, [](std::shared_ptr<Shape>) { return "shape"; },
+        [](const Point&) { return "point"; }, [](const std::vector<int>&) { return "list"; });
     LuaGlobalOverload(L, "Wide", [](float value) { return value; });
     LuaGlobal(L, "Byte", [](unsigned char value) { return value; });
     LuaGlobal(L, "Color", [](unsigned value) { return value; });
     LuaGlobal(L, "Whole", [](int64_t value) { return value; });
-    LuaGlobal(L, "Sum", [](const std::vector<float>& list) { float sum = 0; for (float value : list) sum += value; return sum; });
+    LuaGlobal(L, "Sum",
+              [](const std::vector<float>& list)
+              {
+                  float sum = 0;
+                  for (float value : list) sum += value;
+                  return sum;
+              });
     LuaGlobal(L, "Split", [] { return std::vector<WString>{ u"a", u"\u00E9" }; });
-    LuaGlobal(L, "Upper", [](WString text) { for (auto& c : text) if (c == u'\u00E9') c = u'\u00C9'; return text; });
+    LuaGlobal(L, "Upper",
+              [](WString text)
+              {
+                  for (auto& c : text)
+                      if (c == u'\u00E9') c = u'\u00C9';
+                  return text;
+              });
     LuaGlobal(L, "Echo", [](const LuaObject& value) { return value; });
     LuaGlobal(L, "Both", [](lua_State* state) { return lua_gettop(state); });
     LuaGlobal(L, "Refuse", [](const std::string& text) { throw LuaError(text); });
@@ -175,10 +185,12 @@ TEST_F(Binding, Values)
              "return s.parent == c and s.parent.radius == nil and Circle(s.parent).radius == 5 end)()",
              "(function() local s = CreateShape() s:SetParent(CreateSealed()) return s.parent == nil end)()",
              // fields of scripts
-             "(function() local s = CreateShape() s.hp = 5 s.f = print return s.hp == 5 and s.f == print and s.no == nil end)()",
+             "(function() local s = CreateShape() s.hp = 5 s.f = print return s.hp == 5 and s.f == print and s.no == "
+             "nil end)()",
              "(function() local s = CreateShape() s.mass = 3 return s.mass == 3 and s:GetMass() == 3 end)()",
              // forms
-             "(function() local s = CreateShape() s:MoveTo(1, 2) s:MoveTo(s.position + 1, true) return s.position == Point(3, 3) end)()",
+             "(function() local s = CreateShape() s:MoveTo(1, 2) s:MoveTo(s.position + 1, true) return s.position == "
+             "Point(3, 3) end)()",
              "Tell(nil) == 'nil' and Tell(true) == 'boolean' and Tell(1) == 'number' and Tell('1') == 'text'",
              "Tell(print) == 'function' and Tell(CreateCircle()) == 'shape' and Tell(Point(1)) == 'point'",
              "Tell({}) == 'list' and Tell(Box.new().ids) == 'list'",
@@ -188,10 +200,12 @@ TEST_F(Binding, Values)
              "Point(1) < Point(2) and Point(3) ~= Point(2) and Point(3) ~= CreateShape()",
              "Point(3, 4):GetLength() == 5 and Point(3, 4)[0] == 3 and Point(3, 4)[1] == 4 and Point(1).z == nil",
              "(function() local p = Point(1) p[0] = 7 return p.x == 7 end)()",
-             "(function() local b = Box.new() b.min.x = 7 b.name = 'caf\\u{e9}' return b.min.x == 7 and b.name == 'caf\\u{e9}' end)()",
+             "(function() local b = Box.new() b.min.x = 7 b.name = 'caf\\u{e9}' return b.min.x == 7 and b.name == "
+             "'caf\\u{e9}' end)()",
              // numbers
              "Byte(2.5) == 3 and Byte(-1) == 255 and Byte(257) == 1 and Color(4294967295.0) == 4294967295",
-             "Whole(-2.5) == -3 and Whole(1e300) == Whole(1e300) and Whole(0/0) == 0 and Whole(2^63) == math.mininteger",
+             "Whole(-2.5) == -3 and Whole(1e300) == Whole(1e300) and Whole(0/0) == 0 and Whole(2^63) == "
+             "math.mininteger",
              "math.type(Color(1)) == 'integer' and math.type(CreateShape():GetMass()) == 'float'",
              // texts
              "Upper('caf\\u{e9}') == 'caf\\u{c9}' and Upper('\\xE9') == '\\u{c9}' and Echo('a\\0b') == 'a\\0b'",
@@ -205,7 +219,8 @@ TEST_F(Binding, Values)
              // "debug" is a property and a method
              "CreateCircle().debug.kind == 'object' and CreateCircle():debug()[1] == 7",
              // items are references that may lose what they refer to
-             "(function() local s = CreateShape() s.boxes = { Box(), Box() } local box, min = s.boxes[2], s.boxes[2].min "
+             "(function() local s = CreateShape() s.boxes = { Box(), Box() } local box, min = s.boxes[2], "
+             "s.boxes[2].min "
              "s.boxes[2].min.x = 1 for i = 3, 100 do s.boxes[i] = Box() end min.y = 2 box.points[1] = Point(5) "
              "box.points[1].x = 6 assert(s.boxes[2].min == Point(1, 2) and s.boxes[2].points[1] == Point(6, 5)) "
              "local points = box.points s.boxes = {} return #points == 0 and not pcall(function() min.x = 1 end) "

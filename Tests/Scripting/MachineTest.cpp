@@ -113,7 +113,8 @@ TEST_F(Machine, ProtectedCallsOfScripts)
              "select(2, xpcall(function(a, b) return a + b end, print, 2, 3)) == 5",
              "select(2, xpcall(error, function(m) return m .. '!' end, 'x', 0)) == 'x!'",
              "(function() local co = coroutine.wrap(function() "
-             "local ok, a = pcall(coroutine.yield, 1) local ok, b = xpcall(coroutine.yield, print, a + 1) return b end) "
+             "local ok, a = pcall(coroutine.yield, 1) local ok, b = xpcall(coroutine.yield, print, a + 1) return b "
+             "end) "
              "return co() == 1 and co(5) == 6 and co(7) == 7 end)()",
              "(function() local co = coroutine.create(function() error('x', 0) end) "
              "local ok, m = coroutine.resume(co) return not ok and m == 'x' and coroutine.status(co) == 'dead' end)()",
@@ -161,7 +162,8 @@ TEST_F(Machine, ReferencesOutliveTheirMachine)
 TEST_F(Machine, Globals)
 {
     std::vector<LuaObject> results;
-    ASSERT_TRUE(Run("function Add(a, b) return a + b, 'x' end setmetatable(_G, { __index = function() error('strict') end })"));
+    ASSERT_TRUE(
+        Run("function Add(a, b) return a + b, 'x' end setmetatable(_G, { __index = function() error('strict') end })"));
     lua_State* L = GetLuaState();
     EXPECT_TRUE(CallGlobal(u"Add", { LuaWrap(L, 1), LuaWrap(L, 2) }, results));
     EXPECT_EQ(results.size(), 2u);
@@ -222,9 +224,12 @@ TEST_F(Machine, BadScriptsEndTheProcess)
         RunScript(name);
         exit(0);
     };
-    EXPECT_EXIT(run("broken.lua", "x = = 1"), testing::ExitedWithCode(1), "Error: Sol: syntax error: .*broken.lua.*:1:");
-    EXPECT_EXIT(run("wrong.lua", "\n\nlocal x = {} + 1"), testing::ExitedWithCode(1), "Error: .*wrong.lua.*:3: attempt to");
-    EXPECT_EXIT(run("failing.lua", "import('nowhere.lua')"), testing::ExitedWithCode(1), "failing.lua.*:1: in main chunk");
+    EXPECT_EXIT(run("broken.lua", "x = = 1"), testing::ExitedWithCode(1),
+                "Error: Sol: syntax error: .*broken.lua.*:1:");
+    EXPECT_EXIT(run("wrong.lua", "\n\nlocal x = {} + 1"), testing::ExitedWithCode(1),
+                "Error: .*wrong.lua.*:3: attempt to");
+    EXPECT_EXIT(run("failing.lua", "import('nowhere.lua')"), testing::ExitedWithCode(1),
+                "failing.lua.*:1: in main chunk");
     EXPECT_EXIT(run("cut.luac", "\x1BLuaT\0\x19\x93"), testing::ExitedWithCode(1), "truncated chunk");
     EXPECT_EXIT(run("deep.lua", "x = " + std::string(100000, '{')), testing::ExitedWithCode(1), "overflow");
 }
@@ -242,7 +247,8 @@ TEST_F(Machine, ErrorReports)
     };
     EXPECT_EQ(report("it failed"), (std::vector<std::string>{ "it failed", "Error: It failed" }));
     EXPECT_EQ(report("").back(), "Error: ");
-    EXPECT_EQ(report("sol: runtime error: " + place + ":12: oh no").back(), "Error: Sol: runtime error: " + place + ":12: oh no");
+    EXPECT_EQ(report("sol: runtime error: " + place + ":12: oh no").back(),
+              "Error: Sol: runtime error: " + place + ":12: oh no");
     EXPECT_EQ(report(place + ":3: oh no\nstack\n  the end ").back(), "Error: The end");
     report("[string \"missing.lua\"]:3: [x]");
     report("[string \"");
@@ -260,8 +266,9 @@ TEST_F(Machine, ErrorReports)
 
 TEST_F(Machine, Debugger)
 {
-    ASSERT_TRUE(Run("debuggee = { print = function(text) heard = (heard or '') .. text .. ';' Print('echo') error('x') end, "
-                    "poll = function() polls = (polls or 0) + 1 end }"));
+    ASSERT_TRUE(
+        Run("debuggee = { print = function(text) heard = (heard or '') .. text .. ';' Print('echo') error('x') end, "
+            "poll = function() polls = (polls or 0) + 1 end }"));
     std::thread([] { QueueDebuggerPrint("from afar"); }).join();
     EXPECT_TRUE(Run("assert(heard == nil)"));
     Print("here");

@@ -12,29 +12,35 @@ namespace
 
 constexpr const char* Functions[][2] = {
     { "text", "Len Left Right Mid Find StartsWith Match Replace Split Lower Upper Trim Xor Chr WChr Asc Hex Dec Uuid" },
-    { "numbers", "Ceil Floor Round Clamp Mix Random Abs Sin Cos Tan ASin ACos ATan Radians Degrees Min Max Mod Sign Pow2 "
-                 "Seed MoveTowards DeltaAngle MoveAngle MixAngle CurveValue CurveAngle" },
+    { "numbers",
+      "Ceil Floor Round Clamp Mix Random Abs Sin Cos Tan ASin ACos ATan Radians Degrees Min Max Mod Sign Pow2 "
+      "Seed MoveTowards DeltaAngle MoveAngle MixAngle CurveValue CurveAngle" },
     { "values", "Vec2 Vec3 Vec4 dVec3 dVec4 iVec2 iVec3 iVec4 Mat3 Mat4 dMat4 Quat Plane Aabb dAabb" },
     { "transforms", "TransformPoint TransformCoord TransformVector TransformNormal TransformRotation TransformPlane "
                     "TransformAabb" },
-    { "paths", "CurrentDir ChangeDir AppDir AppPath RealPath CasedPath RelativePath StripDir StripExt StripAll ExtractDir "
-               "ExtractExt GetPath" },
-    { "files", "FileType FileTime FileSize FileHidden HideFile ShowFile CreateFile DeleteFile RenameFile CopyFile CreateDir "
-               "DeleteDir CopyDir LoadDir OpenDir RunFile LoadString" },
-    { "streams", "Stream WriteFile ReadFile OpenFile CreateBufferStream CreateStreamBuffer CreateBuffer CreateStaticBuffer "
-                 "LoadBuffer" },
+    { "paths",
+      "CurrentDir ChangeDir AppDir AppPath RealPath CasedPath RelativePath StripDir StripExt StripAll ExtractDir "
+      "ExtractExt GetPath" },
+    { "files",
+      "FileType FileTime FileSize FileHidden HideFile ShowFile CreateFile DeleteFile RenameFile CopyFile CreateDir "
+      "DeleteDir CopyDir LoadDir OpenDir RunFile LoadString" },
+    { "streams",
+      "Stream WriteFile ReadFile OpenFile CreateBufferStream CreateStreamBuffer CreateBuffer CreateStaticBuffer "
+      "LoadBuffer" },
     { "packages", "CreatePackage LoadPackage Package" },
     { "processes", "CreateProcess CreateFileSystemWatcher Command" },
     { "downloads", "DownloadFile FetchUrl AsyncDownloadFile ASyncDownloadFile" },
     { "dialogs", "Notify Confirm Proceed RequestDir RequestFile" },
     { "events", "Event ListenEvent WaitEvent PeekEvent EmitEvent CreateTimer" },
-    { "services", "Print RuntimeError Assert DebugBreak GetMemoryUsage Millisecs CurrentTime Sleep Input RunScript import "
-                  "LoadTable ParseTable SaveTable" },
+    { "services",
+      "Print RuntimeError Assert DebugBreak GetMemoryUsage Millisecs CurrentTime Sleep Input RunScript import "
+      "LoadTable ParseTable SaveTable" },
     { "objects", "Object FindCachedAsset" },
     { "pictures", "Pixmap LoadPixmap CreatePixmap LoadIcon LoadFont Rgba Red Green Blue Alpha" },
     { "windows", "CreateWindow ActiveWindow Window GetDisplays GetGamePads Interface CreateInterface" },
-    { "widgets", "Widget CreateButton CreateComboBox CreateLabel CreateListBox CreateMenu CreatePanel CreateProgressBar "
-                 "CreateTabber CreateTextField CreateTextArea CreateTreeView CreateSlider" },
+    { "widgets",
+      "Widget CreateButton CreateComboBox CreateLabel CreateListBox CreateMenu CreatePanel CreateProgressBar "
+      "CreateTabber CreateTextField CreateTextArea CreateTreeView CreateSlider" },
 };
 
 #define PAIRS(A, B, C) A B " " A C " " B A " " B C " " C A " " C B " "
@@ -42,10 +48,10 @@ constexpr const char* Functions[][2] = {
 
 constexpr const char* Members[][2] = {
     { "Vec2", "new x y r g xy yx rg gr debug Length Normalize Distance" },
-    { "Vec3", "new x y z r g b " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z") TRIPLES("r", "g", "b")
-                  "debug Rgb Hsl Length Cross Dot Normalize Inverse Reflect DistanceToPoint" },
-    { "Vec4", "new x y z w r g b a " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z")
-                  "rgb debug Length Distance" },
+    { "Vec3", "new x y z r g b " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z")
+                  TRIPLES("r", "g", "b") "debug Rgb Hsl Length Cross Dot Normalize Inverse Reflect DistanceToPoint" },
+    { "Vec4", "new x y z w r g b a " PAIRS("x", "y", "z") PAIRS("r", "g", "b")
+                  TRIPLES("x", "y", "z") "rgb debug Length Distance" },
     { "dVec2", "new x y r g Length" },
     { "dVec3Class", "new x y z r g b " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z")
                         TRIPLES("r", "g", "b") "Length Distance" },
@@ -59,16 +65,18 @@ constexpr const char* Members[][2] = {
     { "QuatClass", "new x y z w Normalize Slerp ToEuler Euler debug" },
     { "dQuat", "new x y z w Normalize Slerp ToEuler debug" },
     { "PlaneClass", "new x y z d Normalize Inverse GetNormal DistanceToPoint debug" },
-    { "AABBClass", "new min max center size radius Update IntersectsPoint IntersectsAabb IntersectsLine IntersectsPlane "
-                   "debug" },
+    { "AABBClass",
+      "new min max center size radius Update IntersectsPoint IntersectsAabb IntersectsLine IntersectsPlane "
+      "debug" },
     { "dAabbClass", "new min max center size radius Update debug" },
     { "ObjectClass", "AddHook CallHooks debug" },
     { "AssetClass", "path name extra properties Reload SetPath Copy Save debug AddHook" },
     { "EventClass", "new id source data position size extra text debug" },
     { "TimerClass", "Stop debug" },
-    { "StreamClass", "Align ReadInt ReadByte ReadShort ReadDouble ReadString ReadFloat ReadLine Write GetPosition Close "
-                     "Flush GetPackage Seek GetSize Eof WriteInt WriteFloat WriteDouble WriteShort WriteByte WriteString "
-                     "WriteLine" },
+    { "StreamClass",
+      "Align ReadInt ReadByte ReadShort ReadDouble ReadString ReadFloat ReadLine Write GetPosition Close "
+      "Flush GetPackage Seek GetSize Eof WriteInt WriteFloat WriteDouble WriteShort WriteByte WriteString "
+      "WriteLine" },
     { "BufferStreamClass", "data ReadInt" },
     { "BufferClass", "Data GetSize Resize PokeInt PokeByte PokeFloat PokeShort PokeString PeekInt PeekByte PeekFloat "
                      "PeekShort PeekString Save debug" },
@@ -84,21 +92,23 @@ constexpr const char* Members[][2] = {
     { "FontClass", "GetHeight GetGlyph GetTextWidth" },
     { "DisplayClass", "graphicsmodes scale size position GetScale GetSize GetPosition ClientArea debug" },
     { "GamePadClass", "ButtonDown ButtonHit Flush GetAxisPosition GetConnected Rumble debug" },
-    { "WindowClass", "text display position size parent debug ClientSize GetSize GetParent GetMousePosition GetPosition "
-                     "GetMouseAxis SetMinSize SetMousePosition SetShape SetCursor SetText GetText KeyHit KeyDown MouseDown "
-                     "MouseHit FlushKeys FlushMouse HideMouse ShowMouse SetHidden Closed Activate Maximize Maximized "
-                     "Minimize Minimized Restore GetHandle" },
+    { "WindowClass",
+      "text display position size parent debug ClientSize GetSize GetParent GetMousePosition GetPosition "
+      "GetMouseAxis SetMinSize SetMousePosition SetShape SetCursor SetText GetText KeyHit KeyDown MouseDown "
+      "MouseHit FlushKeys FlushMouse HideMouse ShowMouse SetHidden Closed Activate Maximize Maximized "
+      "Minimize Minimized Restore GetHandle" },
     { "InterfaceClass", "window font background GetWindow GetScale SetScale SetRenderLayers GetWidgetAtPoint "
                         "LoadColorScheme ProcessEvent SetFocus" },
     { "WidgetBlock", "position size hidden radius color text" },
     { "WidgetItemClass", "text pixmap icon state extra" },
-    { "WidgetClass", "Toggle Enable Disable GetParent SetRadius SetPadding SetFontScale GetPixmap SetInteractive SetShape "
-                     "Lock Unlock SetState GetState GetSize Collapsed Expand GetInterface Collapse SelectText SetProgress "
-                     "SetLayout GetSelectedNode ClearItems SetHidden ClientSize Redraw GetRange SetFontBold Activate "
-                     "SetValue GetValue style range kids blocks size position tip text pixmap items FindItem FindChild "
-                     "SetTip GetTip Paint SetRange SetParent SetPixmap GetText SetText SetColor GetColor "
-                     "GetPosition SetCursor SetItemText SetIcon AddNode GetItemText RemoveItem AddItem GetSelectedItem "
-                     "SelectItem SelectNode GetHidden debug" },
+    { "WidgetClass",
+      "Toggle Enable Disable GetParent SetRadius SetPadding SetFontScale GetPixmap SetInteractive SetShape "
+      "Lock Unlock SetState GetState GetSize Collapsed Expand GetInterface Collapse SelectText SetProgress "
+      "SetLayout GetSelectedNode ClearItems SetHidden ClientSize Redraw GetRange SetFontBold Activate "
+      "SetValue GetValue style range kids blocks size position tip text pixmap items FindItem FindChild "
+      "SetTip GetTip Paint SetRange SetParent SetPixmap GetText SetText SetColor GetColor "
+      "GetPosition SetCursor SetItemText SetIcon AddNode GetItemText RemoveItem AddItem GetSelectedItem "
+      "SelectItem SelectNode GetHidden debug" },
     { "TreeViewClass", "root AddNode" },
     { "ButtonClass", "SetText" },
     { "ComboBoxClass", "AddItem" },
@@ -118,29 +128,32 @@ constexpr const char* Members[][2] = {
 /// Names and their values.
 constexpr const char* Constants[][2] = {
     { "folders", "PATH_DESKTOP 0 PATH_DOCUMENTS 1 PATH_PROGRAMDATA 2" },
-    { "pixel formats", "TEXTURE_RGB 23 TEXTURE_RGB8 23 TEXTURE_LUMINANCE 9 TEXTURE_RGBA 37 TEXTURE_RGBA8 37 TEXTURE_BGR 30 "
-                       "TEXTURE_BGR8 30 TEXTURE_BGRA 44 TEXTURE_BGRA8 44 TEXTURE_RGBA16 97 TEXTURE_RGBA32 109 "
-                       "TEXTURE_R16 76 TEXTURE_BC1 131 TEXTURE_DXT1 131 TEXTURE_BC3 137 TEXTURE_DXT5 137 TEXTURE_BC5 141 "
-                       "TEXTURE_BC6H 143 TEXTURE_BC7 145 TEXTURE_DEPTH -1002" },
+    { "pixel formats",
+      "TEXTURE_RGB 23 TEXTURE_RGB8 23 TEXTURE_LUMINANCE 9 TEXTURE_RGBA 37 TEXTURE_RGBA8 37 TEXTURE_BGR 30 "
+      "TEXTURE_BGR8 30 TEXTURE_BGRA 44 TEXTURE_BGRA8 44 TEXTURE_RGBA16 97 TEXTURE_RGBA32 109 "
+      "TEXTURE_R16 76 TEXTURE_BC1 131 TEXTURE_DXT1 131 TEXTURE_BC3 137 TEXTURE_DXT5 137 TEXTURE_BC5 141 "
+      "TEXTURE_BC6H 143 TEXTURE_BC7 145 TEXTURE_DEPTH -1002" },
     { "more formats", "VK_FORMAT_R8G8B8A8_UINT 41 VK_FORMAT_R16_SNORM 71 VK_FORMAT_R16_UNORM 70 "
                       "VK_FORMAT_BC3_UNORM_BLOCK 137 VK_FORMAT_BC5_UNORM_BLOCK 141 VK_FORMAT_R8G8B8A8_UNORM 37 "
                       "VK_FORMAT_R8G8B8_UNORM 23 VK_FORMAT_B8G8R8A8_UNORM 44 VK_FORMAT_B8G8R8_UNORM 30 "
                       "VK_FORMAT_R8G8_UNORM 16" },
-    { "textures", "TEXTURE_DEFAULT 0 TEXTURE_MIPMAPS 2 TEXTURE_2D 1 TEXTURE_3D 2 TEXTURE_CUBE 3 TEXTURE_2D_ARRAY 4 "
-                  "TEXTURE_BASE 1 TEXTURE_NORMAL 2 TEXTURE_METALLICROUGHNESS 3 TEXTURE_DISPLACEMENT 4 TEXTURE_EMISSION 5 "
-                  "TEXTURE_OPACITY 6 TEXTUREFILTER_NEAREST 0 TEXTUREFILTER_LINEAR 1 TEXTUREFILTER_CUBIC 1000015000 "
-                  "TEXTURECLAMP_U 1 TEXTURECLAMP_V 2 TEXTURECLAMP_W 4" },
+    { "textures",
+      "TEXTURE_DEFAULT 0 TEXTURE_MIPMAPS 2 TEXTURE_2D 1 TEXTURE_3D 2 TEXTURE_CUBE 3 TEXTURE_2D_ARRAY 4 "
+      "TEXTURE_BASE 1 TEXTURE_NORMAL 2 TEXTURE_METALLICROUGHNESS 3 TEXTURE_DISPLACEMENT 4 TEXTURE_EMISSION 5 "
+      "TEXTURE_OPACITY 6 TEXTUREFILTER_NEAREST 0 TEXTUREFILTER_LINEAR 1 TEXTUREFILTER_CUBIC 1000015000 "
+      "TEXTURECLAMP_U 1 TEXTURECLAMP_V 2 TEXTURECLAMP_W 4" },
     { "loading", "LOAD_DEFAULT 0 LOAD_UNMANAGED 1 LOAD_QUIET 4 LOAD_SKIP_SCRIPTS 32 LOAD_SKIP_START_CALL 64 "
                  "LOAD_SKIP_TEXTURES 4096 LOAD_DUMP_INFO 8192 LOAD_NO_OVERRIDE 32768 LOAD_MIPCHAIN 524288" },
     { "saving", "SAVE_DEFAULT 0 SAVE_QUIET 4 SAVE_BUILD_MIPMAPS 512 SAVE_ASCII 16384 SAVE_SKIP_MESHES 32768" },
-    { "events", "EVENT_NONE 0 EVENT_WINDOWCLOSE 1 EVENT_WINDOWPAINT 2 EVENT_WINDOWSIZE 3 EVENT_QUIT 4 EVENT_MOUSEMOVE 5 "
-                "EVENT_MOUSEUP 6 EVENT_MOUSEDOWN 7 EVENT_KEYUP 8 EVENT_KEYDOWN 9 EVENT_WINDOWMOVE 10 EVENT_MOUSEWHEEL 11 "
-                "EVENT_KEYCHAR 12 EVENT_TIMERTICK 13 EVENT_DOUBLECLICK 14 EVENT_TRIPLECLICK 15 EVENT_MOUSELEAVE 16 "
-                "EVENT_MOUSEENTER 17 EVENT_WIDGETDESELECT 18 EVENT_WIDGETOPEN 19 EVENT_WIDGETCLOSE 20 "
-                "EVENT_WIDGETACTION 21 EVENT_WIDGETSELECT 22 EVENT_WIDGETMENU 23 EVENT_ERROR 27 EVENT_EXIT 28 "
-                "EVENT_WINDOWSELECT 30 EVENT_WINDOWDESELECT 31 EVENT_WIDGETDROP 38 EVENT_WINDOWDPICHANGED 39 "
-                "EVENT_FILECREATE 40 EVENT_FILEDELETE 41 EVENT_FILECHANGE 43 EVENT_PRINT 44 EVENT_STARTRENDERER 45 "
-                "HOOK_RENDER 1 HOOK_UPDATE 2" },
+    { "events",
+      "EVENT_NONE 0 EVENT_WINDOWCLOSE 1 EVENT_WINDOWPAINT 2 EVENT_WINDOWSIZE 3 EVENT_QUIT 4 EVENT_MOUSEMOVE 5 "
+      "EVENT_MOUSEUP 6 EVENT_MOUSEDOWN 7 EVENT_KEYUP 8 EVENT_KEYDOWN 9 EVENT_WINDOWMOVE 10 EVENT_MOUSEWHEEL 11 "
+      "EVENT_KEYCHAR 12 EVENT_TIMERTICK 13 EVENT_DOUBLECLICK 14 EVENT_TRIPLECLICK 15 EVENT_MOUSELEAVE 16 "
+      "EVENT_MOUSEENTER 17 EVENT_WIDGETDESELECT 18 EVENT_WIDGETOPEN 19 EVENT_WIDGETCLOSE 20 "
+      "EVENT_WIDGETACTION 21 EVENT_WIDGETSELECT 22 EVENT_WIDGETMENU 23 EVENT_ERROR 27 EVENT_EXIT 28 "
+      "EVENT_WINDOWSELECT 30 EVENT_WINDOWDESELECT 31 EVENT_WIDGETDROP 38 EVENT_WINDOWDPICHANGED 39 "
+      "EVENT_FILECREATE 40 EVENT_FILEDELETE 41 EVENT_FILECHANGE 43 EVENT_PRINT 44 EVENT_STARTRENDERER 45 "
+      "HOOK_RENDER 1 HOOK_UPDATE 2" },
     { "scenes", "PHYSICS_DISABLED 0 PHYSICS_RIGIDBODY 1 PHYSICS_PLAYER 2 PHYSICS_SOFTBODY 3 PHYSICS_KINEMATICBODY 4 "
                 "COLLISION_NONE 0 COLLISION_PROP 1 COLLISION_SCENE 2 COLLISION_PLAYER 3 COLLISION_TRIGGER 4 "
                 "COLLISION_DEBRIS 5 COLLISION_PROJECTILE 6 COLLISION_COLLIDE 1 COLLISION_DETECT 2 PROJECTION_NONE 0 "
@@ -158,10 +171,11 @@ constexpr const char* Constants[][2] = {
                        "SLIDER_VERTICAL 4 TABBER_DEFAULT 0 TEXTAREA_DEFAULT 0 TEXTAREA_WORDWRAP 1 TEXTFIELD_DEFAULT 24 "
                        "TEXTFIELD_READONLY 1 TEXTFIELD_READ_ONLY 1 TEXTFIELD_PASSWORD 64 TREEVIEW_DEFAULT 0 "
                        "TREEVIEW_MULTISELECT 1 TREEVIEW_DRAGANDDROP 2 TREEVIEW_SORT 4 TREEVIEW_DRAGINSERT 8" },
-    { "widgets", "WIDGETSTATE_SELECTED 1 WIDGETSTATE_UNSELECTED 0 WIDGETSTATE_INDETERMINATE -1 WIDGETCOLOR_BACKGROUND 0 "
-                 "WIDGETCOLOR_SUNKEN 1 WIDGETCOLOR_BORDER 3 WIDGETCOLOR_FOREGROUND 4 WIDGETCOLOR_SELECTION 5 "
-                 "WIDGETCOLOR_HIGHLIGHT 6 WIDGETCOLOR_SELECTEDTEXT 7 WIDGETCOLOR_SLIDERARROW 8 WIDGETCOLOR_SLIDERTRACK 9 "
-                 "WIDGETCOLOR_SLIDERTRACKHOVERED 10 WIDGETCOLOR_MENUBORDER 11 WIDGETCOLOR_POPUP 12" },
+    { "widgets",
+      "WIDGETSTATE_SELECTED 1 WIDGETSTATE_UNSELECTED 0 WIDGETSTATE_INDETERMINATE -1 WIDGETCOLOR_BACKGROUND 0 "
+      "WIDGETCOLOR_SUNKEN 1 WIDGETCOLOR_BORDER 3 WIDGETCOLOR_FOREGROUND 4 WIDGETCOLOR_SELECTION 5 "
+      "WIDGETCOLOR_HIGHLIGHT 6 WIDGETCOLOR_SELECTEDTEXT 7 WIDGETCOLOR_SLIDERARROW 8 WIDGETCOLOR_SLIDERTRACK 9 "
+      "WIDGETCOLOR_SLIDERTRACKHOVERED 10 WIDGETCOLOR_MENUBORDER 11 WIDGETCOLOR_POPUP 12" },
     { "windows", "WINDOW_TITLEBAR 1 WINDOW_RESIZABLE 2 WINDOW_HIDDEN 64 WINDOW_ACCEPTFILES 128 WINDOW_CENTER 512 "
                  "WINDOW_FULLSCREEN 1024 WINDOW_CHILD 4096 WINDOW_CLIENTCOORDS 32768 CURSOR_NONE 0 CURSOR_DEFAULT 1 "
                  "CURSOR_HAND 2 CURSOR_CROSS 3 CURSOR_IBEAM 4 CURSOR_SIZENS 5 CURSOR_SIZEWE 6 CURSOR_SIZENESW 7 "
@@ -172,18 +186,20 @@ constexpr const char* Constants[][2] = {
                 "AUDIOFILTER_REVERB_ICEPALACE_ALCOVE 53 AUDIOFILTER_REVERB_SPACESTATION_CUPBOARD 60 "
                 "AUDIOFILTER_REVERB_SPACESTATION_ALCOVE 61 AUDIOFILTER_REVERB_WOODEN_SMALLROOM 62 "
                 "AUDIOFILTER_REVERB_WOODEN_ALCOVE 70" },
-    { "game pads", "GAMEPADBUTTON_A 524 GAMEPADBUTTON_B 525 GAMEPADBUTTON_X 526 GAMEPADBUTTON_Y 527 GAMEPADBUTTON_DPADUP 512 "
-                   "GAMEPADBUTTON_DPADDOWN 513 GAMEPADBUTTON_DPADLEFT 514 GAMEPADBUTTON_DPADRIGHT 515 "
-                   "GAMEPADBUTTON_START 516 GAMEPADBUTTON_BACK 517 GAMEPADBUTTON_LTHUMB 518 GAMEPADBUTTON_RTHUMB 519 "
-                   "GAMEPADBUTTON_LSHOULDER 520 GAMEPADBUTTON_RSHOULDER 521 GAMEPADAXIS_RTRIGGER 8 GAMEPADAXIS_LTRIGGER 9 "
-                   "GAMEPADAXIS_RSTICK 10 GAMEPADAXIS_LSTICK 11" },
-    { "mouse and keys", "MOUSE_LEFT 1 MOUSE_RIGHT 2 MOUSE_MIDDLE 4 KEY_LBUTTON 1 KEY_RBUTTON 2 KEY_MBUTTON 4 KEY_BACKSPACE 8 "
-                        "KEY_TAB 9 KEY_ENTER 13 KEY_SHIFT 16 KEY_CONTROL 17 KEY_ALT 18 KEY_CAPSLOCK 20 KEY_ESCAPE 27 "
-                        "KEY_SPACE 32 KEY_PAGEUP 33 KEY_PAGEDOWN 34 KEY_END 35 KEY_HOME 36 KEY_LEFT 37 KEY_UP 38 "
-                        "KEY_RIGHT 39 KEY_DOWN 40 KEY_INSERT 45 KEY_DELETE 46 KEY_NUMPADMULTIPLY 106 KEY_NUMPADADDITION 107 "
-                        "KEY_NUMPADSUBTRACT 109 KEY_NUMPADPERIOD 110 KEY_NUMPADDIVIDE 111 KEY_NUMLOCK 144 KEY_SEMICOLON 186 "
-                        "KEY_EQUALS 187 KEY_COMMA 188 KEY_SUBTRACT 189 KEY_PERIOD 190 KEY_SLASH 191 KEY_TILDE 192 "
-                        "KEY_OPENBRACKET 219 KEY_BACKSLASH 220 KEY_CLOSEBRACKET 221 KEY_QUOTES 222" },
+    { "game pads",
+      "GAMEPADBUTTON_A 524 GAMEPADBUTTON_B 525 GAMEPADBUTTON_X 526 GAMEPADBUTTON_Y 527 GAMEPADBUTTON_DPADUP 512 "
+      "GAMEPADBUTTON_DPADDOWN 513 GAMEPADBUTTON_DPADLEFT 514 GAMEPADBUTTON_DPADRIGHT 515 "
+      "GAMEPADBUTTON_START 516 GAMEPADBUTTON_BACK 517 GAMEPADBUTTON_LTHUMB 518 GAMEPADBUTTON_RTHUMB 519 "
+      "GAMEPADBUTTON_LSHOULDER 520 GAMEPADBUTTON_RSHOULDER 521 GAMEPADAXIS_RTRIGGER 8 GAMEPADAXIS_LTRIGGER 9 "
+      "GAMEPADAXIS_RSTICK 10 GAMEPADAXIS_LSTICK 11" },
+    { "mouse and keys",
+      "MOUSE_LEFT 1 MOUSE_RIGHT 2 MOUSE_MIDDLE 4 KEY_LBUTTON 1 KEY_RBUTTON 2 KEY_MBUTTON 4 KEY_BACKSPACE 8 "
+      "KEY_TAB 9 KEY_ENTER 13 KEY_SHIFT 16 KEY_CONTROL 17 KEY_ALT 18 KEY_CAPSLOCK 20 KEY_ESCAPE 27 "
+      "KEY_SPACE 32 KEY_PAGEUP 33 KEY_PAGEDOWN 34 KEY_END 35 KEY_HOME 36 KEY_LEFT 37 KEY_UP 38 "
+      "KEY_RIGHT 39 KEY_DOWN 40 KEY_INSERT 45 KEY_DELETE 46 KEY_NUMPADMULTIPLY 106 KEY_NUMPADADDITION 107 "
+      "KEY_NUMPADSUBTRACT 109 KEY_NUMPADPERIOD 110 KEY_NUMPADDIVIDE 111 KEY_NUMLOCK 144 KEY_SEMICOLON 186 "
+      "KEY_EQUALS 187 KEY_COMMA 188 KEY_SUBTRACT 189 KEY_PERIOD 190 KEY_SLASH 191 KEY_TILDE 192 "
+      "KEY_OPENBRACKET 219 KEY_BACKSLASH 220 KEY_CLOSEBRACKET 221 KEY_QUOTES 222" },
 };
 
 std::vector<std::string> Split(const char* text)

@@ -1,7 +1,9 @@
 #include "GUI/Display.h"
+#include "GUI/Window.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 using namespace Corvane;
@@ -22,6 +24,30 @@ TEST(Display, ShowsTheScreen)
     EXPECT_EQ(GetDisplayAtPoint(1599, 1199), display);
     EXPECT_EQ(GetDisplayAtPoint(1600, 0), nullptr);
     EXPECT_EQ(GetDisplayAtPoint(0, -1), nullptr);
+}
+
+TEST(Display, FollowsTheMonitors)
+{
+    ASSERT_EQ(std::system("xrandr --setmonitor left 800/200x1100/300+0+0 screen >/dev/null &&"
+                          "xrandr --setmonitor '*right' 800/200x1200/300+800+0 none"),
+              0);
+    const auto displays = GetDisplays();
+    const auto window = CreateWindow(u"", 10, 20, 100, 100, displays[0], 0);
+    ASSERT_EQ(displays.size(), 2u);
+    EXPECT_EQ(displays[0]->GetPosition(), iVec2(800, 0)); // the primary one
+    EXPECT_EQ(displays[1]->GetSize(), iVec2(800, 1100));
+    EXPECT_EQ(GetDisplayAtPoint(800, 0), displays[0]);
+    EXPECT_EQ(GetDisplayAtPoint(799, 0), displays[1]);
+    EXPECT_EQ(GetDisplayAtPoint(799, 1100), nullptr);
+    EXPECT_EQ(GetDesktopRect(), iVec4(0, 0, 1600, 1200));
+
+    EXPECT_EQ(window->GetPosition(), iVec2(810, 20));
+    EXPECT_EQ(window->display, displays[0]);
+    window->SetShape(10, 20, 100, 100);
+    EXPECT_EQ(window->display, displays[1]);
+
+    ASSERT_EQ(std::system("xrandr --delmonitor left && xrandr --delmonitor right"), 0);
+    EXPECT_EQ(GetDisplays().size(), 1u);
 }
 
 TEST(Display, OffersWideModesOnce)

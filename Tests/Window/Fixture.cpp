@@ -43,7 +43,8 @@ std::string Describe(const Event& event)
         text = window->GetText().ToUtf8() + ": ";
     text += names.at(event.id);
     if (event.data) text += " " + std::to_string(event.data);
-    if (event.position != iVec2()) text += " at " + std::to_string(event.position.x) + "," + std::to_string(event.position.y);
+    if (event.position != iVec2())
+        text += " at " + std::to_string(event.position.x) + "," + std::to_string(event.position.y);
     if (event.size != iVec2()) text += " of " + std::to_string(event.size.x) + "x" + std::to_string(event.size.y);
     if (!event.text.empty()) text += " " + event.text.ToUtf8();
     return text;

@@ -35,8 +35,8 @@ TEST(GamePad, ReadsSticksAndTriggers)
     ASSERT_EQ(found.size(), 1u);
     Platform::GamePadState& state = pads.states[2];
 
-    const std::pair<int, float> sticks[] = { { 0, 0 }, { 7848, 0 }, { 7849, 0.315f }, { 24918, 1 }, { 32767, 1 },
-                                             { -7848, 0 }, { -7849, -0.315f }, { -32768, -1 } };
+    const std::pair<int, float> sticks[] = { { 0, 0 },     { 7848, 0 },  { 7849, 0.315f },   { 24918, 1 },
+                                             { 32767, 1 }, { -7848, 0 }, { -7849, -0.315f }, { -32768, -1 } };
     for (const auto& [raw, expected] : sticks)
     {
         state.leftx = state.righty = static_cast<int16_t>(raw);

@@ -1,5 +1,8 @@
 #include "Tests/Window/Fixture.h"
 
+#include "Files/Buffer.h"
+#include "Platform/WindowSystem.h"
+
 using namespace Corvane;
 
 namespace
@@ -28,18 +31,24 @@ TEST_F(InputTest, TellsEachInputInOrder)
           },
           { "mousedown 2 at 30,40", "mouseup 2 at 30,40", "mousedown 4 at 30,40", "mouseup 4 at 30,40",
             "mousedown 5 at 30,40", "mouseup 5 at 30,40", "mousedown 6 at 30,40", "mouseup 6 at 30,40" } },
-        { "wheel towards the user", [] { Input::Wheel(1); },
+        { "wheel towards the user",
+          [] { Input::Wheel(1); },
           { "smoothscroll 100", "smoothscroll 100 at 30,40", "wheel 1 at 30,40" } },
-        { "wheel away from the user", [] { Input::Wheel(-1); },
+        { "wheel away from the user",
+          [] { Input::Wheel(-1); },
           { "smoothscroll -100", "smoothscroll -100 at 30,40", "wheel -1 at 30,40" } },
         { "letter", [] { Input::Key(KEY_A); }, { "keydown 65", "keychar 97", "keyup 65" } },
-        { "capital letter", [] { Input::Key(KEY_SHIFT, KEY_A); },
+        { "capital letter",
+          [] { Input::Key(KEY_SHIFT, KEY_A); },
           { "keydown 16", "keydown 65", "keychar 65", "keyup 65", "keyup 16" } },
-        { "copy", [] { Input::Key(KEY_CONTROL, KEY_C); },
+        { "copy",
+          [] { Input::Key(KEY_CONTROL, KEY_C); },
           { "keydown 17", "keydown 67", "keychar 3", "keyup 67", "keyup 17" } },
-        { "undo", [] { Input::Key(KEY_CONTROL, KEY_Z); },
+        { "undo",
+          [] { Input::Key(KEY_CONTROL, KEY_Z); },
           { "keydown 17", "keydown 90", "keychar 26", "keyup 90", "keyup 17" } },
-        { "select all is no text", [] { Input::Key(KEY_CONTROL, KEY_A); },
+        { "select all is no text",
+          [] { Input::Key(KEY_CONTROL, KEY_A); },
           { "keydown 17", "keydown 65", "keyup 65", "keyup 17" } },
         { "backspace", [] { Input::Key(KEY_BACKSPACE); }, { "keydown 8", "keychar 8", "keyup 8" } },
         { "delete", [] { Input::Key(KEY_DELETE); }, { "keydown 46", "keyup 46" } },
@@ -64,7 +73,7 @@ TEST_F(InputTest, CountsClicksAtOneSpot)
     Input::Move(X + 5, Y + 6);
     Events();
     for (int i = 0; i < 4; ++i) Input::Click();
-    EXPECT_EQ(Events(), Log({ "mousedown 1 at 5,6", "mouseup 1 at 5,6", //
+    EXPECT_EQ(Events(), Log({ "mousedown 1 at 5,6", "mouseup 1 at 5,6",                         //
                               "mousedown 1 at 5,6", "doubleclick 1 at 5,6", "mouseup 1 at 5,6", //
                               "mousedown 1 at 5,6", "tripleclick 1 at 5,6", "mouseup 1 at 5,6", //
                               "mousedown 1 at 5,6", "doubleclick 1 at 5,6", "mouseup 1 at 5,6" }));
@@ -174,4 +183,28 @@ TEST_F(InputTest, DisabledWindowHearsNothing)
     window->Enable();
     Input::Click(2);
     EXPECT_EQ(Events(), Log({ "mousedown 2 at 30,40", "mouseup 2 at 30,40" }));
+}
+
+TEST_F(InputTest, PassesOnWhatOthersSend)
+{
+    const auto window = Open();
+    Events();
+    const std::array bytes{ std::byte(1), std::byte(2), std::byte(255) };
+    EXPECT_TRUE(Platform::SendData(window->GetHandle(), 7, bytes));
+    ASSERT_TRUE(PeekEvent());
+    const Event event = WaitEvent();
+    EXPECT_EQ(event.id, EVENT_COPYDATA);
+    EXPECT_EQ(event.data, 7);
+    const auto buffer = std::dynamic_pointer_cast<Buffer>(event.extra);
+    ASSERT_TRUE(buffer);
+    EXPECT_EQ(buffer->GetSize(), 3u);
+    EXPECT_EQ(buffer->PeekByte(2), 255);
+
+    WindowProc({ .type = Platform::MessageType::DROP_FILES,
+                 .window = window->GetHandle(),
+                 .position = { 3, 4 },
+                 .files = { u"/tmp/a b.txt", u"/tmp/\u00e9" } });
+    EXPECT_EQ(Events(), Log({ "dropfile at 3,4 /tmp/a b.txt", "dropfile at 3,4 /tmp/\u00e9" }));
+    Platform::PostQuit();
+    EXPECT_EQ(Events(), Log({ "quit" }));
 }

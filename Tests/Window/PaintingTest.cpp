@@ -4,6 +4,7 @@
 #include "GUI/Interface.h"
 #include "GUI/Label.h"
 #include "GUI/Panel.h"
+#include "Graphics/Font.h"
 #include "Graphics/Pixmap.h"
 #include "Platform/Canvas.h"
 
@@ -40,7 +41,8 @@ protected:
         picture = AddPicture(10, 20, 100, 60, gui->background);
     }
 
-    static std::shared_ptr<Picture> AddPicture(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent)
+    static std::shared_ptr<Picture> AddPicture(int x, int y, int width, int height,
+                                               const std::shared_ptr<Widget>& parent)
     {
         auto widget = std::make_shared<Picture>();
         EXPECT_TRUE(widget->Initialize(u"", x, y, width, height, parent, 0));
@@ -86,18 +88,28 @@ TEST_F(PaintingTest, DrawsEachKindOfBlock)
     };
     const iVec2 corner(5, 6), size(30, 20);
     const Case cases[] = {
-        { "rectangle", [&](Widget& w) { w.AddBlock(corner, size, red); },
-          { { { 5, 6 }, RED }, { { 34, 25 }, RED }, { { 4, 6 }, BLACK }, { { 35, 25 }, BLACK }, { { 34, 26 }, BLACK } } },
+        { "rectangle",
+          [&](Widget& w) { w.AddBlock(corner, size, red); },
+          { { { 5, 6 }, RED },
+            { { 34, 25 }, RED },
+            { { 4, 6 }, BLACK },
+            { { 35, 25 }, BLACK },
+            { { 34, 26 }, BLACK } } },
         { "see-through rectangle", [&](Widget& w) { w.AddBlock(corner, size, faint); }, { { { 5, 6 }, HALFRED } } },
-        { "round corners are opaque", [&](Widget& w) { w.AddBlock(corner, size, faint, false, 8); },
+        { "round corners are opaque",
+          [&](Widget& w) { w.AddBlock(corner, size, faint, false, 8); },
           { { { 5, 6 }, BLACK }, { { 20, 16 }, RED }, { { 5, 16 }, RED } } },
-        { "a radius that is too large", [&](Widget& w) { w.AddBlock(corner, iVec2(20, 20), red, false, 900); },
+        { "a radius that is too large",
+          [&](Widget& w) { w.AddBlock(corner, iVec2(20, 20), red, false, 900); },
           { { { 15, 7 }, RED }, { { 6, 16 }, RED }, { { 7, 8 }, BLACK } } },
-        { "outline", [&](Widget& w) { w.AddBlock(corner, size, red, true); },
+        { "outline",
+          [&](Widget& w) { w.AddBlock(corner, size, red, true); },
           { { { 5, 6 }, RED }, { { 34, 25 }, RED }, { { 6, 7 }, BLACK }, { { 35, 26 }, BLACK } } },
-        { "dark at the bottom", [&](Widget& w) { w.AddBlock(corner, iVec2(30, 40), red, false, 0, 0.5f); },
+        { "dark at the bottom",
+          [&](Widget& w) { w.AddBlock(corner, iVec2(30, 40), red, false, 0, 0.5f); },
           { { { 20, 6 }, RED }, { { 20, 45 }, HALFRED } } },
-        { "dark at the top", [&](Widget& w) { w.AddBlock(corner, iVec2(30, 40), red, false, 0, -0.5f); },
+        { "dark at the top",
+          [&](Widget& w) { w.AddBlock(corner, iVec2(30, 40), red, false, 0, -0.5f); },
           { { { 20, 6 }, HALFRED }, { { 20, 45 }, RED } } },
         { "alpha 0", [&](Widget& w) { w.AddBlock(corner, size, Vec4(1, 0, 0, 0)); }, { { { 10, 10 }, BLACK } } },
         { "hidden",
@@ -107,10 +119,18 @@ TEST_F(PaintingTest, DrawsEachKindOfBlock)
               w.blocks[0].hidden = true;
           },
           { { { 10, 10 }, BLACK } } },
-        { "lines", [&](Widget& w) { w.AddBlock({ iVec2(2, 10), iVec2(20, 10), iVec2(20, 30) }, red); },
+        { "lines",
+          [&](Widget& w) {
+              w.AddBlock({ iVec2(2, 10), iVec2(20, 10), iVec2(20, 30) }, red);
+          },
           { { { 10, 10 }, RED }, { { 20, 20 }, RED }, { { 10, 11 }, BLACK } } },
-        { "cut off at the widget", [&](Widget& w) { w.AddBlock(iVec2(-5, -5), iVec2(500, 500), red); },
-          { { { 0, 0 }, RED }, { { 99, 59 }, RED }, { { -1, 0 }, BLACK }, { { 100, 59 }, BLACK }, { { 99, 60 }, BLACK } } },
+        { "cut off at the widget",
+          [&](Widget& w) { w.AddBlock(iVec2(-5, -5), iVec2(500, 500), red); },
+          { { { 0, 0 }, RED },
+            { { 99, 59 }, RED },
+            { { -1, 0 }, BLACK },
+            { { 100, 59 }, BLACK },
+            { { 99, 60 }, BLACK } } },
         { "tinted picture",
           [&](Widget& w) { w.AddBlock(MakePixmap(Rgba(255, 255, 255, 255), Rgba(0, 0, 255, 0)), corner, faint); },
           { { { 5, 6 }, HALFRED }, { { 8, 9 }, BLACK }, { { 9, 10 }, BLACK } } },
@@ -130,8 +150,8 @@ TEST_F(PaintingTest, DrawsEachKindOfBlock)
         for (const auto& [point, color] : c.pixels)
         {
             const Color found = At(point.x, point.y);
-            EXPECT_TRUE(IsNear(found, color)) << c.name << " at " << point.x << "," << point.y << ": " << int(found.r) << " "
-                                              << int(found.g) << " " << int(found.b);
+            EXPECT_TRUE(IsNear(found, color)) << c.name << " at " << point.x << "," << point.y << ": " << int(found.r)
+                                              << " " << int(found.g) << " " << int(found.b);
         }
     }
 }
@@ -143,7 +163,7 @@ TEST_F(PaintingTest, KidsLieInsideThePadding)
     const auto kid = AddPicture(-10, -10, 200, 200, picture);
     kid->draw = fill;
     kid->Redraw();
-    const std::pair<iVec2, Color> pixels[] = { { { 10, 5 }, RED }, { { 79, 44 }, RED }, { { 9, 5 }, BLACK },
+    const std::pair<iVec2, Color> pixels[] = { { { 10, 5 }, RED },   { { 79, 44 }, RED },   { { 9, 5 }, BLACK },
                                                { { 10, 4 }, BLACK }, { { 80, 44 }, BLACK }, { { 79, 45 }, BLACK } };
     for (const auto& [point, color] : pixels) EXPECT_EQ(At(point.x, point.y), color) << point.x << "," << point.y;
 
@@ -164,7 +184,8 @@ TEST_F(PaintingTest, PaintsOnlyWhatChanged)
     picture->Redraw();
     std::vector<iVec4> areas;
     while (PeekEvent())
-        if (const Event event = WaitEvent(); event.id == EVENT_WINDOWPAINT) areas.emplace_back(event.position, event.size);
+        if (const Event event = WaitEvent(); event.id == EVENT_WINDOWPAINT)
+            areas.emplace_back(event.position, event.size);
     EXPECT_EQ(areas, std::vector{ iVec4(10, 20, 100, 60) });
     EXPECT_EQ(picture->draws, before + 1);
     EXPECT_EQ(neighbour->draws, other);
@@ -175,38 +196,46 @@ TEST_F(PaintingTest, TextStandsInItsBox)
 {
     const WString text = u"Wide text with blanks  ";
     const int width = window->GetTextWidth(nullptr, text, 1, 0);
-    EXPECT_EQ(width, window->GetTextWidth(nullptr, u"Wide text", 1, 0) + window->GetTextWidth(nullptr, u" with blanks  ", 1, 0));
+    EXPECT_EQ(width, window->GetTextWidth(nullptr, u"Wide text", 1, 0) +
+                         window->GetTextWidth(nullptr, u" with blanks  ", 1, 0));
     EXPECT_GT(window->GetTextWidth(nullptr, text, 1, 1), width);
     EXPECT_GT(window->GetTextWidth(nullptr, text, 2, 0), width * 1.8);
     EXPECT_EQ(window->GetTextWidth(nullptr, text + u"\nshort", 1, 0), width);
 
-    struct Case
+    const auto font = LoadFont(u"/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    ASSERT_TRUE(font);
+    EXPECT_NE(window->GetTextWidth(font, text, 12, 0), width);
+    EXPECT_EQ(window->GetTextWidth(nullptr, text, 1, 0), width);
+
+    for (const int alignment : std::array<int, 3>{ TEXT_LEFT, TEXT_RIGHT, TEXT_MIDDLE })
     {
-        int alignment;
-        bool left, top; // whether the text lies in that half of the box
-    };
-    for (const Case& c : { Case{ TEXT_LEFT, true, true }, Case{ TEXT_RIGHT, false, true } })
-    {
-        picture->draw = [&](Widget& w) { w.AddBlock(u"MM", iVec2(0, 0), iVec2(100, 60), white, c.alignment); };
+        picture->draw = [&](Widget& w) { w.AddBlock(u"MM", iVec2(0, 0), iVec2(100, 60), white, alignment); };
         picture->Redraw();
-        bool halves[2] = {};
+        Events();
+        iVec2 sum;
+        int pixels = 0;
         for (int x = 0; x < 100; ++x)
-            for (int y = 0; y < 20; ++y) halves[x / 50] |= At(x, y).r > 128;
-        EXPECT_EQ(halves[0], c.left);
-        EXPECT_EQ(halves[1], !c.left);
+            for (int y = 0; y < 60; ++y)
+                if (Input::GetPixel(X + 10 + x, Y + 20 + y).r > 128) sum += iVec2(x, y), ++pixels;
+        ASSERT_GT(pixels, 10);
+        const iVec2 center = sum / iVec2(pixels, pixels);
+        EXPECT_EQ(center.x > 50, alignment == TEXT_RIGHT);
+        EXPECT_EQ(center.y > 25, (alignment & TEXT_MIDDLE) != 0);
     }
 }
 
 TEST_F(PaintingTest, StaysSharpAtEveryScale)
 {
-    const auto label = CreateLabel(u"Scale", 10, 90, 100, 24, gui->background, LABEL_BORDER | LABEL_CENTER | LABEL_MIDDLE);
+    const auto label =
+        CreateLabel(u"Scale", 10, 90, 100, 24, gui->background, LABEL_BORDER | LABEL_CENTER | LABEL_MIDDLE);
     for (const float scale : { 1.0f, 1.5f, 2.0f })
     {
         gui->SetScale(scale);
         window->SetShape(X, Y, 200 * scale, 150 * scale);
         Events();
         EXPECT_EQ(window->GetFontHeight(nullptr, scale, 0), gui->GetFontHeight(nullptr, 1, false));
-        Input::Screenshot("window-scale-" + std::to_string(int(scale * 100)), { X, Y, int(200 * scale), int(150 * scale) });
+        Input::Screenshot("window-scale-" + std::to_string(int(scale * 100)),
+                          { X, Y, int(200 * scale), int(150 * scale) });
     }
 }
 
@@ -219,4 +248,38 @@ TEST_F(PaintingTest, ShowsAPopupWithItsContent)
     popup->SetShape(400, 300, 80, 50);
     popup->Show();
     EXPECT_EQ(Input::GetPixel(479, 349), RED); // before any message was handled
+}
+
+TEST(Painting, ApplicationPaintsByItself)
+{
+    const auto window = CreateWindow(u"", 100, 100, 100, 100, GetDisplays()[0], WINDOW_TITLEBAR);
+    const auto paint = [](const Event& event, std::shared_ptr<Object>)
+    {
+        auto& canvas = dynamic_cast<Window&>(*event.source);
+        canvas.SetDrawColor(0, 0, 255);
+        canvas.Clear();
+        canvas.SetDrawColor(255, 0, 0);
+        canvas.DrawRect(10, 10, 20, 20);
+        canvas.DrawLine(50, 5, 50, 15);
+        canvas.DrawPolygon({ Vec2(60, 10), Vec2(90, 10), Vec2(90, 40), Vec2(60, 40) });
+        canvas.SetDrawColor(0, 1);
+        canvas.DrawRect(10, 50, 20, 41, 2);
+        canvas.SetClipping(true);
+        canvas.SetClipRect(50, 50, 10, 10);
+        canvas.DrawRect(40, 40, 60, 60);
+        canvas.SetClipping(false);
+        return true;
+    };
+    ListenEvent(EVENT_WINDOWPAINT, window, paint);
+    window->Invalidate(0, 0, 100, 100);
+    while (PeekEvent()) WaitEvent();
+
+    const Color BLUE{ 0, 0, 255 };
+    const std::pair<iVec2, Color> pixels[] = {
+        { { 0, 0 }, BLUE },      { { 10, 10 }, RED },  { { 29, 29 }, RED }, { { 30, 30 }, BLUE }, { { 50, 5 }, RED },
+        { { 50, 15 }, RED },     { { 50, 16 }, BLUE }, { { 75, 25 }, RED }, { { 20, 50 }, RED },  { { 20, 90 }, BLACK },
+        { { 20, 70 }, HALFRED }, { { 50, 50 }, RED },  { { 59, 59 }, RED }, { { 49, 50 }, BLUE }, { { 60, 59 }, BLUE },
+    };
+    for (const auto& [point, color] : pixels)
+        EXPECT_TRUE(IsNear(Input::GetPixel(100 + point.x, 100 + point.y), color, 6)) << point.x << "," << point.y;
 }

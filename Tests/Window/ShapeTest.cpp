@@ -2,6 +2,8 @@
 
 #include "Files/System.h"
 #include "GUI/Display.h"
+#include "GUI/Interface.h"
+#include "GUI/Widget.h"
 
 #include <csignal>
 #include <spawn.h>
@@ -30,7 +32,8 @@ protected:
     {
         const char* arguments[] = { "openbox", "--sm-disable", nullptr };
         ASSERT_EQ(posix_spawnp(&manager, "openbox", nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
-        OpenFramed(); // what is opened after it gets the keyboard too
+        const auto window = Open();
+        ASSERT_TRUE(WaitFor([&] { return IsFramed(*window); }));
     }
 
     void TearDown() override
@@ -40,10 +43,18 @@ protected:
         waitpid(manager, nullptr, 0);
     }
 
+    static bool IsFramed(Window& window)
+    {
+        window.UpdateRects();
+        return window.GetSize().y > window.ClientSize().y;
+    }
+
     std::shared_ptr<Window> OpenFramed()
     {
         auto window = Open(WINDOW_TITLEBAR | WINDOW_RESIZABLE | WINDOW_CLIENTCOORDS, 200, 200, 320, 240);
-        EXPECT_TRUE(WaitFor([&] { return window->UpdateRects(), window->GetSize().y > window->ClientSize().y; }));
+        EXPECT_TRUE(WaitFor([&] { return IsFramed(*window); }));
+        Sleep(350); // what happens sooner is taken for the window manager's doing
+        Events();
         return window;
     }
 
@@ -114,6 +125,23 @@ TEST_F(ShapeTest, ChildrenAndPopupsCountFromTheirParent)
     EXPECT_EQ(parent->GetParent(), nullptr);
 }
 
+TEST_F(ShapeTest, OutlivesItsParent)
+{
+    for (const int style : { WINDOW_CHILD, WINDOW_TITLEBAR })
+    {
+        auto parent = Open();
+        const auto kid = CreateWindow(u"", 10, 20, 50, 40, parent, style);
+        parent = nullptr;
+        Events();
+        EXPECT_EQ(kid->GetParent(), nullptr);
+        kid->SetShape(1, 2, 60, 50);
+        kid->SetText(u"orphan");
+        kid->Hide();
+        kid->Show();
+        Events();
+    }
+}
+
 TEST_F(ShapeTest, TakesAbsurdShapes)
 {
     constexpr int huge = std::numeric_limits<int>::max(), tiny = std::numeric_limits<int>::min();
@@ -147,9 +175,23 @@ TEST_F(ShapeTest, FullscreenGivesTheModeBack)
     EXPECT_EQ(ScreenSize(), before);
 }
 
+TEST_F(ShapeTest, TellsWhenTheScaleChanges)
+{
+    const auto window = Open();
+    ASSERT_EQ(std::system("echo 'Xft.dpi: 144' | xrdb -merge"), 0);
+    EXPECT_EQ(Events(), Log({ "dpichanged 150 at 100,100 of 450x300" }));
+    EXPECT_EQ(window->display->scale, 1.5f);
+    EXPECT_EQ(window->ClientSize(), iVec2(300, 200));
+    ASSERT_EQ(std::system("echo 'Xft.dpi: 96' | xrdb -merge"), 0);
+    EXPECT_EQ(Events(), Log({ "dpichanged 100 at 100,100 of 200x133" }));
+    EXPECT_EQ(window->display->scale, 1);
+}
+
 TEST_F(ManagedTest, FollowsTheUsersHand)
 {
     const auto window = OpenFramed();
+    const auto gui = CreateInterface(window);
+    gui->background->SetColor(1, 0, 0);
     EXPECT_EQ(window->ClientSize(), iVec2(320, 240));
     const iVec2 position = window->GetPosition(), size = window->GetSize(), end = position + size;
 
@@ -174,6 +216,12 @@ TEST_F(ManagedTest, FollowsTheUsersHand)
             return events.back().starts_with("size at");
         }));
     EXPECT_NE(std::find(events.begin(), events.end(), "size of 380x280"), events.end());
+
+    EXPECT_EQ(gui->background->GetSize(), iVec2(380, 280));
+    const iVec2 last = TransformCoord(379, 279, window, nullptr);
+    const Platform::Color color = Input::GetPixel(last.x, last.y);
+    EXPECT_EQ(color.r, 255);
+    EXPECT_EQ(color.g, 0);
 }
 
 TEST_F(ManagedTest, AsksBeforeItCloses)

@@ -53,7 +53,8 @@ void Asset::Unload()
         const std::weak_ptr<Object> self = weak_from_this();
         std::lock_guard guard(cache.mutex);
         const auto entry = cache.assets.find(cachekey);
-        const bool own = entry != cache.assets.end() && !entry->second.owner_before(self) && !self.owner_before(entry->second);
+        const bool own =
+            entry != cache.assets.end() && !entry->second.owner_before(self) && !self.owner_before(entry->second);
         if (own) cache.assets.erase(entry); // else a later load has taken the place
     }
     path.clear();

@@ -57,7 +57,7 @@ public:
 
     static void BindClass(lua_State* L);
 
-    WString path;       // empty for an asset made in memory
+    WString path; // empty for an asset made in memory
     WString secondpath;
     WString name;
     std::shared_ptr<Object> extra;

@@ -98,7 +98,9 @@ std::vector<Registry::Group> Registry::TakeDeadGroups()
 Listeners Registry::Find(const Event& event)
 {
     const Object* source = event.source.get();
-    const Topic topics[] = { { event.id, source }, { EVENT_NONE, source }, { event.id, nullptr }, { EVENT_NONE, nullptr } };
+    const Topic topics[] = {
+        { event.id, source }, { EVENT_NONE, source }, { event.id, nullptr }, { EVENT_NONE, nullptr }
+    };
     Listeners found;
     {
         std::lock_guard guard(mutex);

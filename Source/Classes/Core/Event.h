@@ -35,7 +35,7 @@ enum EventId : int32_t
     EVENT_WIDGETSELECT = 22,
     EVENT_WIDGETMENU = 23,
     EVENT_DROPFILE = 24,
-    EVENT_WIDGETTEXT = 25, // the text of a text field changed
+    EVENT_WIDGETTEXT = 25,   // the text of a text field changed
     EVENT_SMOOTHSCROLL = 26, // part of a wheel's notch, in hundredths
     EVENT_ERROR = 27,
     EVENT_EXIT = 28,
@@ -59,7 +59,7 @@ enum EventId : int32_t
 
 /// Something that happened and is worth telling.
 ///
-///     ListenEvent(EVENT_WIDGETACTION, button, [](const Event& event, std::shared_ptr<Object> extra) { ... return true; });
+///     ListenEvent(EVENT_WIDGETACTION, button, [] { Print(u"pressed"); });
 ///     while (true)
 ///     {
 ///         const Event event = WaitEvent();
@@ -109,9 +109,9 @@ void AddListener(EventId id, const std::shared_ptr<Object>& source, std::functio
                  bool mainthread = false);
 
 // For the main thread; elsewhere they find no event.
-Event WaitEvent();       ///< the oldest queued event; sleeps until there is one. An empty event inside of a listener
-bool PeekEvent();        ///< handles what the window system has waiting, then tells whether an event is queued
-void FlushEvents();      ///< drops queued events and waiting input; not inside of a listener
+Event WaitEvent();        ///< the oldest queued event; sleeps until there is one. An empty event inside of a listener
+bool PeekEvent();         ///< handles what the window system has waiting, then tells whether an event is queued
+void FlushEvents();       ///< drops queued events and waiting input; not inside of a listener
 void ClearQueuedEvents(); ///< leaves waiting input alone
 
 }

@@ -87,7 +87,6 @@ void GameEngine::Initialize()
     RegisterWindowClasses();
     AddLoaders(*this);
     bufferpool = std::make_shared<Core::BufferPool>();
-    virtualmachine = std::make_shared<Core::VirtualMachine>();
 }
 
 void GameEngine::LoadProject()

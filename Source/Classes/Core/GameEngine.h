@@ -36,7 +36,6 @@ namespace Core
 
 class BufferPool;
 class Plugin;
-class VirtualMachine;
 struct EventSystem;
 std::shared_ptr<EventSystem> CreateEventSystem();
 
@@ -62,11 +61,9 @@ public:
 
     bool multithreaded = true;
     const std::shared_ptr<EventSystem> events = CreateEventSystem(); // listeners and queue
-    const std::shared_ptr<Mutex> mutex = CreateMutex();          // print queue and error handler of the script layer
 
     std::vector<std::shared_ptr<Loader>> textureloaders, soundloaders, modelloaders, materialloaders;
     std::shared_ptr<BufferPool> bufferpool;
-    std::shared_ptr<VirtualMachine> virtualmachine;
 
     const std::shared_ptr<Mutex> packagelock = CreateMutex(), pluginlock = CreateMutex();
     std::vector<std::weak_ptr<Package>> packages; // under packagelock

@@ -34,8 +34,8 @@ private:
     int Release(int id); // 0, or the number of the rule that the call breaks
 
     std::mutex mutex;
-    int next = 0;    // first id that was never handed out
-    int maximum = 0; // ids stay below it; 0: no limit
+    int next = 0;                  // first id that was never handed out
+    int maximum = 0;               // ids stay below it; 0: no limit
     std::map<int, int> freeranges; // first id to count
     std::map<int, int> usedranges; // only those of more than one id
 };

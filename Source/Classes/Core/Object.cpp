@@ -60,7 +60,7 @@ LuaObject Object::GetField(const WString& key)
 
 const std::unordered_map<std::string, LuaObject>& Object::GetFields() const
 {
-    static const std::unordered_map<std::string, LuaObject> none;
+    static const auto& none = *new std::unordered_map<std::string, LuaObject>;
     return extras ? extras->fields : none;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Files/System.h"
 
+#include <algorithm>
 #include <thread>
 
 namespace Corvane
@@ -32,8 +33,11 @@ void Thread::Job::Run()
 
 bool Thread::Start()
 {
-    if (!started) started = thread.Start([job = job] { job->Run(); });
-    return started;
+    if (started) return true;
+    started = true; // from here on the thread may drop this object
+    if (thread.Start([job = job] { job->Run(); })) return true;
+    started = false;
+    return false;
 }
 
 int Thread::GetState() const

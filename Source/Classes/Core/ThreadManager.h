@@ -42,7 +42,7 @@ public:
     bool HasResults();
     std::shared_ptr<Object> WaitResult(); ///< the oldest; discards the others. Empty once the worker has ended
     void GetResults(std::vector<std::shared_ptr<Object>>& output); ///< all, in either mode
-    void Stop();   ///< the worker ends without running what is left
+    void Stop();                                                   ///< the worker ends without running what is left
     void Finish(); ///< runs what was submitted, then ends the worker and waits for it
     void SetSingleThreaded(bool value) { singlethreaded = value; }
 

@@ -122,13 +122,14 @@ void Buffer::CopyFrom(uint64_t offset, const std::shared_ptr<Buffer>& target, ui
     if (!target) RuntimeError(u"Illegal buffer offset.");
     const char* from = At(offset, count);
     char* to = target->At(targetoffset, count);
-    if (std::less<>()(from, to + count) && std::less<const char*>()(to, from + count)) RuntimeError(u"Memory copy overlap.");
+    if (std::less<>()(from, to + count) && std::less<const char*>()(to, from + count))
+        RuntimeError(u"Memory copy overlap.");
     std::memcpy(to, from, count);
 }
 
 bool Buffer::Save(const WString& path)
 {
-    Platform::FileReplacement replacement(Core::GetDiskPath(path));
+    Platform::FileReplacement replacement(Core::GetPathToWrite(path));
     return replacement.Write(memory, size) && replacement.Commit();
 }
 

@@ -23,7 +23,8 @@ ScriptMemory::ScriptMemory(lua_State* L, int index, int64_t offset, int64_t size
 {
     const int type = lua_type(L, index);
     const bool pointer = type == LUA_TLIGHTUSERDATA || (type == LUA_TUSERDATA && !LuaToBox(L, index));
-    if (!pointer) throw LuaError("sol: no matching function call takes this number of arguments and the specified types");
+    if (!pointer)
+        throw LuaError("sol: no matching function call takes this number of arguments and the specified types");
     data = static_cast<char*>(lua_touserdata(L, index));
     const auto length = static_cast<int64_t>(lua_rawlen(L, index));
     const bool inside = type == LUA_TLIGHTUSERDATA || (offset >= 0 && offset <= length && size <= length - offset);
@@ -40,8 +41,7 @@ LuaObject Buffer::Debug(lua_State* L) const
 void Buffer::BindClass(lua_State* L)
 {
     LuaClass<Buffer, Object>(L, "BufferClass")
-        .Overload("Data",
-                  [](Buffer& buffer, lua_State* state)
+        .Overload("Data", [](Buffer& buffer, lua_State* state)
                   { return buffer.Data() ? LuaWrap(state, buffer.PeekString(0)) : LuaObject(); })
         .Overload("GetSize", &Buffer::GetSize)
         .Overload("Resize", &Buffer::Resize)

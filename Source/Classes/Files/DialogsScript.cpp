@@ -12,8 +12,8 @@ void BindDialogs(lua_State* L)
     LuaGlobalOverload(L, "Proceed", LuaDefaults(&Proceed, "", false));
     LuaGlobalOverload(L, "RequestDir", LuaDefaults(&RequestDir, "Open Folder", ""));
     LuaGlobalOverload(L, "RequestFile",
-                      LuaDefaults([](const WString& title, const WString& file, const WString& filter, int number, bool save)
-                                  { return RequestFile(title, file, filter, number - 1, save); },
+                      LuaDefaults([](const WString& title, const WString& file, const WString& filter, int number,
+                                     bool save) { return RequestFile(title, file, filter, number - 1, save); },
                                   "Open File", "", "All Files:*", 1, false));
 }
 

@@ -40,8 +40,10 @@ public:
     {
         curl_easy_reset(handle);
         const std::lock_guard guard(mutex);
-        if (handles.size() < 8) handles.push_back(handle);
-        else curl_easy_cleanup(handle);
+        if (handles.size() < 8)
+            handles.push_back(handle);
+        else
+            curl_easy_cleanup(handle);
     }
 
     static HandlePool& Get()
@@ -181,7 +183,7 @@ bool DownloadFile(const WString& address, const WString& path,
                   bool (*progress)(uint64_t received, std::shared_ptr<Object> extra), std::shared_ptr<Object> extra)
 {
     if (!IsUrl(address)) return false;
-    Platform::FileReplacement file(Core::GetDiskPath(path));
+    Platform::FileReplacement file(Core::GetPathToWrite(path));
     if (!file) return false;
     uint64_t received = 0;
     const auto store = [&](std::string_view piece)
@@ -197,9 +199,7 @@ void SetDownloadPatience(int seconds)
     patience = seconds;
 }
 
-AsyncDownloadFileInfo::AsyncDownloadFileInfo() : mutex(CreateMutex())
-{
-}
+AsyncDownloadFileInfo::AsyncDownloadFileInfo() : mutex(CreateMutex()) {}
 
 int AsyncDownloadFileInfo::GetStatus()
 {

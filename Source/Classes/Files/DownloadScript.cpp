@@ -23,7 +23,8 @@ void BindDownloads(lua_State* L)
     LuaGlobalOverload(L, "DownloadFile",
                       [](const WString& address, const WString& path) { return DownloadFile(address, path); });
     LuaGlobalOverload(L, "FetchUrl", &FetchUrl);
-    for (const char* name : { "AsyncDownloadFile", "ASyncDownloadFile" }) LuaGlobalOverload(L, name, &AsyncDownloadFile);
+    for (const char* name : { "AsyncDownloadFile", "ASyncDownloadFile" })
+        LuaGlobalOverload(L, name, &AsyncDownloadFile);
 }
 
 }

@@ -155,8 +155,10 @@ bool SetHidden(const WString& path, bool hidden)
     std::vector<std::string> names = LoadHiddenNames(folder);
     const auto listed = std::find(names.begin(), names.end(), name);
     if (hidden == (listed != names.end())) return true;
-    if (hidden) names.push_back(name);
-    else names.erase(listed);
+    if (hidden)
+        names.push_back(name);
+    else
+        names.erase(listed);
     return SaveHiddenNames(folder, names);
 }
 
@@ -171,7 +173,7 @@ void SetFileTime(const WString& path, uint64_t time)
 
 bool CreateFile(const WString& path)
 {
-    Platform::File file(GetDiskPath(path), Platform::File::CREATE);
+    Platform::File file(Core::GetPathToWrite(path), Platform::File::CREATE);
     return file && file.Close();
 }
 
@@ -196,7 +198,7 @@ bool RenameFile(const WString& from, const WString& to)
 
 bool CopyFile(const WString& from, const WString& to)
 {
-    const std::string destination = GetDiskPath(to);
+    const std::string destination = Core::GetPathToWrite(to);
     Core::FoundFile source = Core::OpenForReading(from, 1);
     if (source.file && source.file.GetInfo().IsSameFile(Platform::GetFileInfo(destination)))
     {
@@ -217,8 +219,10 @@ bool CreateDir(const WString& path, bool recursive)
 {
     const std::string folder = GetDiskPath(path);
     std::error_code error;
-    if (recursive) fs::create_directories(folder, error);
-    else fs::create_directory(folder, error);
+    if (recursive)
+        fs::create_directories(folder, error);
+    else
+        fs::create_directory(folder, error);
     return IsFolder(folder);
 }
 
@@ -227,8 +231,10 @@ bool DeleteDir(const WString& path, bool recursive)
     const std::string folder = GetDiskPath(path);
     std::error_code error;
     if (folder == "/" || !fs::is_directory(fs::symlink_status(folder, error))) return false;
-    if (recursive) fs::remove_all(folder, error);
-    else fs::remove(folder, error);
+    if (recursive)
+        fs::remove_all(folder, error);
+    else
+        fs::remove(folder, error);
     return !error;
 }
 

@@ -42,8 +42,10 @@ public:
     {
         if (position > size) RuntimeError(u"Seek position outside of file bounds.");
         const uint64_t readahead = limit - buffer.get();
-        if (pending == 0 && position >= start && position - start <= readahead) cursor = buffer.get() + (position - start);
-        else if (position != GetPosition()) MoveTo(position);
+        if (pending == 0 && position >= start && position - start <= readahead)
+            cursor = buffer.get() + (position - start);
+        else if (position != GetPosition())
+            MoveTo(position);
     }
 
     void Flush() override
@@ -155,7 +157,7 @@ private:
 
 std::shared_ptr<Stream> OpenForWriting(const WString& path, Platform::File::Mode mode)
 {
-    Platform::File file(Core::GetDiskPath(path), mode);
+    Platform::File file(Core::GetPathToWrite(path), mode);
     return file ? Core::CreateFileStream(std::move(file), RealPath(path), true) : nullptr;
 }
 

@@ -28,10 +28,14 @@ std::string_view LimitDepth(std::string_view text)
     for (size_t i = 0; i < text.size(); ++i)
     {
         const char character = text[i];
-        if (character == '"') quoted = !quoted;
-        else if (quoted) i += character == '\\';
-        else if (character == '{' || character == '[') ++depth;
-        else if (character == '}' || character == ']') --depth;
+        if (character == '"')
+            quoted = !quoted;
+        else if (quoted)
+            i += character == '\\';
+        else if (character == '{' || character == '[')
+            ++depth;
+        else if (character == '}' || character == ']')
+            --depth;
         if (depth > 1000) return text.substr(0, i);
     }
     return text;

@@ -1,6 +1,7 @@
 #include "Files/Lookup.h"
 
 #include "Core/GameEngine.h"
+#include "Core/TextFunctions.h"
 #include "Files/Download.h"
 #include "Files/Package.h"
 #include "Files/Path.h"
@@ -24,47 +25,48 @@ namespace
 class FolderIndex
 {
 public:
-    /// As spelt in the folder; the name itself when there is none like it.
-    std::string Find(const std::string& folder, const std::string& name)
+    /// As spelt in the folder; the name itself when there is none like it. `create` tells that it will exist then.
+    std::string Find(const std::string& folder, const std::string& name, bool create)
     {
-        const std::string folded = FoldName(name);
         const FileInfo info = Platform::GetFileInfo(folder);
         if (info.kind != FileKind::FOLDER) return name;
-        if (IsSettling(info.time)) return Scan(folder, name, folded);
+        const std::string key = FoldName(name);
+        const auto now = std::chrono::steady_clock::now();
 
         const std::lock_guard guard(mutex);
         Listing& listing = listings[folder];
-        if (listing.time != info.time) Read(folder, info.time, listing);
-        const auto found = listing.names.find(folded);
-        return found == listing.names.end() ? name : found->second;
+        // Who makes many files in a row does not want the folder listed for each: what changed since the last one was
+        // that one.
+        const bool series = create && now - listing.lastcreation < std::chrono::milliseconds(1);
+        if (!series && (listing.time != info.time || !IsSettled(info.time))) Read(folder, info.time, listing);
+        if (!create)
+        {
+            const auto found = listing.names.find(key);
+            return found == listing.names.end() ? name : found->second;
+        }
+        listing.lastcreation = now;
+        listing.time = -1;
+        return listing.names.try_emplace(key, name).first->second;
     }
 
 private:
     struct Listing
     {
-        int64_t time = -1;
+        int64_t time = -1; // of the folder when it was listed
+        std::chrono::steady_clock::time_point lastcreation;
         std::unordered_map<std::string, std::string> names; // by their folded form
     };
 
     /// A folder's time moves in steps: what is added within one step of the last change would go unnoticed.
-    static bool IsSettling(int64_t time)
+    static bool IsSettled(int64_t time)
     {
         using namespace std::chrono;
         const int64_t now = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count();
         const int64_t step = time % 1'000'000'000 == 0 ? 2'500'000'000 : 50'000'000;
-        return now - time < step;
+        return now - time > step;
     }
 
-    static std::string Scan(const std::string& folder, const std::string& name, const std::string& folded)
-    {
-        std::string found;
-        for (const std::string& entry : Platform::ListFolder(folder))
-            if (entry.size() == name.size() || !String(entry).IsUtf8())
-                if (FoldName(entry) == folded && (found.empty() || entry < found)) found = entry;
-        return found.empty() ? name : found;
-    }
-
-    void Read(const std::string& folder, int64_t time, Listing& listing)
+    static void Read(const std::string& folder, int64_t time, Listing& listing)
     {
         listing.names.clear();
         listing.time = time;
@@ -92,12 +94,13 @@ struct FoundPath
 };
 
 /// Takes a path exactly, then each of its parts without regard to case.
-FoundPath Locate(const std::string& path)
+FoundPath Locate(const std::string& path, bool create = false)
 {
     const size_t slash = path.rfind('/');
     if (const FileInfo info = Platform::GetFileInfo(path); info || slash == std::string::npos) return { path, info };
     const std::string folder = slash == 0 ? "/" : Locate(path.substr(0, slash)).path;
-    std::string spelling = (slash == 0 ? "" : folder) + "/" + GetFolderIndex().Find(folder, path.substr(slash + 1));
+    std::string spelling =
+        (slash == 0 ? "" : folder) + "/" + GetFolderIndex().Find(folder, path.substr(slash + 1), create);
     const FileInfo info = spelling == path ? FileInfo() : Platform::GetFileInfo(spelling);
     return { std::move(spelling), info };
 }
@@ -164,13 +167,18 @@ namespace Core
 
 std::string FoldName(const std::string& name)
 {
-    const String text(name);
-    return (text.IsUtf8() ? text : WString(text).ToUtf8()).Lower();
+    const bool ascii = std::all_of(name.begin(), name.end(), [](char character) { return character >= 0; });
+    return Text::Lower<char>(ascii ? name : WString(name).ToUtf8());
 }
 
 std::string GetDiskPath(const WString& path)
 {
     return Locate(ToSystemPath(RealPath(path))).path;
+}
+
+std::string GetPathToWrite(const WString& path)
+{
+    return Locate(ToSystemPath(RealPath(path)), true).path;
 }
 
 FoundFile OpenForReading(const WString& path, int flags)
@@ -235,7 +243,8 @@ uint64_t FileTime(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     if (realpath.empty()) return 0;
-    if (const FoundPath found = FindPath(realpath); found.info) return std::max<int64_t>(found.info.time / 1'000'000'000, 0);
+    if (const FoundPath found = FindPath(realpath); found.info)
+        return std::max<int64_t>(found.info.time / 1'000'000'000, 0);
     for (const auto& package : GetPackages(flags))
         if (const uint64_t time = package->GetFileTime(realpath)) return time;
     return 0;

@@ -9,9 +9,10 @@
 namespace Corvane::Core
 {
 
-/// The path for the system's functions, in UTF-8. Parts that exist only in another letter case are spelt as on disk, the
-/// rest as given: good for reading and for writing. Empty for the empty path and for web addresses.
+/// The path for the system's functions, in UTF-8. Parts that exist only in another letter case are spelt as on disk,
+/// the rest as given: good for reading and for writing. Empty for the empty path and for web addresses.
 std::string GetDiskPath(const WString& path);
+std::string GetPathToWrite(const WString& path); ///< the same for a file that is about to be written
 
 /// The same for all names that differ only in the case of A to Z. Names that are no UTF-8 read as they do in a WString.
 std::string FoldName(const std::string& name);

@@ -5,12 +5,10 @@
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
-
-#include <zip.h>
+#include "Files/ZipFile.h"
 
 #include <algorithm>
 #include <exception>
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <numeric>
@@ -37,7 +35,7 @@ struct Package::Archive
 
     ~Archive() { Discard(); }
 
-    bool Open(const std::string& path, int flags);
+    bool Open(const std::string& path, bool create);
     void Discard();
     Match Find(const WString& path);
     void AddNames(std::vector<WString>& names, const std::string& folder);
@@ -66,13 +64,18 @@ private:
     std::unordered_map<std::string, std::string> folders; // spelling by folded name
 };
 
-bool Package::Archive::Open(const std::string& path, int flags)
+bool Package::Archive::Open(const std::string& path, bool create)
 {
     Discard();
-    zip = zip_open(path.c_str(), flags, nullptr);
-    if (!zip) return false;
+    zip_source_t* source = Core::ZipFile::CreateSource(path, create);
+    zip = source ? zip_open_from_source(source, 0, nullptr) : nullptr;
+    if (!zip)
+    {
+        zip_source_free(source);
+        return false;
+    }
     file = path;
-    changed = flags & ZIP_TRUNCATE;
+    changed = create;
     entries.resize(zip_get_num_entries(zip, 0));
     std::iota(entries.begin(), entries.end(), Entry(0));
     return true;
@@ -102,9 +105,9 @@ std::string Package::Archive::GetName(Entry entry) const
     const char* raw = zip_get_name(zip, entry, 0);
     std::string name = raw ? raw : "";
     std::replace(name.begin(), name.end(), '\\', '/');
-    size_t start = 0;
-    while (name.compare(start, 1, "/") == 0 || name.compare(start, 2, "./") == 0) ++start;
-    return name.substr(start);
+    std::string_view rest = name;
+    while (rest.starts_with('/') || rest.starts_with("./")) rest.remove_prefix(1);
+    return std::string(rest);
 }
 
 /// What a path may be called inside: an absolute one counts from the current directory, then from the package's folder.
@@ -143,13 +146,15 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
     if (!zip) return {};
     const std::vector<std::string> names = GetInnerNames(path);
     for (const std::string& name : names)
-        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0) return { 1, Entry(entry), name };
+        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0)
+            return { 1, Entry(entry), name };
     FoldNames();
     for (const std::string& name : names)
     {
         if (name.empty()) return { 2, 0, name };
         const std::string key = FoldName(name);
-        if (const auto match = files.find(key); match != files.end()) return { 1, match->second, GetName(match->second) };
+        if (const auto match = files.find(key); match != files.end())
+            return { 1, match->second, GetName(match->second) };
         if (const auto match = folders.find(key); match != folders.end()) return { 2, 0, match->second };
     }
     return {};
@@ -158,8 +163,10 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
 void Package::Archive::AddNames(std::vector<WString>& names, const std::string& folder)
 {
     const std::string start = folder.empty() ? "" : FoldName(folder) + "/";
-    const auto isinside = [&](const std::string& name)
-    { return name.size() > start.size() && name.starts_with(start) && name.find('/', start.size()) == std::string::npos; };
+    const auto isinside = [&](const std::string& name) {
+        return name.size() > start.size() && name.starts_with(start) &&
+               name.find('/', start.size()) == std::string::npos;
+    };
     for (const auto& [name, entry] : files)
         if (isinside(name)) names.push_back(StripDir(GetName(entry)));
     for (const auto& [name, spelling] : folders)
@@ -177,13 +184,13 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
     }
     zip_stat_t status;
     if (zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
-    const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> source(
-        zip_fopen_index_encrypted(zip, entry, 0, password.c_str()), &zip_fclose);
-    if (!source) return nullptr;
 
     // The size is what the archive claims: memory is only taken for what really comes.
     constexpr uint64_t Step = 64 << 20;
     auto buffer = CreateUnfilledBuffer(std::min<uint64_t>(status.size, Step));
+    const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> source(
+        zip_fopen_index_encrypted(zip, entry, 0, password.c_str()), &zip_fclose);
+    if (!source) return nullptr;
     uint64_t done = 0;
     while (done < status.size)
     {
@@ -262,7 +269,8 @@ bool Package::Archive::Write(Progress progress, const std::shared_ptr<Object>& p
         zip_register_cancel_callback_with_state(zip, cancel, nullptr, &state);
     }
     const bool written = zip_close(zip) == 0;
-    if (written) zip = nullptr;
+    if (written)
+        zip = nullptr;
     else if (progress)
     {
         zip_register_progress_callback_with_state(zip, 0, nullptr, nullptr, nullptr);
@@ -272,9 +280,7 @@ bool Package::Archive::Write(Progress progress, const std::shared_ptr<Object>& p
     return written;
 }
 
-Package::Package() : archive(std::make_unique<Archive>())
-{
-}
+Package::Package() : archive(std::make_unique<Archive>()) {}
 
 Package::~Package()
 {
@@ -362,7 +368,8 @@ int64_t Package::FileSize(const WString& path)
     const std::lock_guard guard(archive->mutex);
     const Archive::Match match = archive->Find(path);
     if (match.type != 1) return -1;
-    if (const auto added = archive->added.find(match.entry); added != archive->added.end()) return added->second->GetSize();
+    if (const auto added = archive->added.find(match.entry); added != archive->added.end())
+        return added->second->GetSize();
     zip_stat_t status;
     const bool known = zip_stat_index(archive->zip, match.entry, 0, &status) == 0 && (status.valid & ZIP_STAT_SIZE);
     return known ? static_cast<int64_t>(status.size) : -1;
@@ -429,11 +436,8 @@ void Package::Clear()
 bool Package::Reload(int)
 {
     const std::lock_guard guard(archive->mutex);
-    // libzip puts a new file in the place of the old one: a link must stay one.
-    std::error_code error;
-    const std::string file = std::filesystem::weakly_canonical(Core::GetDiskPath(path), error);
     filetime = Corvane::FileTime(path, 0);
-    return Corvane::FileSize(path, false) > 0 && archive->Open(file, 0); // libzip takes an empty file for an archive
+    return archive->Open(Core::GetDiskPath(path), false);
 }
 
 bool Package::Load(std::shared_ptr<Stream>, int)
@@ -483,9 +487,7 @@ std::shared_ptr<Package> CreatePackage(const WString& path)
 {
     auto package = std::make_shared<Package>();
     package->path = RealPath(path);
-    std::error_code error;
-    const std::string file = std::filesystem::weakly_canonical(Core::GetDiskPath(path), error);
-    return package->archive->Open(file, ZIP_CREATE | ZIP_TRUNCATE) ? package : nullptr;
+    return package->archive->Open(Core::GetPathToWrite(path), true) ? package : nullptr;
 }
 
 }

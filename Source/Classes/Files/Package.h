@@ -51,7 +51,7 @@ public:
     std::shared_ptr<Asset> Copy() override;
 
     bool IsRestricted();
-    bool HasChanged(); ///< the file on disk is newer than what was opened, or the archive is closed
+    bool HasChanged(); ///< whether it must be opened again: it is closed, or older than its file
     WString GetCasedName(const WString& path); ///< as spelt in the archive; empty when it is missing
     uint64_t GetFileTime(const WString& path); ///< seconds since 1970 UTC, 0 when missing
 

@@ -16,8 +16,7 @@ void Package::BindClass(lua_State* L)
         .Overload("GetFileComment", &Package::GetFileComment)
         .Overload("GetComment", &Package::GetComment)
         .Overload("SetComment", &Package::SetComment)
-        .Overload("ExtractFile",
-                  [](Package& package, const WString& path, const WString& destination)
+        .Overload("ExtractFile", [](Package& package, const WString& path, const WString& destination)
                   { return !package.IsRestricted() && package.ExtractFile(path, destination); })
         .Overload("Restrict", &Package::Restrict)
         .Overload("FileType", &Package::FileType)
@@ -30,8 +29,7 @@ void Package::BindClass(lua_State* L)
                       return names;
                   })
         .Overload("SetPassword", &Package::SetPassword)
-        .Overload("ReadFile",
-                  [](Package& package, const WString& path)
+        .Overload("ReadFile", [](Package& package, const WString& path)
                   { return package.IsRestricted() ? nullptr : package.ReadFile(path); })
         .Overload("AddFile", LuaDefaults(&Package::AddFile, -1));
 

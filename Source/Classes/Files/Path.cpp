@@ -67,8 +67,10 @@ std::u16string Normalize(std::u16string_view path)
         const size_t length = std::min(path.find_first_of(Separators<char16_t>), path.size());
         const std::u16string_view part = path.substr(0, length);
         path.remove_prefix(std::min(length + 1, path.size()));
-        if (part == u"..") result.resize(result.empty() ? 0 : result.rfind(u'/'));
-        else if (!part.empty() && part != u".") (result += u'/') += part;
+        if (part == u"..")
+            result.resize(result.empty() ? 0 : result.rfind(u'/'));
+        else if (!part.empty() && part != u".")
+            (result += u'/') += part;
     }
     return result;
 }
@@ -113,9 +115,8 @@ WString JoinAddress(const WString& address, const WString& path)
 WString CurrentDir()
 {
     if (WString address = GetVirtualDir().Get(); !address.empty()) return address;
-    std::error_code error;
-    const std::string path = std::filesystem::current_path(error).string();
-    if (error) Print(u"Warning: Failed to get current directory. Check directory permissions.");
+    const std::string path = Platform::GetCurrentFolder();
+    if (path.empty()) Print(u"Warning: Failed to get current directory. Check directory permissions.");
     return path;
 }
 

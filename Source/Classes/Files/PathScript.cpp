@@ -27,8 +27,8 @@ void BindPaths(lua_State* L)
                       { "PATH_DOCUMENTS", PATH_DOCUMENTS },
                       { "PATH_PROGRAMDATA", PATH_PROGRAMDATA } });
 
-    LuaGlobalOverload(L, "FileType", LuaDefaults(&FileType, 1), [](const WString& path, bool packages)
-                      { return FileType(path, packages); });
+    LuaGlobalOverload(L, "FileType", LuaDefaults(&FileType, 1),
+                      [](const WString& path, bool packages) { return FileType(path, packages); });
     LuaGlobalOverload(L, "FileTime", [](const WString& path) { return FileTime(path); });
     LuaGlobalOverload(L, "FileHidden", &FileHidden);
     LuaGlobalOverload(L, "HideFile", &HideFile);

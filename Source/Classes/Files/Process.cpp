@@ -25,7 +25,8 @@ std::optional<ProgramCall> FindCall(const WString& path, const std::vector<WStri
 {
     ProgramCall call;
     const bool isname = path.find_first_of(u"/\\") == WString::npos;
-    if (isname && !Platform::FindProgram(path.ToUtf8()).empty()) call.arguments = { path.ToUtf8() };
+    if (isname && !Platform::FindProgram(path.ToUtf8()).empty())
+        call.arguments = { path.ToUtf8() };
     else
     {
         const std::string file = Core::GetDiskPath(path);
@@ -59,7 +60,9 @@ int RunProgram(const std::vector<WString>& arguments, const std::shared_ptr<Stre
     const auto child = ChildProcess::Start(call, channels);
     if (!child) return -1;
     const int code = child->Wait();
-    while (child->Receive(0)) {}
+    while (child->Receive(0))
+    {
+    }
     if (output) output->WriteString(child->arrived[ChildProcess::OUTPUT], false);
     return code;
 }
@@ -72,8 +75,10 @@ std::vector<WString> SplitArguments(const WString& text)
     {
         char16_t unit = text[i];
         const bool escaped = unit == u'\\' && i + 1 < text.size() && text[i + 1] == u'"';
-        if (escaped) unit = text[++i];
-        else if (unit == u'"') quoted = !quoted;
+        if (escaped)
+            unit = text[++i];
+        else if (unit == u'"')
+            quoted = !quoted;
         const bool blank = !quoted && (unit == u' ' || unit == u'\t' || unit == u'\n');
         if (!blank && !open) arguments.emplace_back();
         open = !blank;
@@ -190,11 +195,13 @@ std::shared_ptr<Process> CreateProcess(const WString& path, const WString& argum
 {
     const auto call = FindCall(path, SplitArguments(arguments));
     if (!call) return nullptr;
-    const std::vector<ChildProcess::Channel> channels{ ChildProcess::INPUT, ChildProcess::OUTPUT, ChildProcess::ERRORS };
+    const std::vector<ChildProcess::Channel> channels{ ChildProcess::INPUT, ChildProcess::OUTPUT,
+                                                       ChildProcess::ERRORS };
     auto process = std::make_shared<Process>();
     process->child = ChildProcess::Start(*call, channels);
     if (!process->child) return nullptr;
-    std::shared_ptr<PipeStream>* const streams[] = { &process->writestream, &process->readstream, &process->errorstream };
+    std::shared_ptr<PipeStream>* const streams[] = { &process->writestream, &process->readstream,
+                                                     &process->errorstream };
     for (const ChildProcess::Channel channel : channels)
     {
         auto stream = std::make_shared<PipeStream>();

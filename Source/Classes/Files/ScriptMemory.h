@@ -7,8 +7,8 @@
 namespace Corvane
 {
 
-/// Memory that a script names by a pointer. The bytes of a full userdata are known by their number and checked; those of
-/// a light userdata are the script's word.
+/// Memory that a script names by a pointer. The bytes of a full userdata are known by their number and checked; those
+/// of a light userdata are the script's word.
 struct ScriptMemory
 {
     /// Throws a `LuaError` when the value at the index is no pointer to so many bytes behind the offset.

@@ -33,13 +33,9 @@ bool Stream::Eof()
     return true;
 }
 
-void Stream::Flush()
-{
-}
+void Stream::Flush() {}
 
-void Stream::Close()
-{
-}
+void Stream::Close() {}
 
 bool Stream::Align(int n)
 {
@@ -70,7 +66,8 @@ inline T Stream::ReadValue()
         std::memcpy(&value, cursor, sizeof value);
         cursor += sizeof value;
     }
-    else Read(&value, sizeof value);
+    else
+        Read(&value, sizeof value);
     return value;
 }
 
@@ -104,9 +101,7 @@ std::string_view Stream::Peek()
     return {};
 }
 
-void Stream::Skip(uint64_t)
-{
-}
+void Stream::Skip(uint64_t) {}
 
 String Stream::ReadString(int maxlength)
 {

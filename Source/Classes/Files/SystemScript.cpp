@@ -39,10 +39,11 @@ void Assert(const LuaObject&, const WString& message, lua_State* L)
 
 void BindSystem(lua_State* L)
 {
-    LuaGlobalOverload(L, "Print", LuaAs<double, bool>(&Print), LuaDefaults(LuaAs<bool, bool>(&Print), true),
-                      LuaDefaults(LuaAs<const WString&, bool>(&Print), true), [](float value) { Print(value); },
-                      &PrintValue<Vec2>, &PrintValue<Vec3>, &PrintValue<Vec4>, &PrintValue<Mat4>, &PrintValue<tablekey>,
-                      [](std::nullptr_t) { Print(u"nil"); }, &PrintValue<table>);
+    LuaGlobalOverload(
+        L, "Print", LuaAs<double, bool>(&Print), LuaDefaults(LuaAs<bool, bool>(&Print), true),
+        LuaDefaults(LuaAs<const WString&, bool>(&Print), true), [](float value) { Print(value); }, &PrintValue<Vec2>,
+        &PrintValue<Vec3>, &PrintValue<Vec4>, &PrintValue<Mat4>, &PrintValue<tablekey>,
+        [](std::nullptr_t) { Print(u"nil"); }, &PrintValue<table>);
     LuaGlobalOverload(L, "RuntimeError", &RuntimeError);
     LuaGlobalOverload(L, "Assert", &Assert);
     LuaGlobalOverload(L, "GetMemoryUsage", LuaDefaults(&GetMemoryUsage, 0));
@@ -50,16 +51,17 @@ void BindSystem(lua_State* L)
     LuaGlobalOverload(L, "CurrentTime", &Millisecs);
     LuaGlobalOverload(L, "Sleep", &Sleep);
     LuaGlobalOverload(L, "Input", &Input);
-    LuaGlobalOverload(L, "Command", [](const WString& command) { return Command(command); },
-                      [](const WString& command, LuaCast<Stream> output) { return Command(command, output); });
-    LuaGlobalOverload(L, "LoadTable",
-                      [](const WString& path, lua_State* state)
-                      {
-                          const ScriptReadScope scope;
-                          return ToScript(LoadTable(path), state);
-                      },
-                      [](const std::shared_ptr<Stream>& stream, lua_State* state)
-                      { return ToScript(LoadTable(stream), state); });
+    LuaGlobalOverload(
+        L, "Command", [](const WString& command) { return Command(command); },
+        [](const WString& command, LuaCast<Stream> output) { return Command(command, output); });
+    LuaGlobalOverload(
+        L, "LoadTable",
+        [](const WString& path, lua_State* state)
+        {
+            const ScriptReadScope scope;
+            return ToScript(LoadTable(path), state);
+        },
+        [](const std::shared_ptr<Stream>& stream, lua_State* state) { return ToScript(LoadTable(stream), state); });
     LuaGlobalOverload(L, "ParseTable",
                       [](const String& text, lua_State* state) { return ToScript(ParseTable(text), state); });
     LuaGlobalOverload(L, "SaveTable", &SaveTable);

@@ -10,8 +10,9 @@ namespace Corvane
 {
 
 static constexpr std::array<const char*, DefaultColorScheme.size()> ColorNames = {
-    "background",   "sunken",      "raised",      "border",             "foreground", "selection", "highlight",
-    "selectedText", "sliderArrow", "sliderTrack", "sliderTrackHovered", "menuBorder", "popup",
+    "background",         "sunken",     "raised",       "border",      "foreground",
+    "selection",          "highlight",  "selectedText", "sliderArrow", "sliderTrack",
+    "sliderTrackHovered", "menuBorder", "popup",
 };
 
 String ColorToText(const Vec4& color)

@@ -45,8 +45,9 @@ std::vector<std::shared_ptr<Display>> GetDisplays()
 {
     const std::vector<std::shared_ptr<Display>> known = std::exchange(displays, {});
     desktoprect = desktopclientarea = iVec4();
-    bool primaryfound = false;
-    for (const Platform::Monitor& monitor : Platform::GetMonitors())
+    std::vector<Platform::Monitor> monitors = Platform::GetMonitors();
+    std::stable_partition(monitors.begin(), monitors.end(), [](const auto& monitor) { return monitor.primary; });
+    for (const Platform::Monitor& monitor : monitors)
     {
         const auto same = std::find_if(known.begin(), known.end(),
                                        [&](const auto& display) { return display->monitor == monitor.id; });
@@ -59,8 +60,7 @@ std::vector<std::shared_ptr<Display>> GetDisplays()
         display->dpi = monitor.dpi;
         display->scale = monitor.dpi / DPI_AT_SCALE_1;
 
-        const bool first = monitor.primary && !std::exchange(primaryfound, primaryfound || monitor.primary);
-        displays.insert(first ? displays.begin() : displays.end(), display);
+        displays.push_back(display);
         desktoprect = Unite(desktoprect, ToVec4(monitor.area));
         desktopclientarea = Unite(desktopclientarea, display->workarea);
     }

@@ -26,7 +26,7 @@ public:
 
     iVec2 GetPosition() const { return position; }
     iVec2 GetSize() const { return size; }
-    float GetScale();         ///< asks the system again; 1 is 96 dots per inch
+    float GetScale();                             ///< asks the system again; 1 is 96 dots per inch
     iVec4 ClientArea() const { return workarea; } ///< x, y, width and height of what panels and docks leave free
     uint64_t GetMonitor() const { return monitor; }
 

@@ -83,7 +83,8 @@ iVec2 Interface::GetSize() const
 std::vector<std::shared_ptr<Widget>> Interface::GetWidgets() const
 {
     std::vector<std::shared_ptr<Widget>> result;
-    for (const auto& entry : widgets) if (auto widget = entry.lock()) result.push_back(std::move(widget));
+    for (const auto& entry : widgets)
+        if (auto widget = entry.lock()) result.push_back(std::move(widget));
     return result;
 }
 
@@ -98,7 +99,7 @@ std::shared_ptr<Widget> Interface::GetWidgetAtPoint(int x, int y) const
     return nullptr;
 }
 
-// ---- painting
+// Painting
 
 void Interface::Redraw(int x, int y, int width, int height)
 {
@@ -163,7 +164,7 @@ void Interface::SetFlag(bool flag)
     if (std::exchange(this->flag, flag) && !flag) RedrawWidgets();
 }
 
-// ---- look
+// Look
 
 void Interface::SetScale(float scale)
 {
@@ -236,16 +237,16 @@ int Interface::GetTextWidth(const std::shared_ptr<Font>& font, float fontscale, 
 int Interface::GetFontHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const
 {
     if (const auto owner = GetWindow()) return owner->GetFontHeight(font, fontscale * scale, bold);
-    return this->font ? Round(this->font->GetHeight(GetPixels(*this, fontscale))) : 0;
+    return this->font ? Round(this->font->GetLineSpacing(GetPixels(*this, fontscale))) : 0;
 }
 
 int Interface::GetLineHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const
 {
     if (const auto owner = GetWindow()) return owner->GetLineHeight(font, fontscale * scale, bold);
-    return this->font ? static_cast<int>(this->font->GetHeight(GetPixels(*this, fontscale)) * 1.5f) : 0;
+    return this->font ? static_cast<int>(this->font->GetLineSpacing(GetPixels(*this, fontscale)) * 1.5f) : 0;
 }
 
-// ---- interface files
+// Interface files
 
 bool Interface::Save(nlohmann::json& json, int flags) const
 {

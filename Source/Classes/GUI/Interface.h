@@ -24,8 +24,8 @@ struct InterfaceIcons
 {
     std::shared_ptr<Icon> knobright, knobdown; // of sliders
     std::shared_ptr<Icon> arrowright, arrowleft, arrowup, arrowdown;
-    std::shared_ptr<Icon> corner;     // an open node
-    std::shared_ptr<Icon> nodearrow;  // a closed node
+    std::shared_ptr<Icon> corner;    // an open node
+    std::shared_ptr<Icon> nodearrow; // a closed node
     std::shared_ptr<Icon> comboarrow;
     std::shared_ptr<Icon> checkmark;
 };
@@ -48,7 +48,7 @@ public:
     std::shared_ptr<Window> GetWindow() const { return window.lock(); }
     iVec2 GetSize() const; ///< the window's client area
 
-    // ---- input
+    // Input
 
     /// Takes the events of windows; the window calls it for its own.
     void ProcessEvent(int id, const std::shared_ptr<Object>& source, int data = 0, int x = 0, int y = 0, int width = 0,
@@ -68,10 +68,10 @@ public:
     void SetCursor(MouseCursor cursor, bool drag = false);
     void Enable() { enabled = true; }
     void Disable() { enabled = false; } ///< takes no events
-    void UpdateTip();   ///< the tip of the widget under the mouse changed
-    void UpdateHover(); ///< the widget under the mouse moved; another one may lie there now
+    void UpdateTip();                   ///< the tip of the widget under the mouse changed
+    void UpdateHover();                 ///< the widget under the mouse moved; another one may lie there now
 
-    // ---- look
+    // Look
 
     void SetScale(float scale); ///< shapes, texts and icons follow
     float GetScale() const { return scale; }
@@ -85,18 +85,18 @@ public:
     int GetFontHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const;
     int GetLineHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const;
 
-    // ---- painting
+    // Painting
 
     void Redraw(int x, int y, int width, int height); ///< has the rectangle painted soon
-    void Lock() { ++lockcount; } ///< nothing is painted before the last Unlock
+    void Lock() { ++lockcount; }                      ///< nothing is painted before the last Unlock
     void Unlock();
-    void UpdateLayout(); ///< the window was resized
+    void UpdateLayout();             ///< the window was resized
     void SetSize(const iVec2& size); ///< only without a window
     void SetClipRect(int x, int y, int width, int height);
     void SetFlag(bool flag); ///< true keeps the window's events away, as for a closed popup
     bool GetFlag() const { return flag; }
 
-    // ---- interface files
+    // Interface files
 
     bool Save(nlohmann::json& json, int flags = 0) const;
     bool Save(const WString& path, int flags = 0) const;
@@ -120,7 +120,7 @@ public:
     int renderlayers = 1;
     bool enabled = true;
     bool flag = false;
-    std::bitset<1024> keys; // held down
+    std::bitset<1024> keys;                      // held down
     std::map<int, std::map<int, Event>> hotkeys; // by key and modifiers
 
     std::shared_ptr<Timer> tooltiptimer;

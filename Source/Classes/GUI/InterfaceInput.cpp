@@ -67,7 +67,7 @@ void Interface::ProcessEvent(int id, const std::shared_ptr<Object>& source, int 
     }
 }
 
-// ---- mouse
+// Mouse
 
 bool Interface::KeyDown(int key) const
 {
@@ -159,7 +159,7 @@ void Interface::UpdateHover()
     previous->MouseLeave(mouse.x, mouse.y);
 }
 
-// ---- keyboard
+// Keyboard
 
 void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
 {
@@ -269,7 +269,7 @@ bool Interface::PressEscape(const std::shared_ptr<Widget>& focus)
                        [](const auto& widget) { return !widget->GetHidden(true) && widget->ActivateCancelButton(); });
 }
 
-// ---- tooltip
+// Tooltip
 
 void Interface::StartTip()
 {

@@ -34,8 +34,9 @@ void Interface::BindClass(lua_State* L)
         .Field("color", &WidgetBlock::color)
         .Field("text", &WidgetBlock::text);
     LuaGlobal(L, "CreateInterface", [](LuaCast<Window> window) { return CreateInterface(window); });
-    LuaGlobalOverload(L, "Interface", [](LuaCast<Interface> object) { return object.object; },
-                      [] { return std::make_shared<Interface>(); });
+    LuaGlobalOverload(
+        L, "Interface", [](LuaCast<Interface> object) { return object.object; },
+        [] { return std::make_shared<Interface>(); });
 }
 
 }

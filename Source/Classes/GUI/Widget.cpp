@@ -38,8 +38,8 @@ Widget::Widget() : color(DefaultColorScheme) {}
 
 Widget::~Widget() = default;
 
-bool Widget::Initialize(const WString& text, int x, int y, int width, int height,
-                        const std::shared_ptr<Widget>& parent, int style)
+bool Widget::Initialize(const WString& text, int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
+                        int style)
 {
     const auto gui = parent ? parent->GetInterface() : nullptr;
     if (!gui) return false;
@@ -49,8 +49,8 @@ bool Widget::Initialize(const WString& text, int x, int y, int width, int height
     return true;
 }
 
-bool Widget::Initialize(const WString& text, int x, int y, int width, int height,
-                        const std::shared_ptr<Interface>& gui, int style)
+bool Widget::Initialize(const WString& text, int x, int y, int width, int height, const std::shared_ptr<Interface>& gui,
+                        int style)
 {
     if (!gui) return false;
     std::erase_if(gui->widgets, [](const std::weak_ptr<Widget>& widget) { return widget.expired(); });
@@ -78,7 +78,7 @@ bool Widget::Emit(EventId id, int data, int x, int y, const std::shared_ptr<Obje
     return EmitEvent(id, Self(), data, x, y, 0, 0, extra, text);
 }
 
-// ---- text and picture
+// Text and picture
 
 void Widget::SetText(const WString& text)
 {
@@ -182,7 +182,7 @@ int Widget::GetFontHeight() const
     return gui ? gui->GetFontHeight(nullptr, fontscale, fontbold) : 0;
 }
 
-// ---- colours
+// Colours
 
 Vec4 Widget::GetColor(int index) const
 {
@@ -254,7 +254,7 @@ void Widget::SyncColor(int index)
     for (const auto& kid : std::vector(kids)) kid->SyncColor(-1);
 }
 
-// ---- state
+// State
 
 bool Widget::GetHidden(bool recursive) const
 {
@@ -322,7 +322,8 @@ void Widget::ApplyShow()
 
 void Widget::HidePopups()
 {
-    for (const auto& kid : std::vector(kids)) if (!kid->hidden) kid->HidePopups();
+    for (const auto& kid : std::vector(kids))
+        if (!kid->hidden) kid->HidePopups();
 }
 
 void Widget::Enable()
@@ -396,7 +397,7 @@ void Widget::SetValue(double value)
     Redraw();
 }
 
-// ---- nodes, drops and text selection: only some kinds know them
+// Nodes, drops and text selection: only some kinds know them
 
 std::shared_ptr<Widget> Widget::AddNode(const WString&, const std::shared_ptr<Icon>&)
 {

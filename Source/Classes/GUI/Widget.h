@@ -51,7 +51,7 @@ public:
     virtual bool Initialize(const WString& text, int x, int y, int width, int height,
                             const std::shared_ptr<Interface>& gui, int style);
 
-    // ---- tree
+    // Tree
 
     std::shared_ptr<Widget> GetParent() const { return parent.lock(); }
     std::shared_ptr<Interface> GetInterface() const { return gui.lock(); }
@@ -66,7 +66,7 @@ public:
     std::shared_ptr<Widget> GetPrevSibling() const;
     bool IsInside(const Widget& ancestor) const; ///< also when it is the ancestor itself
 
-    // ---- shape
+    // Shape
 
     iVec2 GetPosition(bool global = false) const; ///< in the parent's client area, or on the GUI root
     iVec2 GetSize() const { return size; }
@@ -84,7 +84,7 @@ public:
     /// The topmost widget at a point of the GUI root. The widget itself when no kid lies there.
     virtual std::shared_ptr<Widget> GetWidgetAtPoint(int x, int y);
 
-    // ---- look
+    // Look
 
     virtual void SetText(const WString& text);
     virtual void AddText(const WString& text);
@@ -106,9 +106,9 @@ public:
     void SetColor(const Vec4& color, int index = WIDGETCOLOR_BACKGROUND, int duration = 0);
     Vec4 GetColor(int index = WIDGETCOLOR_BACKGROUND) const; ///< where a running fade will end
     virtual void ResetColors();                              ///< back to the scheme
-    virtual void SyncColor(int index); ///< the GUI root's scheme changed; -1 is every colour
+    virtual void SyncColor(int index);                       ///< the GUI root's scheme changed; -1 is every colour
 
-    // ---- state
+    // State
 
     virtual void SetHidden(bool hide);
     bool GetHidden(bool recursive = true) const; ///< recursive: or an ancestor is
@@ -120,8 +120,11 @@ public:
     virtual void Disable();
     bool GetDisabled() const; ///< or an ancestor is
     virtual void Activate();  ///< takes the keyboard focus
-    virtual void SetInteractive(bool interactive) { this->interactive = interactive; } ///< false lets the mouse through
+
+    /// False lets the mouse through to what lies below.
+    void SetInteractive(bool interactive) { this->interactive = interactive; }
     bool GetInteractive() const { return interactive; }
+
     virtual void Expand(bool recursive = false); ///< recursive: its ancestors too
     virtual void Collapse() { expanded = false; }
     virtual bool Collapsed() const { return !expanded; }
@@ -139,7 +142,7 @@ public:
     void SetUserData(int value) { userdata = value; }
     void SetUserValue(int value) { uservalue = value; }
 
-    // ---- items; every index counts from 0 and is that of `items`, also while a filter is set
+    // Items. Every index counts from 0 and is that of `items`, also while a filter is set.
 
     int CountItems() const { return static_cast<int>(items.size()); }
     virtual int AddItem(const WString& text, bool selected = false);
@@ -164,11 +167,11 @@ public:
 
     /// Only items whose text contains the filter are shown.
     virtual void SetFilter(const WString& text);
-    int CountRows() const;       ///< shown items
-    int RowToItem(int row) const; ///< -1 for a row that is not there
+    int CountRows() const;         ///< shown items
+    int RowToItem(int row) const;  ///< -1 for a row that is not there
     int ItemToRow(int item) const; ///< -1 for an item that is not shown
 
-    // ---- nodes, text selection and clipboard; the kinds that have them override these
+    // Nodes, text selection and clipboard: the kinds that have them override these.
 
     virtual std::shared_ptr<Widget> AddNode(const WString& text, const std::shared_ptr<Icon>& icon = nullptr);
     virtual void SelectNode(const std::shared_ptr<Widget>& node, bool selected = true);
@@ -188,7 +191,7 @@ public:
     virtual void Paste() {}
     virtual void Undo() {}
 
-    // ---- input, told by the GUI root; positions count from the widget's corner
+    // Input, told by the GUI root. Positions count from the widget's corner.
 
     virtual void MouseMove(int x, int y);
     virtual void MouseEnter(int x, int y);
@@ -197,7 +200,7 @@ public:
     virtual void MouseUp(int button, int x, int y); ///< goes to the widget with the focus, wherever the mouse is
     virtual void DoubleClick(int button, int x, int y);
     virtual void TripleClick(int button, int x, int y);
-    virtual void MouseWheel(int delta, int x, int y);        ///< whole notches, towards the user positive
+    virtual void MouseWheel(int delta, int x, int y);       ///< whole notches, towards the user positive
     virtual void SmoothScroll(float notches, int x, int y); ///< parts of a notch
     virtual void GainFocus() {}
     virtual void LoseFocus() {}
@@ -214,7 +217,7 @@ public:
     virtual bool ActivateOkButton();
     virtual bool ActivateCancelButton();
 
-    // ---- drawing
+    // Drawing
 
     /// Fills `blocks`. The rectangle is the part of the GUI root that is painted. Must not ask for a redraw unless
     /// something changed, or the window paints for ever.
@@ -236,7 +239,7 @@ public:
     int AddBlock(const std::shared_ptr<Pixmap>& pixmap, const iVec2& position, const Vec4& color);
     int AddBlock(const std::shared_ptr<Icon>& icon, const iVec2& position, float scale, const Vec4& color);
 
-    // ---- layout files
+    // Layout files
 
     virtual bool Save(nlohmann::json& json, int flags = 0) const;
 
@@ -250,8 +253,8 @@ public:
 
     iVec2 position; // in the parent's client area
     iVec2 size;
-    iVec4 padding;                         // left, right, top, bottom
-    bool hidden = false;                   // by itself, whatever its ancestors are
+    iVec4 padding;       // left, right, top, bottom
+    bool hidden = false; // by itself, whatever its ancestors are
     bool interactive = true;
     bool expanded = true;
     bool disabled = false;
@@ -292,7 +295,7 @@ public:
     int uservalue = 0;
 
 protected:
-    float GetScale() const;                     ///< of the GUI root
+    float GetScale() const;                      ///< of the GUI root
     int GetTextWidth(const WString& text) const; ///< in the widget's font
     int GetFontHeight() const;
 

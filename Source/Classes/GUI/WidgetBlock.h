@@ -49,8 +49,8 @@ public:
     bool hidden = true; // does not count for lines
     bool outline = false;
     bool istext = false;
-    int bold = -1;   // -1 takes the widget's setting
-    int radius = 0;  // of a rectangle's or a picture's corners
+    int bold = -1;  // -1 takes the widget's setting
+    int radius = 0; // of a rectangle's or a picture's corners
     int alignment = 0;
     float gradient = 1; // brightness at the bottom of a rectangle; below 0: at the top
     float linewidth = 1;

@@ -89,7 +89,7 @@ void Widget::Rescale()
     for (const auto& kid : std::vector(kids)) kid->Rescale();
 }
 
-// ---- blocks
+// Blocks
 
 int Widget::AddBlock(const std::vector<iVec2>& points, const Vec4& color)
 {

@@ -85,19 +85,22 @@ bool Widget::WantsKey(int key) const
 
 bool Widget::WantsEscape()
 {
-    for (const auto& kid : std::vector(kids)) if (!kid->hidden && kid->WantsEscape()) return true;
+    for (const auto& kid : std::vector(kids))
+        if (!kid->hidden && kid->WantsEscape()) return true;
     return false;
 }
 
 bool Widget::ActivateOkButton()
 {
-    for (const auto& kid : std::vector(kids)) if (!kid->GetHidden(true) && kid->ActivateOkButton()) return true;
+    for (const auto& kid : std::vector(kids))
+        if (!kid->GetHidden(true) && kid->ActivateOkButton()) return true;
     return false;
 }
 
 bool Widget::ActivateCancelButton()
 {
-    for (const auto& kid : std::vector(kids)) if (!kid->GetHidden(true) && kid->ActivateCancelButton()) return true;
+    for (const auto& kid : std::vector(kids))
+        if (!kid->GetHidden(true) && kid->ActivateCancelButton()) return true;
     return false;
 }
 

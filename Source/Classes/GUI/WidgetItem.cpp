@@ -146,7 +146,7 @@ std::shared_ptr<Object> Widget::GetItemExtra(int index) const
     return items[index].extra;
 }
 
-// ---- filter
+// Filter
 
 void Widget::SetFilter(const WString& text)
 {
@@ -160,7 +160,8 @@ void Widget::UpdateFilter()
 {
     filtereditems.clear();
     if (filter.empty()) return;
-    for (int i = 0; i < CountItems(); ++i) if (items[i].text.find(filter) != filter.npos) filtereditems.push_back(i);
+    for (int i = 0; i < CountItems(); ++i)
+        if (items[i].text.find(filter) != filter.npos) filtereditems.push_back(i);
 }
 
 int Widget::CountRows() const

@@ -1,28 +1,57 @@
+#include "GUI/Button.h"
+#include "GUI/ComboBox.h"
 #include "GUI/Label.h"
+#include "GUI/ListBox.h"
+#include "GUI/Menu.h"
 #include "GUI/Panel.h"
+#include "GUI/ProgressBar.h"
+#include "GUI/Slider.h"
+#include "GUI/Tabber.h"
 #include "Scripting/LuaBind.h"
 
 namespace Corvane
 {
 
+// Scripts get every kind as a plain widget. Without a parent they get an error, whatever the kind does itself.
+
+template<auto Create>
+static std::shared_ptr<Widget> CreateKind(int x, int y, int width, int height, LuaCast<Widget> parent, int style)
+{
+    RequireParent(parent);
+    return Create(x, y, width, height, parent, style);
+}
+
+template<auto Create>
+static std::shared_ptr<Widget> CreateTextKind(const WString& text, int x, int y, int width, int height,
+                                              LuaCast<Widget> parent, int style)
+{
+    RequireParent(parent);
+    return Create(text, x, y, width, height, parent, style);
+}
+
 void Widget::BindKinds(lua_State* L)
 {
+    LuaClass<Button, Widget, Object>(L, "ButtonClass");
+    LuaClass<ComboBox, Widget, Object>(L, "ComboBoxClass");
     LuaClass<Label, Widget, Object>(L, "LabelClass");
+    LuaClass<ListBox, Widget, Object>(L, "ListBoxClass");
+    LuaClass<Menu, Object, Widget>(L, "MenuClass");
     LuaClass<Panel, Widget, Object>(L, "PanelClass");
+    LuaClass<ProgressBar, Widget, Object>(L, "ProgressBarClass");
+    LuaClass<Slider, Widget, Object>(L, "SliderClass");
+    LuaClass<Tabber, Widget, Object>(L, "Tabberlass"); // scripts know it by this name
 
-    LuaGlobalOverload(L, "CreateLabel",
-                      LuaDefaults(
-                          [](const WString& text, int x, int y, int width, int height, LuaCast<Widget> parent,
-                             int style) -> std::shared_ptr<Widget>
-                          {
-                              RequireParent(parent);
-                              return CreateLabel(text, x, y, width, height, parent, style);
-                          },
-                          LABEL_DEFAULT));
-    LuaGlobalOverload(L, "CreatePanel",
-                      LuaDefaults([](int x, int y, int width, int height, LuaCast<Widget> parent, int style)
-                                      -> std::shared_ptr<Widget> { return CreatePanel(x, y, width, height, parent, style); },
-                                  PANEL_DEFAULT));
+    LuaGlobalOverload(L, "CreateButton", LuaDefaults(&CreateTextKind<CreateButton>, BUTTON_DEFAULT));
+    LuaGlobalOverload(L, "CreateComboBox", LuaDefaults(&CreateKind<CreateComboBox>, COMBOBOX_DEFAULT));
+    LuaGlobalOverload(L, "CreateLabel", LuaDefaults(&CreateTextKind<CreateLabel>, LABEL_DEFAULT));
+    LuaGlobalOverload(L, "CreateListBox", LuaDefaults(&CreateKind<CreateListBox>, LISTBOX_DEFAULT));
+    LuaGlobalOverload(L, "CreatePanel", LuaDefaults(&CreateKind<CreatePanel>, PANEL_DEFAULT));
+    LuaGlobalOverload(L, "CreateProgressBar", LuaDefaults(&CreateKind<CreateProgressBar>, PROGRESSBAR_DEFAULT));
+    LuaGlobalOverload(L, "CreateSlider", LuaDefaults(&CreateKind<CreateSlider>, SLIDER_DEFAULT));
+    LuaGlobalOverload(L, "CreateTabber", LuaDefaults(&CreateKind<CreateTabber>, TABBER_DEFAULT));
+    LuaGlobal(L, "CreateMenu",
+              [](const WString& text, LuaCast<Widget> parent) -> std::shared_ptr<Widget>
+              { return CreateMenu(text, parent); });
 }
 
 }

@@ -13,7 +13,7 @@
 namespace Corvane
 {
 
-// ---- tree
+// Tree
 
 bool Widget::IsInside(const Widget& ancestor) const
 {
@@ -57,9 +57,11 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent, int index)
 std::shared_ptr<Widget> Widget::FindChild(const WString& name, bool recursive) const
 {
     const WString lower = name.Lower();
-    for (const auto& kid : kids) if (kid->text.Lower() == lower) return kid;
+    for (const auto& kid : kids)
+        if (kid->text.Lower() == lower) return kid;
     if (!recursive) return nullptr;
-    for (const auto& kid : kids) if (auto found = kid->FindChild(name, true)) return found;
+    for (const auto& kid : kids)
+        if (auto found = kid->FindChild(name, true)) return found;
     return nullptr;
 }
 
@@ -84,7 +86,7 @@ std::shared_ptr<Widget> Widget::GetPrevSibling() const
     return parent ? Neighbour(parent->kids.rbegin(), parent->kids.rend(), this) : nullptr;
 }
 
-// ---- shape
+// Shape
 
 iVec2 Widget::GetPosition(bool global) const
 {
@@ -185,7 +187,7 @@ std::shared_ptr<Widget> Widget::GetWidgetAtPoint(int x, int y)
     return This();
 }
 
-// ---- files
+// Files
 
 static nlohmann::json Units(const WString& text)
 {

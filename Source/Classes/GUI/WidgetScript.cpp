@@ -59,10 +59,9 @@ static void BindLook(LuaClass<Widget, Object>& widget)
         .Overload("SetPixmap", LuaDefaults([](Widget& widget, LuaCast<Pixmap> pixmap, PixmapAlignment alignment,
                                               TextureFilter filter) { widget.SetPixmap(pixmap, alignment, filter); },
                                            PIXMAP_CENTER, TEXTUREFILTER_LINEAR))
-        .Overload("SetIcon",
-                  LuaDefaults([](Widget& widget, LuaCast<Icon> icon, PixmapAlignment alignment, float scale)
-                              { widget.SetIcon(icon, alignment, scale); },
-                              PIXMAP_CENTER, 1.0f))
+        .Overload("SetIcon", LuaDefaults([](Widget& widget, LuaCast<Icon> icon, PixmapAlignment alignment, float scale)
+                                         { widget.SetIcon(icon, alignment, scale); },
+                                         PIXMAP_CENTER, 1.0f))
         .Overload("SetCursor", LuaDefaults(&Widget::SetCursor, false))
         .Overload("GetColor", LuaDefaults(&Widget::GetColor, WIDGETCOLOR_BACKGROUND))
         .Overload("SetColor",
@@ -94,8 +93,9 @@ static void BindTree(LuaClass<Widget, Object>& widget)
         .Field("blocks", &Widget::blocks)
         .Method("GetParent", &Widget::GetParent)
         .Method("GetInterface", &Widget::GetInterface)
-        .Overload("SetParent", [](Widget& widget, LuaCast<Widget> parent) { widget.SetParent(parent); },
-                  [](Widget& widget, LuaCast<Widget> parent, int index) { widget.SetParent(parent, index); })
+        .Overload(
+            "SetParent", [](Widget& widget, LuaCast<Widget> parent) { widget.SetParent(parent); },
+            [](Widget& widget, LuaCast<Widget> parent, int index) { widget.SetParent(parent, index); })
         .Overload("FindChild", LuaDefaults(&Widget::FindChild, true))
         .Overload("AddNode", LuaDefaults([](Widget& widget, const WString& text, LuaCast<Icon> icon)
                                          { return widget.AddNode(text, icon); },

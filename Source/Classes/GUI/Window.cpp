@@ -16,8 +16,6 @@ std::weak_ptr<Object> DragSource;
 namespace
 {
 
-int fullscreenwindows = 0; // a display keeps its mode until the last one is gone
-
 bool IsMouseButton(int key)
 {
     return key == MOUSE_LEFT || key == MOUSE_RIGHT || (key >= MOUSE_MIDDLE && key <= 6);
@@ -29,10 +27,23 @@ bool Take(std::array<bool, N>& hits, int index)
     return index >= 0 && index < int(N) && std::exchange(hits[index], false);
 }
 
-bool HasMode(const Display& display, int width, int height)
+int fullscreenwindows = 0;
+
+bool SetDisplayMode(const Display& display, int width, int height)
 {
-    return std::any_of(display.graphicsmodes.begin(), display.graphicsmodes.end(),
-                       [&](const iVec3& mode) { return mode.x == width && mode.y == height; });
+    const bool known = std::any_of(display.graphicsmodes.begin(), display.graphicsmodes.end(),
+                                   [&](const iVec3& mode) { return mode.x == width && mode.y == height; });
+    if (!known || !Platform::SetMode(display.GetMonitor(), width, height)) return false;
+    GetDisplays();
+    return true;
+}
+
+/// The displays keep their modes until the last fullscreen window is gone.
+void LeaveFullscreen()
+{
+    if (--fullscreenwindows > 0) return;
+    Platform::RestoreModes();
+    GetDisplays();
 }
 
 }
@@ -82,7 +93,7 @@ Window::~Window()
     if (!handle) return;
     painter->canvas = nullptr;
     Platform::CloseWindow(handle);
-    if (style & WINDOW_FULLSCREEN && --fullscreenwindows == 0) Platform::RestoreModes();
+    if (style & WINDOW_FULLSCREEN) LeaveFullscreen();
 
     GameEngine* engine = GameEngine::Get();
     engine->windowmap.erase(handle);
@@ -121,7 +132,8 @@ bool Window::Open(int x, int y, int width, int height)
     const bool centered = framed && style & WINDOW_CENTER;
     if (fullscreen)
     {
-        if (!HasMode(*display, width, height) || !Platform::SetMode(display->GetMonitor(), width, height)) return false;
+        if (!SetDisplayMode(*display, width, height)) return false;
+        ++fullscreenwindows;
         x = y = 0;
     }
     iVec2 corner = centered ? (display->size - iVec2(width, height)) / 2 : iVec2(x, y);
@@ -135,8 +147,7 @@ bool Window::Open(int x, int y, int width, int height)
                                     .child = child,
                                     .fullscreen = fullscreen,
                                     .acceptfiles = (style & WINDOW_ACCEPTFILES) != 0 });
-    if (fullscreen && handle) ++fullscreenwindows;
-    else if (fullscreen && fullscreenwindows == 0) Platform::RestoreModes();
+    if (!handle && fullscreen) LeaveFullscreen();
     if (!handle) return false;
 
     UpdateRects();
@@ -186,8 +197,6 @@ void Window::SetParent(const std::shared_ptr<Window>& parent)
     Platform::SetParent(handle, parent ? parent->handle : 0);
 }
 
-// Shape --------------------------------------------------------------------------------------------------------------
-
 void Window::UpdateRects()
 {
     const Platform::Rect frame = Platform::GetFrame(handle);
@@ -215,8 +224,9 @@ void Window::SetShape(int x, int y, int width, int height)
     const iVec2 oldsize = size;
     reshaping = true;
     Restore();
-    if (!(style & WINDOW_FULLSCREEN)) Platform::SetFrame(handle, { x, y, width, height });
-    else if (Platform::SetMode(display->GetMonitor(), width, height))
+    if (!(style & WINDOW_FULLSCREEN))
+        Platform::SetFrame(handle, { x, y, width, height });
+    else if (SetDisplayMode(*display, width, height))
         Platform::SetFrame(handle, { display->position.x, display->position.y, width, height });
     reshaping = false;
 
@@ -266,8 +276,6 @@ void Window::Restore()
     minimized = maximized = false;
 }
 
-// Visibility and focus -----------------------------------------------------------------------------------------------
-
 void Window::SetHidden(bool hide)
 {
     if (hidden == hide) return;
@@ -299,8 +307,6 @@ void Window::Close()
 {
     closed = true;
 }
-
-// Keyboard and mouse -------------------------------------------------------------------------------------------------
 
 void Window::PollMessages()
 {
@@ -373,8 +379,8 @@ void Window::ReleaseInput()
 Vec3 Window::GetMouseAxis(int divisor)
 {
     PollMessages();
-    const float scale = 1.0f / (divisor == 0 ? 1 : divisor);
-    return Vec3(mouseaxis.x * scale, mouseaxis.y * scale, wheel);
+    const Vec2 axis = mouseaxis / float(divisor == 0 ? 1 : divisor);
+    return Vec3(axis.x, axis.y, wheel);
 }
 
 iVec3 Window::GetMousePosition()
@@ -408,24 +414,22 @@ void Window::HideMouse()
 
 void Window::SetCursor(MouseCursor cursor, bool drag)
 {
-    this->cursor[drag] = cursor;
     if (cursor == CURSOR_NONE) return HideMouse();
     if (cursor > CURSOR_NONE && cursor < CURSOR_CUSTOM)
-        cursorhandle[drag] = Platform::LoadPointer(static_cast<Platform::PointerShape>(cursor));
+        cursors[drag] = Platform::LoadPointer(static_cast<Platform::PointerShape>(cursor));
     ApplyCursor();
     if (!std::exchange(cursorvisible, true)) Platform::ShowPointer(true);
 }
 
 void Window::SetCustomCursor(uint64_t cursor, bool drag)
 {
-    this->cursor[drag] = CURSOR_CUSTOM;
-    cursorhandle[drag] = cursor;
+    cursors[drag] = cursor;
     ApplyCursor();
 }
 
 void Window::ApplyCursor()
 {
-    const uint64_t pointer = cursorhandle[!DragSource.expired()];
+    const uint64_t pointer = cursors[!DragSource.expired()];
     if (pointer) Platform::SetPointer(handle, pointer);
 }
 

@@ -73,7 +73,7 @@ public:
     virtual void SetCustomCursor(uint64_t cursor, bool drag = false);
 
     virtual void Paint(int x, int y, int width, int height); ///< at once; see Invalidate
-    virtual iVec4 GetFrame() const { return {}; } ///< width of an invisible border at each side: X11 has none
+    virtual iVec4 GetFrame() const { return {}; }  ///< width of an invisible border at each side: X11 has none
     virtual iVec2 GetSize() const { return size; } ///< with title bar and frame
     virtual iVec2 ClientSize() const { return clientsize; }
     virtual iVec2 GetPosition(bool global = false); ///< on the desktop, or counted from the parent window
@@ -133,7 +133,6 @@ public:
     void Clear();
     void DrawRect(int x, int y, int width, int height, int kind = 0, int radius = 0); ///< 0 fill, 1 outline, 2 gradient
     void DrawText(const WString& text, int x, int y, int width, int height, int alignment = 0);
-    void DrawText(const String& text, int x, int y, int width, int height, int alignment = 0); ///< leaves tabs alone
     void DrawLine(int x0, int y0, int x1, int y1);
     void DrawPolygon(const std::vector<Vec2>& points, bool outline = false);
 
@@ -187,8 +186,7 @@ private:
     float wheel = 0;
     int wheelposition = 0;
 
-    std::array<MouseCursor, 2> cursor{ CURSOR_DEFAULT, CURSOR_DEFAULT };
-    std::array<uint64_t, 2> cursorhandle{};
+    std::array<uint64_t, 2> cursors{}; // the window system's; the second one is for drags
     bool cursorvisible = true;
 
     struct
@@ -206,7 +204,7 @@ std::shared_ptr<Window> CreateWindow(const WString& title, int x, int y, int wid
 std::shared_ptr<Window> CreateWindow(const WString& title, int x, int y, int width, int height,
                                      const std::shared_ptr<Window>& parent, int style = WINDOW_DEFAULT);
 
-std::shared_ptr<Window> ActiveWindow();                ///< the one with the keyboard
+std::shared_ptr<Window> ActiveWindow();                 ///< the one with the keyboard
 std::shared_ptr<Window> GetWindowAtPoint(int x, int y); ///< point on the desktop
 
 /// From one window's client area to another's. No window stands for the desktop.

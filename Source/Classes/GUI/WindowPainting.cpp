@@ -74,8 +74,10 @@ void Window::Paint(int x, int y, int width, int height)
     painter->canvas->Present(ToRect(painter->area));
 
     painter->area = outer;
-    if (!IsEmpty(outer)) painter->ApplyClip();
-    else if (!painter->buffered) painter->canvas = nullptr;
+    if (!IsEmpty(outer))
+        painter->ApplyClip();
+    else if (!painter->buffered)
+        painter->canvas = nullptr;
 }
 
 void Window::Invalidate(int x, int y, int width, int height)
@@ -147,9 +149,12 @@ void Window::DrawRect(int x, int y, int width, int height, int kind, int radius)
     const bool round = std::min({ radius, width / 2, height / 2 }) > 0;
     const Platform::Color color = Opaque(painter->color), second = Opaque(painter->gradientcolor);
 
-    if (kind == 1) painter->canvas->Outline(rectangle, radius, color);
-    else if (kind == 2 || (round && painter->gradient)) painter->canvas->Fill(rectangle, radius, color, second);
-    else painter->canvas->Fill(rectangle, radius, round ? color : painter->color);
+    if (kind == 1)
+        painter->canvas->Outline(rectangle, radius, color);
+    else if (kind == 2 || (round && painter->gradient))
+        painter->canvas->Fill(rectangle, radius, color, second);
+    else
+        painter->canvas->Fill(rectangle, radius, round ? color : painter->color);
 }
 
 void Window::DrawText(const WString& text, int x, int y, int width, int height, int alignment)
@@ -159,8 +164,8 @@ void Window::DrawText(const WString& text, int x, int y, int width, int height, 
 
     const iVec4 box(x, y, width, height);
     if (!painter->clipping) painter->canvas->SetClip(ToRect(Intersect(painter->area, box)));
-    constexpr int known = Platform::TEXTFLAG_CENTER | Platform::TEXTFLAG_RIGHT | Platform::TEXTFLAG_MIDDLE |
-                          Platform::TEXTFLAG_WORDBREAK;
+    constexpr int known =
+        Platform::TEXTFLAG_CENTER | Platform::TEXTFLAG_RIGHT | Platform::TEXTFLAG_MIDDLE | Platform::TEXTFLAG_WORDBREAK;
     painter->canvas->DrawText(*painter->font, text, ToRect(box), alignment & known, Opaque(painter->color));
     if (!painter->clipping) painter->ApplyClip();
 }
@@ -206,8 +211,10 @@ bool Window::SelectDefaultFont(float scale, int bold)
 /// Makes the font the one that text is drawn and measured with.
 Platform::Font* Window::SelectFont(const std::shared_ptr<Font>& font, float size, int bold)
 {
-    if (font) painter->font = font->GetFontHandle(Truncate(size));
-    else SelectDefaultFont(size, bold);
+    if (font)
+        painter->font = font->GetFontHandle(Truncate(size));
+    else
+        SelectDefaultFont(size, bold);
     return painter->font.get();
 }
 
@@ -233,7 +240,8 @@ void DrawWidgetBlocks(const std::shared_ptr<Window>& window, const std::shared_p
                       int width, int height)
 {
     const std::shared_ptr<Interface> gui = widget->GetInterface();
-    if (gui && window->painter->canvas) window->painter->DrawWidget(*widget, iVec4(x, y, width, height), gui->GetScale());
+    if (gui && window->painter->canvas)
+        window->painter->DrawWidget(*widget, iVec4(x, y, width, height), gui->GetScale());
 }
 
 void Window::Painter::DrawWidget(Widget& widget, const iVec4& area, float scale)
@@ -248,8 +256,8 @@ void Window::Painter::DrawWidget(Widget& widget, const iVec4& area, float scale)
 
     if (!widget.expanded) return;
     const iVec4 padding = widget.GetPadding(); // left, right, top, bottom
-    const iVec4 inside = Intersect(clip, iVec4(origin.x + padding.x, origin.y + padding.z, size.x - padding.x - padding.y,
-                                               size.y - padding.z - padding.w));
+    const iVec4 inside = Intersect(clip, iVec4(origin.x + padding.x, origin.y + padding.z,
+                                               size.x - padding.x - padding.y, size.y - padding.z - padding.w));
     if (IsEmpty(inside)) return;
     for (const std::shared_ptr<Widget>& kid : widget.kids)
         if (!kid->hidden) DrawWidget(*kid, inside, scale);
@@ -267,8 +275,10 @@ void Window::Painter::DrawBlock(const Widget& widget, WidgetBlock& block, const 
         corner.y + block.size.y < clip.y)
         return;
 
-    if (block.pixmap) DrawPicture(block, corner);
-    else if (!block.istext) DrawRectangle(block, corner);
+    if (block.pixmap)
+        DrawPicture(block, corner);
+    else if (!block.istext)
+        DrawRectangle(block, corner);
     else if (window.SelectDefaultFont(scale * widget.fontscale, block.bold == -1 ? widget.fontbold : block.bold))
     {
         color = ToColor(block.color, 1, 1);
@@ -291,7 +301,8 @@ void Window::Painter::DrawPicture(const WidgetBlock& block, const iVec2& corner)
     const Platform::Rect target{ corner.x, corner.y, block.size.x, block.size.y };
     const bool smooth = block.filter != TEXTUREFILTER_NEAREST;
     const bool copied = !smooth && block.size == block.pixmap->size && !block.pixmap->transparent;
-    if (copied) canvas->DrawImage(*image, target, { 1, 1, 1, 1 }, false);
+    if (copied)
+        canvas->DrawImage(*image, target, { 1, 1, 1, 1 }, false);
     else
         canvas->DrawImage(*image, target, { block.color.x, block.color.y, block.color.z, block.color.w }, smooth,
                           block.radius);

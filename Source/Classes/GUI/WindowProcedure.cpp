@@ -65,9 +65,12 @@ void RegisterWindowClasses()
 
 void WindowProc(const Message& message)
 {
-    if (message.type == MessageType::QUIT) EmitEvent(EVENT_QUIT);
-    else if (message.type == MessageType::TIMER) TickTimer(message.code);
-    else if (const auto window = Window::Find(message.window)) Window::Procedure::Handle(*window, message);
+    if (message.type == MessageType::QUIT)
+        EmitEvent(EVENT_QUIT);
+    else if (message.type == MessageType::TIMER)
+        TickTimer(message.code);
+    else if (const auto window = Window::Find(message.window))
+        Window::Procedure::Handle(*window, message);
 }
 
 iVec2 TransformCoord(const iVec2& point, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to)
@@ -88,7 +91,8 @@ void Window::DispatchToInterfaces(int id, int data, int x, int y, int width, int
     const std::shared_ptr<Object> self = Self();
     std::erase_if(interfaces, [](const std::weak_ptr<Interface>& gui) { return gui.expired(); });
     for (const std::weak_ptr<Interface>& weak : std::vector(interfaces)) // handlers may open and close some
-        if (const auto gui = weak.lock(); gui && !gui->GetFlag()) gui->ProcessEvent(id, self, data, x, y, width, height);
+        if (const auto gui = weak.lock(); gui && !gui->GetFlag())
+            gui->ProcessEvent(id, self, data, x, y, width, height);
     EmitEvent(static_cast<EventId>(id), self, data, x, y, width, height);
 }
 
@@ -143,8 +147,11 @@ void Window::Procedure::Handle(Window& window, const Message& message)
 void Window::Procedure::Moved(Window& window, const Message& message)
 {
     if (!window.minimized) window.UpdateRects();
+    const iVec2 center = window.position + window.size / 2;
+    if (const auto display = GetDisplayAtPoint(center.x, center.y)) window.display = display;
     window.dragging.moved = true;
-    EmitEvent(EVENT_WINDOWMOVE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, WString(), false);
+    EmitEvent(EVENT_WINDOWMOVE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, WString(),
+              false);
 }
 
 void Window::Procedure::Resized(Window& window, const Message& message)
@@ -155,7 +162,7 @@ void Window::Procedure::Resized(Window& window, const Message& message)
 
     window.UpdateRects();
     const iVec2 size(message.area.width, message.area.height), oldsize = std::exchange(window.toldsize, size);
-    // SetShape itself tells the widgets of a window without a title bar; nobody else asks for such a window's size.
+    // When the program shapes a window without a title bar, SetShape tells the widgets, and no event follows.
     const bool tells = window.style & WINDOW_TITLEBAR || !window.reshaping;
     if (tells && size != oldsize)
     {
@@ -171,8 +178,7 @@ void Window::Procedure::Resized(Window& window, const Message& message)
 
 void Window::Procedure::FocusGained(Window& window)
 {
-    if (window.style & WINDOW_FULLSCREEN)
-        Platform::CaptureSuperKey(window.handle, GameEngine::Get()->suppresssuperkey);
+    if (window.style & WINDOW_FULLSCREEN) Platform::CaptureSuperKey(window.handle, GameEngine::Get()->suppresssuperkey);
     EmitEvent(EVENT_WINDOWSELECT, window.Self());
 }
 
@@ -205,7 +211,8 @@ void Window::Procedure::ReshapeEnds(Window& window)
     window.DispatchToInterfaces(EVENT_WINDOWSIZEMOVEEND);
     const iVec2 position = window.GetPosition(), size = window.GetSize(), inside = window.ClientSize();
     const std::shared_ptr<Object> self = window.Self();
-    if (before.resized || size != before.size) EmitEvent(EVENT_WINDOWSIZE, self, 0, position.x, position.y, size.x, size.y);
+    if (before.resized || size != before.size)
+        EmitEvent(EVENT_WINDOWSIZE, self, 0, position.x, position.y, size.x, size.y);
     if (before.moved || position != before.position) EmitEvent(EVENT_WINDOWMOVE, self, 0, position.x, position.y);
     if (before.painted) EmitEvent(EVENT_WINDOWPAINT, self, 0, 0, 0, inside.x, inside.y);
 }

@@ -74,6 +74,30 @@ size_t PlaceGlyphs(std::vector<DrawnGlyph>& drawn, int width)
     return drawn.size();
 }
 
+/// Puts the characters into the smallest picture that holds them, and fills their records. What finds no place in the
+/// largest one is left out.
+std::shared_ptr<Pixmap> MakeAtlas(std::vector<DrawnGlyph> drawn, std::map<int, Glyph>& records)
+{
+    int width = 1024;
+    size_t placed = PlaceGlyphs(drawn, width);
+    while (placed < drawn.size() && width < LARGEST_ATLAS) placed = PlaceGlyphs(drawn, width *= 2);
+    drawn.resize(placed);
+
+    auto atlas = CreatePixmap(width, width, TEXTURE_ALPHA);
+    for (auto& [glyph, pixels] : drawn)
+    {
+        glyph.left = float(glyph.x) / width;
+        glyph.top = float(glyph.y) / width;
+        glyph.right = float(glyph.x + glyph.width) / width;
+        glyph.bottom = float(glyph.y + glyph.height) / width;
+        for (int y = 0; y < glyph.height; ++y)
+            std::memcpy(atlas->pixels->Data() + size_t(glyph.y + y) * width + glyph.x,
+                        pixels.data() + size_t(y) * glyph.width, glyph.width);
+        records.emplace_hint(records.end(), glyph.code, glyph);
+    }
+    return atlas;
+}
+
 }
 
 /// FreeType's view of the file. The file's bytes stay as long as it does.
@@ -165,27 +189,8 @@ const Font::Size& Font::GetSize(int size)
         Print("Error: Error setting font size.");
         return none;
     }
-    std::vector<DrawnGlyph> drawn = face->DrawGlyphs();
-    int width = 1024;
-    size_t placed = PlaceGlyphs(drawn, width);
-    while (placed < drawn.size() && width < LARGEST_ATLAS) placed = PlaceGlyphs(drawn, width *= 2);
-    drawn.resize(placed);
-
     Size result;
-    result.atlas = CreatePixmap(width, width, TEXTURE_ALPHA);
-    std::map<int, Glyph>& records = glyphs[size];
-    for (DrawnGlyph& character : drawn)
-    {
-        Glyph& glyph = character.glyph;
-        glyph.left = float(glyph.x) / width;
-        glyph.top = float(glyph.y) / width;
-        glyph.right = float(glyph.x + glyph.width) / width;
-        glyph.bottom = float(glyph.y + glyph.height) / width;
-        for (int y = 0; y < glyph.height; ++y)
-            std::memcpy(result.atlas->pixels->Data() + size_t(glyph.y + y) * width + glyph.x,
-                        character.pixels.data() + size_t(y) * glyph.width, glyph.width);
-        records.emplace_hint(records.end(), glyph.code, glyph);
-    }
+    result.atlas = MakeAtlas(face->DrawGlyphs(), glyphs[size]);
     result.linespacing = face->face->size->metrics.height / 96.0f;
     const FT_UInt capital = FT_Get_Char_Index(face->face, 'E');
     const bool hascapital = capital && !FT_Load_Glyph(face->face, capital, FT_LOAD_DEFAULT);

@@ -96,14 +96,18 @@ void Icon::SetColor(float r, float g, float b, float a, int shape)
 std::shared_ptr<Pixmap> Icon::Rasterize(float scale, bool cache)
 {
     if (!(scale > 0) || !document) return nullptr;
-    if (cache)
-        if (const auto known = pictures[scale].lock()) return known;
+    const auto known = cache ? pictures.find(scale) : pictures.end();
+    if (known != pictures.end() && !known->second.expired()) return known->second.lock();
     const int width = RoundSide(size.x * double(scale)), height = RoundSide(size.y * double(scale));
     if (std::max(width, height) > LARGEST_SIDE) return nullptr;
     auto picture = CreatePixmap(width, height);
     if (!Platform::DrawSvg(document->GetText(), width, height, reinterpret_cast<uint8_t*>(picture->pixels->Data())))
         return nullptr;
-    if (cache) pictures[scale] = picture;
+    if (cache)
+    {
+        std::erase_if(pictures, [](const auto& known) { return known.second.expired(); });
+        pictures[scale] = picture;
+    }
     return picture;
 }
 

@@ -54,6 +54,19 @@ std::string FindDeclaration(std::string_view declarations, std::string_view name
     return value;
 }
 
+std::string RemoveComments(std::string_view sheet)
+{
+    std::string rest;
+    while (!sheet.empty())
+    {
+        const size_t start = std::min(sheet.find("/*"), sheet.size());
+        rest += sheet.substr(0, start);
+        const size_t end = sheet.find("*/", start + 2);
+        sheet.remove_prefix(end == std::string_view::npos ? sheet.size() : end + 2);
+    }
+    return rest;
+}
+
 std::string_view GetLocalName(pugi::xml_node node)
 {
     const std::string_view name = node.name();
@@ -148,12 +161,7 @@ void SvgDocument::ReadRules()
                  for (pugi::xml_node text : node.children()) sheets += text.value();
              return true;
          });
-    for (size_t start; (start = sheets.find("/*")) != std::string::npos;)
-    {
-        const size_t end = sheets.find("*/", start + 2);
-        sheets.erase(start, end == std::string::npos ? end : end + 2 - start);
-    }
-    ForEachPart(sheets, "}",
+    ForEachPart(RemoveComments(sheets), "}",
                 [&](std::string_view rule)
                 {
                     const size_t brace = rule.find('{');

@@ -12,13 +12,21 @@ namespace
 /// Between `TEXTURE_RGBA` and `TEXTURE_BGRA`.
 void SwapRedAndBlue(const uint8_t* source, uint8_t* destination, size_t count)
 {
-    for (size_t i = 0; i < count * 4; i += 4)
+    using Texels = uint32_t __attribute__((vector_size(16)));
+    const auto swap = [](auto texels) { return (texels & 0xFF00FF00) | (texels >> 16 & 0xFF) | (texels & 0xFF) << 16; };
+    const auto run = [&](auto texels)
     {
-        uint32_t texel;
-        std::memcpy(&texel, source + i, 4);
-        texel = (texel & 0xFF00FF00) | (texel >> 16 & 0xFF) | (texel & 0xFF) << 16;
-        std::memcpy(destination + i, &texel, 4);
-    }
+        for (; count >= sizeof(texels) / 4; count -= sizeof(texels) / 4)
+        {
+            std::memcpy(&texels, source, sizeof(texels));
+            texels = swap(texels);
+            std::memcpy(destination, &texels, sizeof(texels));
+            source += sizeof(texels);
+            destination += sizeof(texels);
+        }
+    };
+    run(Texels());
+    run(uint32_t());
 }
 
 /// Between formats whose channels are bytes. Each byte of the result comes from one place of the source.

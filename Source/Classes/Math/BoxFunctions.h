@@ -17,6 +17,14 @@ void Update(B& box)
     box.radius = box.size.Length() / 2;
 }
 
+/// One of the eight corners.
+template<class B>
+auto GetCorner(const B& box, int corner)
+{
+    return decltype(B::size)(corner & 1 ? box.max.x : box.min.x, corner & 2 ? box.max.y : box.min.y,
+                             corner & 4 ? box.max.z : box.min.z);
+}
+
 /// Whether a is at most b on every axis.
 template<class V>
 bool IsBelow(const V& a, const V& b)
@@ -54,9 +62,7 @@ struct Reach
     {
         for (int corner = 0; corner < 8; ++corner)
         {
-            const T distance =
-                plane.DistanceToPoint(corner & 1 ? box.max.x : box.min.x, corner & 2 ? box.max.y : box.min.y,
-                                      corner & 4 ? box.max.z : box.min.z);
+            const T distance = plane.DistanceToPoint(GetCorner(box, corner));
             behind = std::min(behind, distance);
             front = std::max(front, distance);
         }

@@ -9,7 +9,8 @@ namespace Corvane
 
 Mat3::Mat3(const Quat& rotation)
 {
-    Rotation::GetRows(rotation, i, j, k);
+    const auto rows = Rotation::GetRows<Vec3>(rotation);
+    *this = { rows.i, rows.j, rows.k };
 }
 
 Mat3 Mat3::Inverse() const
@@ -24,7 +25,8 @@ Quat Mat3::GetQuaternion() const
 
 void Mat3::AlignToVector(const Vec3& direction, int axis)
 {
-    Rotation::Align(direction, axis, 0.7f, i, j, k);
+    const auto rows = Rotation::Align(direction, axis, 0.7f);
+    *this = { rows.i, rows.j, rows.k };
 }
 
 WString Mat3::ToString() const

@@ -52,8 +52,7 @@ Mat4 Mat4::Normalize() const
 
 bool Mat4::IsRightHanded() const
 {
-    const Vec3 cross = i.xyz().Normalize().Cross(j.xyz().Normalize());
-    return k.xyz().Normalize().Dot(cross.Normalize()) > 0;
+    return Normalize().Determinant() > 0;
 }
 
 void Mat4::MakeTranslation(const Vec3& v)
@@ -108,11 +107,10 @@ void Mat4::MakeRotation(const Vec3& euler)
 
 void Mat4::AlignToVector(const Vec3& direction, int axis)
 {
-    Vec3 x, y, z;
-    Rotation::Align(direction, axis, 0.5f, x, y, z);
-    i = { x.Normalize(), i.w };
-    j = { y.Normalize(), j.w };
-    k = { z.Normalize(), k.w };
+    const auto rows = Rotation::Align(direction, axis, 0.5f);
+    i = { rows.i.Normalize(), i.w };
+    j = { rows.j.Normalize(), j.w };
+    k = { rows.k.Normalize(), k.w };
 }
 
 void Mat4::Orthogonalize()

@@ -1,4 +1,5 @@
 #include "Math/Math.h"
+#include "Math/RotationFunctions.h"
 #include "Scripting/LuaBind.h"
 
 #include <algorithm>
@@ -9,8 +10,7 @@ namespace Corvane
 namespace
 {
 
-constexpr double radians = 0.0174532925;     // of one degree
-constexpr double degrees = 57.2957795785523; // of one radian
+constexpr double radians = Rotation::radians<double>, degrees = Rotation::degrees<double>;
 
 void BindNumbers(lua_State* L)
 {

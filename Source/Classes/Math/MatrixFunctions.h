@@ -30,9 +30,8 @@ M Transpose(const M& m)
 template<class M, class V>
 M Transform(const V& position, const auto& rotation, const V& scale)
 {
-    V i, j, k;
-    Rotation::GetRows(rotation, i, j, k);
-    return { i * V(scale.x), j * V(scale.y), k * V(scale.z), position };
+    const auto rows = Rotation::GetRows<V>(rotation);
+    return { rows.i * V(scale.x), rows.j * V(scale.y), rows.k * V(scale.z), position };
 }
 
 template<class M, class T>

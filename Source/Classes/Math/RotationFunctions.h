@@ -4,8 +4,7 @@
 
 #include <algorithm>
 
-/// What the single- and the double-precision rotations and matrices do alike. V is a vector, Q a quaternion, M a
-/// matrix.
+/// What the single- and the double-precision rotations and matrices do alike. V is a vector, Q a quaternion.
 namespace Corvane::Rotation
 {
 
@@ -14,12 +13,19 @@ inline constexpr T radians = T(0.0174532925); // of one degree
 template<class T>
 inline constexpr T degrees = T(57.2957795785523); // of one radian
 
+/// The images of the axes.
 template<class V>
-void GetRows(const auto& q, V& i, V& j, V& k)
+struct Rows
 {
-    i = V(1 - 2 * (q.y * q.y + q.z * q.z), 2 * (q.x * q.y - q.w * q.z), 2 * (q.x * q.z + q.w * q.y));
-    j = V(2 * (q.x * q.y + q.w * q.z), 1 - 2 * (q.x * q.x + q.z * q.z), 2 * (q.y * q.z - q.w * q.x));
-    k = V(2 * (q.x * q.z - q.w * q.y), 2 * (q.y * q.z + q.w * q.x), 1 - 2 * (q.x * q.x + q.y * q.y));
+    V i, j, k;
+};
+
+template<class V>
+Rows<V> GetRows(const auto& q)
+{
+    return { V(1 - 2 * (q.y * q.y + q.z * q.z), 2 * (q.x * q.y - q.w * q.z), 2 * (q.x * q.z + q.w * q.y)),
+             V(2 * (q.x * q.y + q.w * q.z), 1 - 2 * (q.x * q.x + q.z * q.z), 2 * (q.y * q.z - q.w * q.x)),
+             V(2 * (q.x * q.z - q.w * q.y), 2 * (q.y * q.z + q.w * q.x), 1 - 2 * (q.x * q.x + q.y * q.y)) };
 }
 
 /// The rotation whose rows are i, j and k, all of length 1.
@@ -52,19 +58,22 @@ Q FromScaledRows(V i, V j, V k)
     return FromRows<Q>(i, j, k);
 }
 
-/// Sets three rows from a direction along one axis. A helper axis gives the others; the second one takes over when the
-/// direction comes near the first. Rows of any other axis are zero.
+/// A basis whose given axis points along the direction. A helper axis gives the other two; the second one takes over
+/// when the direction comes near the first. They are shorter than 1, and axis 1 gives a mirrored basis.
 template<class V>
-void Align(const V& direction, int axis, float limit, V& i, V& j, V& k)
+Rows<V> Align(const V& direction, int axis, float limit)
 {
     const V n = direction.Normalize();
     V helper = axis == 0 ? V(0, 1, 0) : V(1, 0, 0);
     if (static_cast<float>(std::abs(n.Dot(helper))) > limit) helper = axis == 2 ? V(0, 1, 0) : V(0, 0, 1);
     const V side = n.Cross(helper), third = -n.Cross(side);
-    i = j = k = V();
-    if (axis == 0) i = n, k = side, j = third;
-    if (axis == 1) j = n, k = side, i = third;
-    if (axis == 2) k = n, j = side, i = third;
+    switch (axis)
+    {
+    case 0: return { n, third, side };
+    case 1: return { third, n, side };
+    case 2: return { third, side, n };
+    default: return {};
+    }
 }
 
 template<class Q, class V>

@@ -27,10 +27,8 @@ struct Swizzle
     Swizzle() = default;
     explicit Swizzle(const char* name)
     {
-        for (; name[count]; ++count)
-            indices[count] = name[count] == 'x' || name[count] == 'r'   ? 0
-                             : name[count] == 'y' || name[count] == 'g' ? 1
-                                                                        : 2;
+        constexpr std::string_view letters = "xrygzb";
+        for (; name[count]; ++count) indices[count] = static_cast<int8_t>(letters.find(name[count]) / 2);
     }
 };
 

@@ -1,6 +1,6 @@
 #include "Math/Transform.h"
 
-#include "Math/Math.h"
+#include "Math/BoxFunctions.h"
 
 #include <algorithm>
 
@@ -70,9 +70,7 @@ B CarryBox(const B& box, const M& source, const M& destination, bool exact)
     V min = inverse * (source * box.min), max = min;
     for (int corner = 1; corner < 8; ++corner)
     {
-        const V point(corner & 1 ? box.max.x : box.min.x, corner & 2 ? box.max.y : box.min.y,
-                      corner & 4 ? box.max.z : box.min.z);
-        const V carried = inverse * (source * point);
+        const V carried = inverse * (source * Boxes::GetCorner(box, corner));
         min = Min(min, carried);
         max = Max(max, carried);
     }

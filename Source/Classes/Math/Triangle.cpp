@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
+#include <limits>
 
 namespace Corvane
 {
@@ -35,52 +35,45 @@ int GetSide(float distance, float tolerance)
     return distance >= 0 ? 1 : -1;
 }
 
-/// When a point that starts at `start` and moves by `motion` comes within a radius of a corner; 0 to 1.
-std::optional<double> TouchCorner(const dVec3& start, const dVec3& motion, const dVec3& corner, double radius)
+constexpr double NEVER = std::numeric_limits<double>::infinity();
+
+/// When a point that starts at `start` and moves by `motion` comes within a radius of a corner: 0 to 1, or never.
+double TouchCorner(const dVec3& start, const dVec3& motion, const dVec3& corner, double radius)
 {
     const dVec3 offset = start - corner;
     const double a = motion.Dot(motion), b = offset.Dot(motion), c = offset.Dot(offset) - radius * radius;
-    const double root = b * b - a * c;
-    const double time = (-b - std::sqrt(root)) / a;
-    if (!(time >= 0 && time <= 1)) return {}; // not-a-number when it passes by
-    return time;
+    const double time = (-b - std::sqrt(b * b - a * c)) / a; // not-a-number when it passes by
+    return time >= 0 && time <= 1 ? time : NEVER;
 }
 
 /// The same for the inside of an edge.
-std::optional<double> TouchEdge(const dVec3& start, const dVec3& motion, const dVec3& p, const dVec3& q, double radius)
+double TouchEdge(const dVec3& start, const dVec3& motion, const dVec3& p, const dVec3& q, double radius)
 {
     // Seen along the edge, it is a corner.
     const dVec3 edge = q - p;
     const double square = edge.Dot(edge);
     const auto flatten = [&](const dVec3& v) { return v - edge * dVec3(v.Dot(edge) / square); };
-    const auto time = TouchCorner(flatten(start - p), flatten(motion), dVec3(), radius);
-    if (!time) return {};
-    const double position = (start + motion * dVec3(*time) - p).Dot(edge) / square;
-    if (position < 0 || position > 1) return {};
-    return time;
+    const double time = TouchCorner(flatten(start - p), flatten(motion), dVec3(), radius);
+    const double position = (start + motion * dVec3(time) - p).Dot(edge) / square;
+    return position >= 0 && position <= 1 ? time : NEVER;
 }
 
-/// When a sphere that starts wholly in front of the triangle first touches it; 0 to 1.
-std::optional<double> TouchTriangle(const Triangle& triangle, const dVec3& start, const dVec3& motion, double radius)
+/// When a sphere that starts wholly in front of the triangle first touches it.
+double TouchTriangle(const Triangle& triangle, const dVec3& start, const dVec3& motion, double radius)
 {
     const dVec3 normal(triangle.plane.GetNormal()), corners[3] = { triangle.a, triangle.b, triangle.c };
     const double height = (start - corners[0]).Dot(normal) - radius, speed = -motion.Dot(normal);
-    if (height < 0 || height > speed || speed <= 0) return {};
+    if (height < 0 || height > speed || speed <= 0) return NEVER;
 
     const double landing = height / speed;
     const dVec3 contact = start + motion * dVec3(landing) - normal * dVec3(radius);
     bool inside = true;
-    std::optional<double> first;
-    const auto touch = [&first](std::optional<double> time)
-    {
-        if (time && (!first || *time < *first)) first = time;
-    };
+    double first = NEVER;
     for (int n = 0; n < 3; ++n)
     {
         const dVec3 &p = corners[n], &q = corners[(n + 1) % 3];
         inside = inside && (q - p).Cross(contact - p).Dot(normal) >= 0;
-        touch(TouchCorner(start, motion, p, radius));
-        touch(TouchEdge(start, motion, p, q, radius));
+        first = std::min({ first, TouchCorner(start, motion, p, radius), TouchEdge(start, motion, p, q, radius) });
     }
     return inside ? landing : first;
 }
@@ -138,9 +131,10 @@ bool Triangle::IntersectsLine(const Vec3& p0, const Vec3& p1, Vec3& result, floa
     const Vec3 motion = p1 - p0;
     if (radius != 0)
     {
-        const auto time = TouchTriangle(*this, p0, motion, radius);
-        if (time) result = p0 + motion * static_cast<float>(*time);
-        return time.has_value();
+        const double time = TouchTriangle(*this, p0, motion, radius);
+        if (time == NEVER) return false;
+        result = p0 + motion * static_cast<float>(time);
+        return true;
     }
 
     Vec3 hit;

@@ -100,11 +100,10 @@ void dMat4::MakeRotation(const Vec3& euler)
 
 void dMat4::AlignToVector(const dVec3& direction, int axis)
 {
-    dVec3 x, y, z;
-    Rotation::Align(direction, axis, 0.7f, x, y, z);
-    i = { x, i.w };
-    j = { y, j.w };
-    k = { z, k.w };
+    const auto rows = Rotation::Align(direction, axis, 0.7f);
+    i = { rows.i, i.w };
+    j = { rows.j, j.w };
+    k = { rows.k, k.w };
 }
 
 void dMat4::Ortho(double left, double right, double top, double bottom, double near, double far)

@@ -82,7 +82,8 @@ constexpr std::pair<const char*, int> Constants[] = {
 
     { "TEXTAREA_DEFAULT", 0 }, { "TEXTAREA_WORDWRAP", 1 },
 
-    { "TEXTFIELD_DEFAULT", 24 }, { "TEXTFIELD_READONLY", 1 }, { "TEXTFIELD_PASSWORD", 64 },
+    { "TEXTFIELD_DEFAULT", 24 }, { "TEXTFIELD_READONLY", 1 }, { "TEXTFIELD_READ_ONLY", 1 },
+    { "TEXTFIELD_PASSWORD", 64 },
 
     { "TREEVIEW_DEFAULT", 0 }, { "TREEVIEW_MULTISELECT", 1 }, { "TREEVIEW_DRAGANDDROP", 2 }, { "TREEVIEW_SORT", 4 },
     { "TREEVIEW_DRAGINSERT", 8 },

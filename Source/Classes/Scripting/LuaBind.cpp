@@ -3,7 +3,7 @@
 namespace Corvane
 {
 
-static const char MembersKey = 0, CallableKey = 0; // addresses: keys of metatables and of the registry
+static const char MembersKey = 0; // its address is the key of the members in a metatable
 
 static const char* const NoMatch =
     "sol: no matching function call takes this number of arguments and the specified types";
@@ -16,9 +16,9 @@ void LuaDefault::Push(lua_State* L) const
 {
     switch (kind)
     {
-    case LuaKind::Boolean: lua_pushboolean(L, integer != 0); break;
-    case LuaKind::Text: lua_pushstring(L, text); break;
-    case LuaKind::Number:
+    case LuaKind::BOOLEAN: lua_pushboolean(L, integer != 0); break;
+    case LuaKind::TEXT: lua_pushstring(L, text); break;
+    case LuaKind::NUMBER:
         if (isinteger)
             lua_pushinteger(L, integer);
         else
@@ -55,8 +55,8 @@ static void CheckArguments(lua_State* L, const LuaFormSet& set, const LuaForm& f
         const LuaParameter& parameter = form.parameters[i];
         if (LuaFits(L, i + 1, parameter)) continue;
         const bool isnil = lua_isnoneornil(L, i + 1);
-        if (isnil && parameter.kind == LuaKind::Object) continue;
-        if (isnil && parameter.kind == LuaKind::Value && i == 0) throw LuaError(NoSelf);
+        if (isnil && parameter.kind == LuaKind::OBJECT) continue;
+        if (isnil && parameter.kind == LuaKind::VALUE && i == 0) throw LuaError(NoSelf);
         throw LuaError("stack index " + std::to_string(i + 1) + ", " + LuaExplainMismatch(L, i + 1, parameter) +
                        " (bad argument into '" + set.name + "')");
     }
@@ -130,14 +130,10 @@ static int ReturnItself(lua_State* L)
 static void MakeCallable(lua_State* L)
 {
     if (!lua_istable(L, -1)) return;
-    if (lua_rawgetp(L, LUA_REGISTRYINDEX, &CallableKey) == LUA_TNIL)
+    if (luaL_newmetatable(L, "table")) // the name that `tostring` shows
     {
-        lua_pop(L, 1);
-        lua_createtable(L, 0, 1);
         lua_pushcfunction(L, ReturnItself);
         lua_setfield(L, -2, "__call");
-        lua_pushvalue(L, -1);
-        lua_rawsetp(L, LUA_REGISTRYINDEX, &CallableKey);
     }
     lua_setmetatable(L, -2);
 }

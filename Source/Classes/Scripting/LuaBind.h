@@ -51,10 +51,10 @@ concept LuaLambda = std::is_class_v<T> && requires(T function)
 struct LuaDefault
 {
     LuaDefault(std::nullptr_t = nullptr) {}
-    LuaDefault(bool value) : kind(LuaKind::Boolean), integer(value) {}
-    LuaDefault(const char* value) : kind(LuaKind::Text), text(value) {}
+    LuaDefault(bool value) : kind(LuaKind::BOOLEAN), integer(value) {}
+    LuaDefault(const char* value) : kind(LuaKind::TEXT), text(value) {}
     template<LuaNumber T>
-    LuaDefault(T value) : kind(LuaKind::Number)
+    LuaDefault(T value) : kind(LuaKind::NUMBER)
     {
         isinteger = !std::is_floating_point_v<T>;
         if constexpr (std::is_floating_point_v<T>)
@@ -65,7 +65,7 @@ struct LuaDefault
 
     void Push(lua_State* L) const;
 
-    LuaKind kind = LuaKind::Nil;
+    LuaKind kind = LuaKind::NIL;
     bool isinteger = false;
     union
     {

@@ -292,17 +292,17 @@ bool LuaFits(lua_State* L, int index, const LuaParameter& parameter)
     const int type = lua_type(L, index);
     switch (parameter.kind)
     {
-    case LuaKind::Any:
-    case LuaKind::State: return true;
-    case LuaKind::Nil: return type == LUA_TNIL;
-    case LuaKind::Boolean: return type == LUA_TBOOLEAN;
-    case LuaKind::Number: return type == LUA_TNUMBER;
-    case LuaKind::Text: return type == LUA_TSTRING;
-    case LuaKind::Function: return type == LUA_TFUNCTION;
-    case LuaKind::List: return type == LUA_TTABLE || ToList(L, index);
-    case LuaKind::Value:
-    case LuaKind::Object: return LuaToPointer(L, index, *parameter.type);
-    case LuaKind::ObjectOrNil: return type <= LUA_TNIL || LuaToOwner(L, index);
+    case LuaKind::ANY:
+    case LuaKind::STATE: return true;
+    case LuaKind::NIL: return type == LUA_TNIL;
+    case LuaKind::BOOLEAN: return type == LUA_TBOOLEAN;
+    case LuaKind::NUMBER: return type == LUA_TNUMBER;
+    case LuaKind::TEXT: return type == LUA_TSTRING;
+    case LuaKind::FUNCTION: return type == LUA_TFUNCTION;
+    case LuaKind::LIST: return type == LUA_TTABLE || ToList(L, index);
+    case LuaKind::VALUE:
+    case LuaKind::OBJECT: return LuaToPointer(L, index, *parameter.type);
+    case LuaKind::OBJECT_OR_NIL: return type <= LUA_TNIL || LuaToOwner(L, index);
     }
     return false;
 }
@@ -315,13 +315,13 @@ std::string LuaExplainMismatch(lua_State* L, int index, const LuaParameter& para
     if (!expected) expected = kinds[static_cast<int>(parameter.kind)];
     const LuaBox* box = LuaToBox(L, index);
     const char* received = box ? box->type->name : luaL_typename(L, index);
-    const char* why = parameter.kind == LuaKind::Number ? "not a numeric type" : "value is not of the expected type";
+    const char* why = parameter.kind == LuaKind::NUMBER ? "not a numeric type" : "value is not of the expected type";
     return std::string("expected ") + expected + ", received " + received + ": " + why;
 }
 
 void LuaCheck(lua_State* L, int index, const LuaParameter& parameter)
 {
-    const bool isempty = parameter.kind == LuaKind::Object && lua_isnil(L, index);
+    const bool isempty = parameter.kind == LuaKind::OBJECT && lua_isnil(L, index);
     if (!isempty && !LuaFits(L, index, parameter)) throw LuaError(LuaExplainMismatch(L, index, parameter));
 }
 

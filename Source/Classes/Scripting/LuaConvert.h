@@ -127,17 +127,17 @@ public:
 /// What a parameter accepts.
 enum class LuaKind : uint8_t
 {
-    Any,
-    Nil,
-    Boolean,
-    Number,
-    Text,
-    Function,
-    List,        // a script table or a list value
-    Value,       // exactly this type; also the object of a method
-    Object,      // this class; nil too, except in overload lists
-    ObjectOrNil, // any engine object or nil
-    State,       // takes no argument
+    ANY,
+    NIL,
+    BOOLEAN,
+    NUMBER,
+    TEXT,
+    FUNCTION,
+    LIST,          // a script table or a list value
+    VALUE,         // exactly this type; also the object of a method
+    OBJECT,        // this class; nil too, except in overload lists
+    OBJECT_OR_NIL, // any engine object or nil
+    STATE,         // takes no argument
 };
 
 struct LuaParameter
@@ -156,7 +156,7 @@ struct LuaConvert
 {
     using IsValue = T;
 
-    static LuaParameter Parameter() { return { LuaKind::Value, &LuaTypeOf<T>() }; }
+    static LuaParameter Parameter() { return { LuaKind::VALUE, &LuaTypeOf<T>() }; }
     static T& Get(lua_State* L, int index) { return *static_cast<T*>(LuaToPointer(L, index, LuaTypeOf<T>())); }
     static int Push(lua_State* L, const T& value) { return LuaPushValue(L, value); }
 };
@@ -164,7 +164,7 @@ struct LuaConvert
 template<class T>
 struct LuaConvert<T, std::enable_if_t<std::is_arithmetic_v<T>>>
 {
-    static LuaParameter Parameter() { return { LuaKind::Number }; }
+    static LuaParameter Parameter() { return { LuaKind::NUMBER }; }
     static T Get(lua_State* L, int index)
     {
         if constexpr (std::is_floating_point_v<T>)
@@ -185,7 +185,7 @@ struct LuaConvert<T, std::enable_if_t<std::is_arithmetic_v<T>>>
 template<class T>
 struct LuaConvert<T, std::enable_if_t<std::is_enum_v<T>>>
 {
-    static LuaParameter Parameter() { return { LuaKind::Number }; }
+    static LuaParameter Parameter() { return { LuaKind::NUMBER }; }
     static T Get(lua_State* L, int index) { return static_cast<T>(LuaToInteger(L, index)); }
     static int Push(lua_State* L, T value)
     {
@@ -197,7 +197,7 @@ struct LuaConvert<T, std::enable_if_t<std::is_enum_v<T>>>
 template<>
 struct LuaConvert<bool>
 {
-    static LuaParameter Parameter() { return { LuaKind::Boolean }; }
+    static LuaParameter Parameter() { return { LuaKind::BOOLEAN }; }
     static bool Get(lua_State* L, int index) { return lua_toboolean(L, index); }
     static int Push(lua_State* L, bool value)
     {
@@ -210,7 +210,7 @@ struct LuaConvert<bool>
 template<class T>
 struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<std::string, T> || std::is_base_of_v<std::u16string, T>>>
 {
-    static LuaParameter Parameter() { return { LuaKind::Text }; }
+    static LuaParameter Parameter() { return { LuaKind::TEXT }; }
     static T Get(lua_State* L, int index)
     {
         size_t size = 0;
@@ -233,7 +233,7 @@ struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<std::string, T> || std::
 template<>
 struct LuaConvert<const char*>
 {
-    static LuaParameter Parameter() { return { LuaKind::Text }; }
+    static LuaParameter Parameter() { return { LuaKind::TEXT }; }
     static const char* Get(lua_State* L, int index) { return lua_tostring(L, index); }
     static int Push(lua_State* L, const char* text)
     {
@@ -245,7 +245,7 @@ struct LuaConvert<const char*>
 template<class T>
 struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<LuaObject, T>>>
 {
-    static LuaParameter Parameter() { return { std::is_same_v<T, LuaFunction> ? LuaKind::Function : LuaKind::Any }; }
+    static LuaParameter Parameter() { return { std::is_same_v<T, LuaFunction> ? LuaKind::FUNCTION : LuaKind::ANY }; }
     static T Get(lua_State* L, int index) { return T(L, index); }
     static int Push(lua_State* L, const T& value)
     {
@@ -258,7 +258,7 @@ struct LuaConvert<T, std::enable_if_t<std::is_base_of_v<LuaObject, T>>>
 template<>
 struct LuaConvert<std::nullptr_t>
 {
-    static LuaParameter Parameter() { return { LuaKind::Nil }; }
+    static LuaParameter Parameter() { return { LuaKind::NIL }; }
     static std::nullptr_t Get(lua_State*, int) { return nullptr; }
 };
 
@@ -266,14 +266,14 @@ struct LuaConvert<std::nullptr_t>
 template<>
 struct LuaConvert<lua_State*>
 {
-    static LuaParameter Parameter() { return { LuaKind::State }; }
+    static LuaParameter Parameter() { return { LuaKind::STATE }; }
     static lua_State* Get(lua_State* L, int) { return L; }
 };
 
 template<class T>
 struct LuaConvert<std::shared_ptr<T>>
 {
-    static LuaParameter Parameter() { return { LuaKind::Object, &LuaTypeOf<T>() }; }
+    static LuaParameter Parameter() { return { LuaKind::OBJECT, &LuaTypeOf<T>() }; }
     static std::shared_ptr<T> Get(lua_State* L, int index)
     {
         auto pointer = static_cast<T*>(LuaToPointer(L, index, LuaTypeOf<T>()));
@@ -293,7 +293,7 @@ struct LuaConvert<std::shared_ptr<T>>
 template<class T>
 struct LuaConvert<T*>
 {
-    static LuaParameter Parameter() { return { LuaKind::Object, &LuaTypeOf<std::remove_const_t<T>>() }; }
+    static LuaParameter Parameter() { return { LuaKind::OBJECT, &LuaTypeOf<std::remove_const_t<T>>() }; }
     static T* Get(lua_State* L, int index) { return static_cast<T*>(LuaToPointer(L, index, *Parameter().type)); }
 };
 
@@ -311,7 +311,7 @@ struct LuaCast
 template<class T>
 struct LuaConvert<LuaCast<T>>
 {
-    static LuaParameter Parameter() { return { LuaKind::ObjectOrNil }; }
+    static LuaParameter Parameter() { return { LuaKind::OBJECT_OR_NIL }; }
     static LuaCast<T> Get(lua_State* L, int index) { return { LuaConvert<std::shared_ptr<T>>::Get(L, index) }; }
 };
 
@@ -321,7 +321,7 @@ struct LuaConvert<quillmere::table>
 {
     using IsValue = quillmere::table;
 
-    static LuaParameter Parameter() { return { LuaKind::Any }; }
+    static LuaParameter Parameter() { return { LuaKind::ANY }; }
     static quillmere::table Get(lua_State* L, int index);
     static int Push(lua_State* L, const quillmere::table& value);
 };
@@ -358,7 +358,7 @@ struct LuaConvert<V, std::enable_if_t<LuaIsList<V>>>
     static constexpr bool growing = requires(V list, Item item) { list.push_back(item); };
     static constexpr bool isvalue = requires { typename LuaConvert<Item>::IsValue; };
 
-    static LuaParameter Parameter() { return { LuaKind::List }; }
+    static LuaParameter Parameter() { return { LuaKind::LIST }; }
 
     static V Get(lua_State* L, int index)
     {

@@ -53,14 +53,14 @@ int KeepTraceback(lua_State* L)
 
 enum class Outcome
 {
-    Done,
-    Failed,   // with a message that nobody has seen
-    Reported, // an engine exception ended the script
+    DONE,
+    FAILED,   // with a message that nobody has seen
+    REPORTED, // an engine exception ended the script, or there is nobody to tell
 };
 
 struct ScriptError
 {
-    Outcome outcome = Outcome::Done;
+    Outcome outcome = Outcome::DONE;
     String message, traceback;
 };
 
@@ -74,8 +74,8 @@ ScriptError CallProtected(lua_State* L, int arguments)
     lua_remove(L, function);
     if (status == LUA_OK) return {};
 
-    ScriptError error{ Outcome::Failed, "Unknown Lua error.", std::move(LuaMachine::Of(L).traceback) };
-    if (LuaIsScriptEnd(L, -1)) error.outcome = Outcome::Reported;
+    ScriptError error{ Outcome::FAILED, "Unknown Lua error.", std::move(LuaMachine::Of(L).traceback) };
+    if (LuaIsScriptEnd(L, -1)) error.outcome = Outcome::REPORTED;
     if (lua_type(L, -1) == LUA_TSTRING) error.message = LuaConvert<String>::Get(L, -1);
     lua_pop(L, 1);
     return error;
@@ -85,12 +85,12 @@ ScriptError RunText(lua_State* L, const std::string& text, const std::string& na
 {
     if (luaL_loadbuffer(L, text.data(), text.size(), name.c_str()) != LUA_OK)
     {
-        const ScriptError error{ Outcome::Failed, "sol: syntax error: " + LuaConvert<String>::Get(L, -1), {} };
+        const ScriptError error{ Outcome::FAILED, "sol: syntax error: " + LuaConvert<String>::Get(L, -1), {} };
         lua_pop(L, 1);
         return error;
     }
     ScriptError error = CallProtected(L, 0);
-    if (error.outcome == Outcome::Failed) error.message = "sol: runtime error: " + error.message;
+    if (error.outcome == Outcome::FAILED) error.message = "sol: runtime error: " + error.message;
     return error;
 }
 
@@ -105,22 +105,22 @@ std::vector<LuaObject> TakeResults(lua_State* L, int below)
 ScriptError CallFunction(const LuaFunction& function, const std::vector<LuaObject>& arguments,
                          std::vector<LuaObject>* results)
 {
-    const auto machine = GetInterpreter().machine;
-    if (!machine || machine->closing) return { Outcome::Reported, {}, {} }; // with the function's own machine
-    lua_State* L = machine->main;
+    if (LuaScriptThread.load() == std::thread::id()) return { Outcome::REPORTED, {}, {} }; // no interpreter any more
+    if (!IsScriptThread()) return { Outcome::FAILED, "Script functions run on the engine's main thread only.", {} };
+    lua_State* L = GetLuaState();
     const int size = lua_gettop(L);
     if (!lua_checkstack(L, static_cast<int>(arguments.size()) + LUA_MINSTACK))
-        return { Outcome::Failed, "stack overflow", {} };
+        return { Outcome::FAILED, "stack overflow", {} };
     function.Push(L);
     if (lua_isnil(L, -1)) // of an interpreter that has been replaced
     {
         lua_pop(L, 1);
-        return { Outcome::Reported, {}, {} };
+        return { Outcome::REPORTED, {}, {} };
     }
     for (const LuaObject& argument : arguments) argument.Push(L);
     ScriptError error = CallProtected(L, static_cast<int>(arguments.size()));
     std::vector<LuaObject> values = TakeResults(L, size);
-    if (results && error.outcome == Outcome::Done) *results = std::move(values);
+    if (results && error.outcome == Outcome::DONE) *results = std::move(values);
     return error;
 }
 
@@ -190,24 +190,18 @@ bool RunScript(const WString& path)
     if (extension != u"lua" && extension != u"luac") return false;
     lua_State* L = GetLuaState();
     const WString file = RealPath(path);
-    const WString key = AssetKey(file);
-    Interpreter& interpreter = GetInterpreter();
-    interpreter.imported.insert(key); // before it runs: scripts may import each other
     Print(u"Running script \"" + RelativePath(file) + u"\"");
     const auto stream = ReadFile(file, 1);
-    if (!stream)
-    {
-        interpreter.imported.erase(key);
-        return PrintReadError(file);
-    }
+    if (!stream) return PrintReadError(file);
     const String text = ReadScript(*stream);
     stream->Close();
+    GetInterpreter().imported.insert(AssetKey(file)); // before it runs: scripts may import each other
 
     const int size = lua_gettop(L);
     const ScriptError error = RunText(L, text, file.ToUtf8());
     lua_settop(L, size);
-    if (error.outcome == Outcome::Done) return true;
-    if (error.outcome == Outcome::Failed)
+    if (error.outcome == Outcome::DONE) return true;
+    if (error.outcome == Outcome::FAILED)
     {
         if (!error.traceback.empty()) Print(error.traceback);
         ReportLuaError(error.message);
@@ -227,8 +221,8 @@ bool ExecuteString(const String& code, std::vector<LuaObject>* results)
     lua_State* L = GetLuaState();
     const int size = lua_gettop(L);
     const ScriptError error = RunText(L, code, code);
-    if (error.outcome == Outcome::Failed) Print("Error: " + error.message);
-    if (error.outcome != Outcome::Done) EndProcess(1);
+    if (error.outcome == Outcome::FAILED) Print("Error: " + error.message);
+    if (error.outcome != Outcome::DONE) EndProcess(1);
     std::vector<LuaObject> values = TakeResults(L, size);
     if (results) *results = std::move(values);
     return true;
@@ -255,7 +249,7 @@ bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& 
                      std::vector<LuaObject>* results)
 {
     const ScriptError error = CallFunction(function, arguments, results);
-    if (error.outcome != Outcome::Failed) return error.outcome == Outcome::Done;
+    if (error.outcome != Outcome::FAILED) return error.outcome == Outcome::DONE;
     try
     {
         RuntimeError(error.message);
@@ -270,7 +264,7 @@ bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& 
 bool TryLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& arguments,
                     std::vector<LuaObject>* results)
 {
-    return CallFunction(function, arguments, results).outcome == Outcome::Done;
+    return CallFunction(function, arguments, results).outcome == Outcome::DONE;
 }
 
 bool CallGlobal(const WString& name, const std::vector<LuaObject>& arguments, std::vector<LuaObject>& results)

@@ -293,28 +293,24 @@ void CairoCanvas::DrawText(Font& font, Text text, const Rect& area, int flags, C
     if (IsEmpty(area) || text.empty()) return;
     auto& pangofont = static_cast<PangoFont&>(font);
     const PangoFont::Layout layout = pangofont.LayOut(text, flags & TEXTFLAG_WORDBREAK ? area.width : 0);
-    const int lines = pango_layout_get_line_count(layout.get());
+    const int height = font.GetHeight();
+    const Rect visible = clip.value_or(area);
 
     cairo_save(context.get());
-    if (!clip)
-    {
-        cairo_rectangle(context.get(), area.x, area.y, area.width, area.height);
-        cairo_clip(context.get());
-    }
+    cairo_rectangle(context.get(), visible.x, visible.y, std::max(visible.width, 0), std::max(visible.height, 0));
+    cairo_clip(context.get());
     SetColor(context.get(), color);
-    int baseline = area.y + pangofont.GetAscent();
-    if (flags & TEXTFLAG_MIDDLE) baseline += (area.height - lines * font.GetHeight()) / 2;
-    for (int i = 0; i < lines; ++i, baseline += font.GetHeight())
+    int y = area.y;
+    if (flags & TEXTFLAG_MIDDLE) y += (area.height - pango_layout_get_line_count(layout.get()) * height) / 2;
+    for (GSList* next = pango_layout_get_lines_readonly(layout.get()); next; next = next->next, y += height)
     {
-        PangoLayoutLine* const line = pango_layout_get_line_readonly(layout.get(), i);
+        if (y + height <= visible.y || y >= visible.y + visible.height) continue;
+        const auto line = static_cast<PangoLayoutLine*>(next->data);
         PangoRectangle extents;
         pango_layout_line_get_pixel_extents(line, nullptr, &extents);
-        int x = area.x;
-        if (flags & TEXTFLAG_CENTER)
-            x += (area.width - extents.width) / 2;
-        else if (flags & TEXTFLAG_RIGHT)
-            x += area.width - extents.width;
-        cairo_move_to(context.get(), x, baseline);
+        const int space = area.width - extents.width;
+        const int x = area.x + (flags & TEXTFLAG_CENTER ? space / 2 : flags & TEXTFLAG_RIGHT ? space : 0);
+        cairo_move_to(context.get(), x, y + pangofont.GetAscent());
         pango_cairo_show_layout_line(context.get(), line);
     }
     cairo_restore(context.get());

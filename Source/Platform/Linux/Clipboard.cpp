@@ -17,6 +17,7 @@ namespace
 {
 
 constexpr size_t LargestPart = 256 << 10; // bytes that go into one answer
+constexpr size_t MostReaders = 16;        // at a time; one that never finishes is forgotten in the end
 constexpr int LongestWait = 10;           // times the time-out, for an answer in parts
 
 /// A text that another program fetches part by part.
@@ -57,6 +58,7 @@ void WriteText(const XSelectionRequestEvent& request, Atom property, std::shared
     Write(request, property, GetAtom("INCR"), 32, &size, 1);
     std::erase_if(outgoing, [&](const Outgoing& other)
                   { return other.window == request.requestor && other.property == property; });
+    if (outgoing.size() == MostReaders) outgoing.erase(outgoing.begin());
     outgoing.push_back({ request.requestor, property, type, std::move(text) });
 }
 
@@ -116,7 +118,7 @@ std::u16string GetClipboard(int timeout)
     if (!GetConnection()) return {};
     const ::Window owner = XGetSelectionOwner(GetConnection(), GetAtom("CLIPBOARD"));
     if (!owner) return {};
-    if (owner == GetMessenger()) return ToUtf16(*owned);
+    if (owner == GetMessenger()) return owned ? ToUtf16(*owned) : std::u16string();
     if (const auto text = ReadClipboard("UTF8_STRING", timeout)) return ToUtf16(*text);
     const std::string latin1 = ReadClipboard("STRING", timeout).value_or("");
     std::u16string text;
@@ -152,7 +154,8 @@ void HandlePartTaken(const XPropertyEvent& event)
 
 void HandleSelectionClear(const XSelectionClearEvent& event)
 {
-    if (event.selection == GetAtom("CLIPBOARD")) owned.reset();
+    // The program may have taken the clipboard back in the meantime.
+    if (XGetSelectionOwner(GetConnection(), event.selection) != GetMessenger()) owned.reset();
 }
 
 }

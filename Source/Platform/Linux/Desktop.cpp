@@ -36,18 +36,12 @@ DialogResult RunDialog(std::vector<std::string> arguments, std::uint64_t parent,
     if (!child) return {};
     while (child->Wait(IdleInterval) < 0)
         if (idle) idle();
-    while (child->Receive(0)) {}
+    while (child->Receive(0))
+    {
+    }
     std::string& output = child->arrived[ChildProcess::OUTPUT];
     if (output.ends_with('\n')) output.pop_back();
     return { child->Wait(), std::move(output) };
-}
-
-/// zenity reads backslashes in its texts as the beginning of an escape.
-std::string EscapeText(const std::string& text)
-{
-    std::string escaped;
-    for (const char character : text) escaped.append(character == '\\' ? 2 : 1, character);
-    return escaped;
 }
 
 std::string GetEnvironment(const char* name, const std::string& otherwise)
@@ -77,9 +71,9 @@ using Glib = std::unique_ptr<T, void (*)(T*)>;
 /// Whether the session bus knows a service, running or not.
 bool HasService(GDBusConnection* bus, const char* name)
 {
-    const auto names = g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus",
-                                                   "org.freedesktop.DBus", "ListActivatableNames", nullptr,
-                                                   G_VARIANT_TYPE("(as)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
+    const auto names = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "ListActivatableNames", nullptr,
+        G_VARIANT_TYPE("(as)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
     if (!names) return false;
     gchar** list = nullptr;
     g_variant_get(names, "(^as)", &list);
@@ -96,7 +90,7 @@ BoxAnswer ShowBox(const Box& box, const IdleFunction& idle)
     std::vector<std::string> arguments{ box.kind == BoxKind::INFO      ? "--info"
                                         : box.kind == BoxKind::WARNING ? "--warning"
                                                                        : "--question",
-                                        "--title=" + box.title, "--text=" + EscapeText(box.text), "--no-markup" };
+                                        "--title=" + box.title, "--text=" + box.text, "--no-markup" };
     if (box.kind == BoxKind::QUESTION) arguments.insert(arguments.end(), { "--ok-label=OK", "--cancel-label=Cancel" });
     if (box.kind == BoxKind::DECISION)
         arguments.insert(arguments.end(), { "--ok-label=Yes", "--cancel-label=Cancel", "--extra-button=No" });
@@ -142,8 +136,8 @@ bool ShowInFolder(const std::string& path)
     const char* const addresses[] = { address.get(), nullptr };
     // A file manager may take seconds to start: nobody waits for its answer.
     g_dbus_connection_call(bus.get(), service, "/org/freedesktop/FileManager1", service, "ShowItems",
-                           g_variant_new("(^ass)", addresses, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr,
-                           nullptr);
+                           g_variant_new("(^ass)", addresses, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+                           nullptr, nullptr);
     return g_dbus_connection_flush_sync(bus.get(), nullptr, nullptr);
 }
 

@@ -1,7 +1,9 @@
 #include "Platform/FileSystem.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <climits>
 #include <filesystem>
 #include <random>
 #include <utility>
@@ -48,6 +50,12 @@ std::vector<std::string> ListFolder(const std::string& path)
     }
     closedir(folder);
     return names;
+}
+
+std::string GetCurrentFolder()
+{
+    char path[PATH_MAX];
+    return getcwd(path, sizeof path) ? path : "";
 }
 
 File::File(const std::string& path, Mode mode)
@@ -139,7 +147,8 @@ FileReplacement::FileReplacement(const std::string& path, const File& model) : t
     struct stat rights;
     if (!file || (old ? stat(target.c_str(), &rights) : fstat(model.handle, &rights)) != 0) return;
     // Giving the file to its old owner takes rights that few processes have: the attempt is all that can be done.
-    if (old) [[maybe_unused]] const int owned = fchown(file.handle, rights.st_uid, rights.st_gid);
+    if (old) [[maybe_unused]]
+        const int owned = fchown(file.handle, rights.st_uid, rights.st_gid);
     fchmod(file.handle, rights.st_mode & 0777);
 }
 
@@ -152,8 +161,13 @@ FileReplacement::~FileReplacement()
 
 bool FileReplacement::Write(const void* source, std::uint64_t size)
 {
-    if (!file || !file.Write(source, size, written)) return false;
-    written += size;
+    return Write(source, size, end);
+}
+
+bool FileReplacement::Write(const void* source, std::uint64_t size, std::uint64_t position)
+{
+    if (!file || !file.Write(source, size, position)) return false;
+    end = std::max(end, position + size);
     return true;
 }
 

@@ -23,8 +23,8 @@ class Inotify
 {
 public:
     Inotify(const std::string& path, bool subfolders, FolderWatcher::Callback callback)
-        : root(path), subfolders(subfolders), callback(std::move(callback)), queue(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
-          stop(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+        : root(path), subfolders(subfolders), callback(std::move(callback)),
+          queue(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)), stop(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
     {
         Watch(root, false);
     }
@@ -88,13 +88,14 @@ private:
     /// A folder that was moved away would be followed to wherever it went.
     void Leave(const std::string& path)
     {
-        std::erase_if(folders, [&](const auto& entry)
-        {
-            const std::string& folder = entry.second.path;
-            const bool gone = folder == path || folder.starts_with(path + "/");
-            if (gone) inotify_rm_watch(queue, entry.first);
-            return gone;
-        });
+        std::erase_if(folders,
+                      [&](const auto& entry)
+                      {
+                          const std::string& folder = entry.second.path;
+                          const bool gone = folder == path || folder.starts_with(path + "/");
+                          if (gone) inotify_rm_watch(queue, entry.first);
+                          return gone;
+                      });
     }
 
     void ReadQueue()
@@ -105,9 +106,12 @@ private:
         {
             const auto& event = *reinterpret_cast<const inotify_event*>(bytes.data() + position);
             position += sizeof event + event.len;
-            if (event.mask & IN_Q_OVERFLOW) StartAgain();
-            else if (event.mask & IN_IGNORED) folders.erase(event.wd);
-            else if (event.len > 0) Handle(event);
+            if (event.mask & IN_Q_OVERFLOW)
+                StartAgain();
+            else if (event.mask & IN_IGNORED)
+                folders.erase(event.wd);
+            else if (event.len > 0)
+                Handle(event);
         }
     }
 
@@ -124,10 +128,13 @@ private:
         }
         else if (event.mask & (IN_CREATE | IN_MOVED_TO))
         {
-            if (names.insert(name).second) Enter(path, true);
-            else if (event.mask & IN_MOVED_TO) Report(FolderChange::CHANGED, path);
+            if (names.insert(name).second)
+                Enter(path, true);
+            else if (event.mask & IN_MOVED_TO)
+                Report(FolderChange::CHANGED, path);
         }
-        else Report(FolderChange::CHANGED, path);
+        else
+            Report(FolderChange::CHANGED, path);
     }
 
     /// Events were lost: nobody knows which.

@@ -36,13 +36,21 @@ using Description = std::unique_ptr<PangoFontDescription, decltype(&pango_font_d
 /// Makes a font file known to the system's font search, for this process only. Empty when it is none.
 Description DescribeFile(const std::string& file)
 {
-    const auto path = reinterpret_cast<const FcChar8*>(file.c_str());
-    int faces = 0;
-    const std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)> pattern(FcFreeTypeQuery(path, 0, nullptr, &faces),
-                                                                          FcPatternDestroy);
-    if (!pattern || !FcConfigAppFontAddFile(nullptr, path)) return { nullptr, pango_font_description_free };
-    pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(GetFontMap()));
-    return { pango_fc_font_description_from_pattern(pattern.get(), false), pango_font_description_free };
+    static std::map<std::string, Description> known;
+    auto entry = known.find(file);
+    if (entry == known.end())
+    {
+        const auto path = reinterpret_cast<const FcChar8*>(file.c_str());
+        int faces = 0;
+        const std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)> pattern(FcFreeTypeQuery(path, 0, nullptr, &faces),
+                                                                              FcPatternDestroy);
+        if (!pattern || !FcConfigAppFontAddFile(nullptr, path)) return { nullptr, pango_font_description_free };
+        pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(GetFontMap()));
+        Description description(pango_fc_font_description_from_pattern(pattern.get(), false),
+                                pango_font_description_free);
+        entry = known.emplace(file, std::move(description)).first;
+    }
+    return { pango_font_description_copy(entry->second.get()), pango_font_description_free };
 }
 
 Description Describe(const FontSpec& spec)
@@ -117,7 +125,7 @@ int PangoFont::MeasureText(Text text)
         else
         {
             int complexwidth = 0;
-            pango_layout_get_pixel_size(Remember(text), &complexwidth, nullptr);
+            pango_layout_get_pixel_size(LayOut(text).get(), &complexwidth, nullptr);
             return complexwidth;
         }
     }
@@ -138,16 +146,16 @@ int PangoFont::GetCharacterWidth(char16_t character)
 
 PangoFont::Layout PangoFont::LayOut(Text text, int width)
 {
-    if (width <= 0) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
+    if (width <= 0 && text.size() <= LongestRemembered) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
     Layout layout = MakeLayout(text);
-    pango_layout_set_width(layout.get(), std::min(width, 1 << 20) * PANGO_SCALE);
+    if (width > 0) pango_layout_set_width(layout.get(), std::min(width, 1 << 20) * PANGO_SCALE);
     return layout;
 }
 
 PangoLayout* PangoFont::Remember(Text text)
 {
     if (const auto found = recent.find(text); found != recent.end()) return found->second.get();
-    if (recent.size() >= RememberedTexts) older = std::exchange(recent, {});
+    if (recent.size() >= MostRemembered) older = std::exchange(recent, {});
     if (const auto found = older.find(text); found != older.end())
         return recent.insert(older.extract(found)).position->second.get();
     return recent.emplace(text, MakeLayout(text)).first->second.get();

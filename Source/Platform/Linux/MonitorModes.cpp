@@ -121,16 +121,23 @@ private:
     // Other threads of the program do not exist here: only system calls are safe.
     [[noreturn]] static void Watch(int program, int server, const std::vector<char>& request)
     {
-        setsid(); // Ctrl+C is not meant for this process
-        program = fcntl(program, F_DUPFD, 3);
-        server = fcntl(server, F_DUPFD, 3);
-        dup2(program, 0);
-        dup2(server, 1);
-        close_range(2, ~0u, 0);
-        char done;
-        if (read(0, &done, 1) == 0 && write(1, request.data(), request.size()) > 0)
+        setsid();   // Ctrl+C is not meant for this process
+        enum Handle // the standard ones are closed, so that nobody waits for their end
         {
-            pollfd answer{ 1, POLLIN, 0 };
+            PROGRAM = 3,
+            SERVER,
+            FREE,
+        };
+        program = fcntl(program, F_DUPFD, FREE);
+        server = fcntl(server, F_DUPFD, FREE);
+        dup2(program, PROGRAM);
+        dup2(server, SERVER);
+        close_range(0, PROGRAM - 1, 0);
+        close_range(FREE, ~0u, 0);
+        char done;
+        if (read(PROGRAM, &done, 1) == 0 && write(SERVER, request.data(), request.size()) > 0)
+        {
+            pollfd answer{ SERVER, POLLIN, 0 };
             poll(&answer, 1, 1000); // milliseconds
         }
         _exit(0);

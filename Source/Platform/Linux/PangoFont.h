@@ -30,7 +30,7 @@ public:
     Layout LayOut(Text text, int width = 0);
 
 private:
-    static constexpr size_t RememberedTexts = 1024;
+    static constexpr size_t MostRemembered = 1024, LongestRemembered = 256; // texts, units of a text
 
     struct TextHash : std::hash<Text>
     {

@@ -123,7 +123,9 @@ public:
     {
         constexpr timespec atonce = {};
         if (!sigismember(&before, SIGPIPE))
-            while (sigtimedwait(&signal, nullptr, &atonce) > 0) {}
+            while (sigtimedwait(&signal, nullptr, &atonce) > 0)
+            {
+            }
         pthread_sigmask(SIG_SETMASK, &before, nullptr);
     }
 
@@ -136,8 +138,10 @@ void Drain(int& pipe, std::string& text)
 {
     std::array<char, 64 * 1024> piece;
     const ssize_t count = read(pipe, piece.data(), piece.size());
-    if (count > 0) text.append(piece.data(), count);
-    else if (count == 0 || (errno != EAGAIN && errno != EINTR)) CloseHandle(pipe);
+    if (count > 0)
+        text.append(piece.data(), count);
+    else if (count == 0 || (errno != EAGAIN && errno != EINTR))
+        CloseHandle(pipe);
 }
 
 }
@@ -223,9 +227,12 @@ size_t ChildProcess::Send(std::string_view bytes)
     while (pipes[INPUT] >= 0 && sent < bytes.size())
     {
         const ssize_t count = write(pipes[INPUT], bytes.data() + sent, bytes.size() - sent);
-        if (count >= 0) sent += count;
-        else if (errno == EAGAIN) Exchange(-1, pipes[INPUT], POLLOUT);
-        else if (errno != EINTR) Close(INPUT);
+        if (count >= 0)
+            sent += count;
+        else if (errno == EAGAIN)
+            Exchange(-1, pipes[INPUT], POLLOUT);
+        else if (errno != EINTR)
+            Close(INPUT);
     }
     return sent;
 }
@@ -244,8 +251,10 @@ int ChildProcess::Wait(int milliseconds)
     {
         int status = 0;
         const pid_t ended = waitpid(process, &status, WNOHANG);
-        if (ended < 0) exitcode = 1; // somebody else has taken the code
-        else if (ended > 0) exitcode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+        if (ended < 0)
+            exitcode = 1; // somebody else has taken the code
+        else if (ended > 0)
+            exitcode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
         if (ended != 0) break;
 
         int pause = -1;

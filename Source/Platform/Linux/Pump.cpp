@@ -255,8 +255,7 @@ void ForgetWindow(Id window)
 void ForgetShape(Id window)
 {
     std::erase_if(pump.messages,
-                  [=](const Message& message)
-                  {
+                  [=](const Message& message) {
                       return message.window == window &&
                              (message.type == MessageType::MOVE || message.type == MessageType::SIZE);
                   });

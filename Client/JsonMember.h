@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+#include <optional>
+
+/// Members of JSON documents that somebody else wrote: nothing is taken for granted.
+///
+///     if (const auto name = GetText(reply, "name")) label->SetText(*name);
+///
+/// Each gives nothing when the value is no object, has no such member, or has one of another type.
+namespace Hub
+{
+
+using namespace Corvane;
+
+const nlohmann::json* GetMember(const nlohmann::json& object, const char* key); ///< null when it is missing
+std::optional<String> GetText(const nlohmann::json& object, const char* key);
+std::optional<bool> GetBoolean(const nlohmann::json& object, const char* key);
+
+// Any number, cut towards zero and limited to the type's range.
+std::optional<int> GetInteger(const nlohmann::json& object, const char* key);
+std::optional<uint64_t> GetUnsigned(const nlohmann::json& object, const char* key);
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+/// What the client keeps between runs. Both documents belong to the main thread: workers get copies of values.
+namespace Hub
+{
+
+using namespace Corvane;
+
+/// The user's choices and what is installed, an object or null:
+/// - installChannel, lastUpdateTime, editorInstallPath: of the installed build
+/// - addshortcut, analyticsEnabled, manualRunScripts: the boxes of the settings page
+extern nlohmann::json ClientSettings;
+
+/// Of the signed-in user: authenticationToken, id and group. On disk it is sealed.
+extern nlohmann::json UserData;
+
+WString GetProductFolder(); ///< only the user may look into it; no slash at the end
+bool CreateProductFolder();
+
+bool LoadClientSettings(); ///< a file that is missing or no object leaves null
+bool SaveClientSettings();
+bool LoadUserData();
+bool SaveUserData();
+bool ClearSignIn(); ///< forgets the user, also on disk
+
+String GetStoredToken(); ///< empty when nobody is signed in
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Client/UIElement.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+namespace Hub
+{
+
+using namespace Corvane;
+
+/// The left column: who is signed in, and the entries that switch the pages.
+class SidePanel : public UIElement
+{
+public:
+    bool ProcessEvent(const Event& event) override;
+
+    virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
+
+    /// Shows a profile as the web service gives it; null removes the photo only.
+    virtual void UpdateProfile(const nlohmann::json& user);
+
+    int selected = 0;
+    std::shared_ptr<Widget> container;
+    std::shared_ptr<Widget> photo;
+    std::shared_ptr<Widget> namelabel;
+    std::shared_ptr<Widget> accountlabel;
+    std::vector<std::shared_ptr<Widget>> entries; // one for each page
+    std::vector<std::shared_ptr<Widget>> markers; // one for each entry, at its left
+    WString profileurl;
+
+private:
+    void AddEntry(const WString& caption);
+    void SelectPage(int index);
+};
+
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+#include <utility>
+#include <vector>
+
+/// Requests to the maker's web service. They wait for the whole reply and may run on any thread.
+///
+///     const auto profile = WebApiGet("/core/me", token);
+///     const auto reply = AskBuildsService("listfiles", { { "version", channel }, { "authtoken", token } });
+///
+/// Certificates are always checked. A token or a password goes to the configured site only, and over plain http only to
+/// this machine: any other request fails before it is sent.
+namespace Hub
+{
+
+using namespace Corvane;
+
+extern String WebApiBase; // the community's root address
+extern String WebApiClientId;
+extern String WebApiToken; // the last one that a password gave
+
+/// Scheme, host and port of the web service, without a slash at the end: from CORVANE_SITE, else from Client.json.
+String GetSite();
+
+/// Whether requests can reach the site: over the network, or on this machine.
+bool IsSiteOnline();
+
+bool InitWebApi(const String& base, const String& clientid);
+
+// The community's API. Null for a reply that is not JSON, and for one that reports an error, which is printed.
+nlohmann::json WebApiGet(const String& path, const String& token, const String& query = String());
+nlohmann::json WebApiPost(const String& path, const String& token, const String& body);
+nlohmann::json WebApiUpload(const String& path, const String& token, const String& filepath, const String& data);
+
+/// Gives an access token for an account; empty when the service refuses.
+String RequestAccessToken(const WString& username, const WString& password, const String& scope);
+
+bool UploadGalleryImage(const WString& path);
+String UrlEscape(const String& text);
+
+// The builds service: one address for each action.
+
+using Parameters = std::vector<std::pair<const char*, String>>;
+
+/// The address of an action, with escaped values. Empty when the site may not see a token.
+String GetBuildsAddress(const String& action, const Parameters& parameters);
+
+/// The reply to an action. `clientversion` is added to the parameters.
+nlohmann::json AskBuildsService(const String& action, const Parameters& parameters);
+
+// Addresses that come from replies or lead there.
+
+/// The web address that a reply's text stands for: http or https; "//host/..." gets "https:". Anything else is empty.
+WString ToWebAddress(const WString& text);
+
+/// Opens a page of the site in the user's browser.
+void OpenSitePage(const String& path);
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "GUI/Widget.h"
+
+namespace Corvane
+{
+
+class Menu;
+
+/// Fills a menu's popup with the list of its entries. The items hold the entries as extra objects.
+class MenuPanel : public Widget
+{
+public:
+    void ListEntries(const std::shared_ptr<Menu>& menu, bool showhidden);
+    iVec2 GetListSize() const; ///< as large as the entries need
+    void SetHoverItem(int index);
+
+    void Draw(int x, int y, int width, int height) override;
+    void MouseMove(int x, int y) override;
+    void MouseEnter(int x, int y) override { MouseMove(x, y); }
+    void MouseLeave(int x, int y) override;
+    void MouseDown(int, int, int) override {}
+    void MouseUp(int button, int x, int y) override;
+
+    std::weak_ptr<Menu> menu;
+    int hoveritem = -1;
+    bool joined = false; // hangs on a menu bar, which draws its upper border
+
+private:
+    std::shared_ptr<Menu> GetEntry(int index) const;
+    int GetItemHeight(int index) const;
+    int GetItemPosition(int index) const;
+    int GetItemAt(int x, int y) const;
+    void DrawEntry(const Menu& entry, int index, int y);
+    void DrawEntryIcons(const Menu& entry, int y, int height, const Vec4& textcolor);
+};
+
+}
