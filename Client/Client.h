@@ -53,6 +53,13 @@ extern std::shared_ptr<Panel> DialogBackdrop;  // covers the window; dialogs lie
 /// Shows either the sign-in form, or the side panel with its pages.
 void ShowSignedIn(bool signedin);
 
+/// Paints the window and lets the timers tick while the main thread waits for something. What the user presses
+/// meanwhile is lost.
+void KeepWindowAlive();
+
+/// A data file of the client, wherever it was started from: "UI/Icons/Client/Learn.svg".
+WString GetDataFile(const WString& name);
+
 /// Runs the client until its window is closed and gives the exit code: 0, 1 when it runs already, -1 without a display.
 int RunClient();
 

@@ -25,7 +25,8 @@ bool SendToAppWindows(const std::shared_ptr<Window>& sender, const WString& titl
                       const std::shared_ptr<Buffer>& data);
 
 /// Sets a variable for every user of the machine, which takes the right to do so, and tells the running programs.
-bool SetSystemEnvironmentVariable(const WString& name, const WString& value, bool overwrite);
+bool SetSystemEnvironmentVariable(const WString& name, const WString& value, bool overwrite,
+                                  const WString& file = u"/etc/environment");
 
 void SetDarkTitleBar(const std::shared_ptr<Window>& window);
 bool EnableBlurBehind(const std::shared_ptr<Window>& window); ///< false when the desktop cannot do it

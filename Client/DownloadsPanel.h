@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Client/UIElement.h"
+#include "Client/LinkPage.h"
 
 namespace Corvane
 {
@@ -12,28 +12,33 @@ namespace Hub
 
 using namespace Corvane;
 
-/// The add-ons that the web service lists, and the dialog that downloads one.
+/// The add-ons that the web service lists, as tiles, and the dialog that downloads one.
+///
+///     Pages.downloads->BuildUI(0, 0, size.x, size.y, ContentPanel);
+///     Pages.downloads->RefreshList();
+///     Pages.downloads->page->SetHidden(false);
 class DownloadsPanel : public UIElement
 {
 public:
-    struct ImageBox;
-
-    DownloadsPanel();
-    ~DownloadsPanel() override;
+    struct ImageBox : public LinkPage::ImageBox
+    {
+        String info; // the service's entry, as JSON
+        int id = 0;
+    };
 
     bool ProcessEvent(const Event& event) override;
 
-    virtual void RefreshList();
+    virtual void RefreshList(); ///< adds a row of the newest and one of the best; waits for the pictures too
     virtual void LayoutDetails();
     virtual bool IsDownloaded(int id);
     virtual bool IsInstalled(int id);
-    virtual void ShowDetails();
+    virtual void ShowDetails(); ///< makes the dialog, if there is none yet
     virtual void LoadFileInfo(int id);
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
     std::shared_ptr<Timer> progresstimer;
     int downloadingid = 0;
-    int currentindex = 0;
+    int currentindex = 0; // of the tile whose add-on the dialog shows
     std::vector<ImageBox> tiles;
     std::shared_ptr<Widget> progressbar;
     std::shared_ptr<Widget> uninstallbutton;
@@ -47,6 +52,15 @@ public:
     std::shared_ptr<Widget> lastoverlay;
     std::shared_ptr<Widget> page;
     std::shared_ptr<AsyncDownloadFileInfo> download;
+
+private:
+    void AddTile(const nlohmann::json& entry, int x, int y);
+    bool ProcessTileEvent(const Event& event);
+    void StartDownload();
+    void PollDownload();
 };
+
+/// The text of an add-on's description, which comes as a piece of a web page.
+WString ToPlainText(const WString& html);
 
 }

@@ -2,6 +2,8 @@
 
 #include "Client/UIElement.h"
 
+#include <nlohmann/json_fwd.hpp>
+
 #include <atomic>
 #include <set>
 
@@ -18,6 +20,9 @@ namespace Hub
 using namespace Corvane;
 
 /// The "Updates" page: installs, updates, starts and removes the editor.
+///
+/// An install is a job for a worker, which downloads what is missing and writes a script. The page then runs the
+/// script, which alone touches the install folder, and keeps a record of the files that are the program's own.
 class InstallPanel : public UIElement
 {
 public:
@@ -38,18 +43,20 @@ public:
     /// An install, shared by the page and its worker.
     struct DownloadInfo : public Object
     {
-        std::set<String> files; // installed ones, below the install folder
+        std::set<String> files; // that it installs, below the install folder
         WString message;        // why it failed
         std::shared_ptr<BufferStream> script;
         WString installpath;
         WString channel;
         String token;
         std::atomic<bool> cancel = false;
-        std::shared_ptr<Mutex> mutex; // guards bytes and progresschanged
         std::weak_ptr<InstallPanel> panel;
-        uint64_t lastupdatetime = 0;
-        float bytes = 0;
-        int currentsize = 0;
+        uint64_t lastupdatetime = 0;         // of the installed build; older archives are unpacked already
+        std::shared_ptr<Thread> predecessor; // a cancelled job that may still run: the worker waits for it
+
+        std::shared_ptr<Mutex> mutex; // the page's; guards its progress and what follows
+        uint64_t finishedsize = 0, currentsize = 0, totalsize = 0;
+        float bytes = 0; // received of the current file
         bool progresschanged = false;
     };
 
@@ -57,11 +64,13 @@ public:
     bool ProcessEvent(const Event& event) override;
 
     virtual bool IsInstalled();
-    virtual void CancelDownload();
+    virtual void CancelDownload(); ///< lets the worker end on its own
     virtual void ClearDownloadFolder();
     virtual bool RequestVersions();
     virtual void ClearProgressChanged();
-    virtual bool StartChannelsRequest();
+    virtual bool StartChannelsRequest(); ///< refreshes the page; false when the service gave no list in time
+
+    /// The worker's side of a job. False, with the job's message set, when it failed.
     virtual bool InstallJob(const WString& installpath, const WString& channel,
                             const std::shared_ptr<DownloadInfo>& job);
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
@@ -69,7 +78,9 @@ public:
     void CheckForUpdate(const GetChannelsInfo& result);
     void CancelJob(); ///< what the Cancel button does; signing out does it too while a job runs
 
-    bool finishing = false; // a finished job is being completed
+    static int retrypause; // milliseconds before a failed download is tried again; the next pauses are longer
+
+    bool finishing = false; // a finished job is being completed, or a build removed
     std::shared_ptr<DownloadInfo> job;
     uint64_t lastversionsrequest = 0;
     std::shared_ptr<Thread> jobthread;
@@ -85,14 +96,48 @@ public:
     std::shared_ptr<Widget> pathlabel;
     std::shared_ptr<Widget> statuslabel;
     std::shared_ptr<Widget> updatebutton;
-    std::shared_ptr<Widget> installedpage;
+    std::shared_ptr<Widget> installedpage; // covers the page while a build is installed
     std::shared_ptr<Widget> page;
     std::shared_ptr<Widget> installbutton;
     std::shared_ptr<Widget> channelbox;
     std::shared_ptr<Widget> uninstallbutton;
-    std::vector<Channel> channels;
-    float progress = 0; // of the job; under the mutex
+    std::vector<Channel> channels; // the items of the channel box
+    float progress = 0;            // of the job; under the mutex
     std::shared_ptr<Mutex> mutex;
+
+private:
+    void BuildInstalledPage(int width, int height);
+    void ShowJob();
+    void ShowIdle(bool hasupdate);
+    void Launch();
+    [[noreturn]] void Quit();
+
+    // Channels
+    void RequestChannels();
+    bool CollectChannels();
+    void RefreshChannels();
+    void CheckInstalled();
+    void FillChannelBox();
+    void ShowMarker();
+
+    // Jobs
+    void StartJob();
+    void PollJob();
+    void CompleteJob();
+    WString PutInPlace(bool byhand);
+    void ShowInstalled(bool byhand);
+    void Uninstall();
+    WString RemoveBuild(const String& script, const WString& installpath);
+
+    std::shared_ptr<Thread> cancelledthread; // the next job waits for it
 };
+
+/// Where the service's files are kept between downloads and installs. No slash at the end.
+WString GetDownloadFolder();
+
+/// The time of the youngest file in a folder, or of the folder itself.
+uint64_t NewestFileTime(const WString& folder, bool recursive);
+
+bool JsonArrayContains(const nlohmann::json& value, const WString& text);
 
 }

@@ -8,7 +8,7 @@
 
 /// Members of JSON documents that somebody else wrote: nothing is taken for granted.
 ///
-///     if (const auto name = GetText(reply, "name")) label->SetText(*name);
+///     if (const auto name = ReadText(reply, "name")) label->SetText(*name);
 ///
 /// Each gives nothing when the value is no object, has no such member, or has one of another type.
 namespace Hub
@@ -16,12 +16,12 @@ namespace Hub
 
 using namespace Corvane;
 
-const nlohmann::json* GetMember(const nlohmann::json& object, const char* key); ///< null when it is missing
-std::optional<String> GetText(const nlohmann::json& object, const char* key);
-std::optional<bool> GetBoolean(const nlohmann::json& object, const char* key);
+const nlohmann::json* FindMember(const nlohmann::json& object, const char* key); ///< null when it is missing
+std::optional<String> ReadText(const nlohmann::json& object, const char* key);
+std::optional<bool> ReadBoolean(const nlohmann::json& object, const char* key);
 
 // Any number, cut towards zero and limited to the type's range.
-std::optional<int> GetInteger(const nlohmann::json& object, const char* key);
-std::optional<uint64_t> GetUnsigned(const nlohmann::json& object, const char* key);
+std::optional<int> ReadInteger(const nlohmann::json& object, const char* key);
+std::optional<uint64_t> ReadUnsigned(const nlohmann::json& object, const char* key);
 
 }

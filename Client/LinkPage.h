@@ -15,8 +15,8 @@ class LinkPage : public UIElement
 public:
     struct Tile
     {
-        const char* icon; // a file of UI/Icons/Client
-        const char* caption;
+        const char16_t* icon; // a file of UI/Icons/Client
+        const char16_t* caption;
         const char* address; // path on the web site
         Vec4 color;
     };

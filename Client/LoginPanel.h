@@ -44,6 +44,7 @@ private:
     void BuildOverlay(const std::shared_ptr<Widget>& root);
     void PlaceSpinner();
     void TurnSpinner();
+    void ShowProgress(bool show);
     void FinishLogin();
 };
 

@@ -18,8 +18,10 @@ extern nlohmann::json ClientSettings;
 /// Of the signed-in user: authenticationToken, id and group. On disk it is sealed.
 extern nlohmann::json UserData;
 
-WString GetProductFolder(); ///< only the user may look into it; no slash at the end
-bool CreateProductFolder();
+WString GetProductFolder(); ///< what the client keeps lies in it; no slash at the end
+
+/// Creates a folder, with its parents, and closes it to everybody but the user.
+bool CreatePrivateDir(const WString& path);
 
 bool LoadClientSettings(); ///< a file that is missing or no object leaves null
 bool SaveClientSettings();

@@ -20,6 +20,9 @@ public:
     /// Shows a profile as the web service gives it; null removes the photo only.
     virtual void UpdateProfile(const nlohmann::json& user);
 
+    /// Brings a profile's photo into the web cache, where `UpdateProfile` finds it at once. For the sign-in worker.
+    static void FetchPhoto(const nlohmann::json& user);
+
     int selected = 0;
     std::shared_ptr<Widget> container;
     std::shared_ptr<Widget> photo;

@@ -26,6 +26,8 @@ extern String WebApiToken; // the last one that a password gave
 /// Scheme, host and port of the web service, without a slash at the end: from CORVANE_SITE, else from Client.json.
 String GetSite();
 
+String GetClientId(); ///< of this client, from Client.json
+
 /// Whether requests can reach the site: over the network, or on this machine.
 bool IsSiteOnline();
 
@@ -41,6 +43,9 @@ String RequestAccessToken(const WString& username, const WString& password, cons
 
 bool UploadGalleryImage(const WString& path);
 String UrlEscape(const String& text);
+
+/// The address of a path on the site. Empty, after an error line, when it would be asked over an open connection.
+String GetSiteAddress(const String& path);
 
 // The builds service: one address for each action.
 

@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-namespace Corvane::PluginSDK
+namespace PluginSDK
 {
 
 /// Reads values from a block of memory, one behind the other.

@@ -129,13 +129,13 @@ end
 
 local function addtabs(root, y, h)
     local w = (width - 3 * gap) // 2
-    local function page(x, text, style, ...)
+    local function addtabber(x, style, top, text, ...)
         local tabber = fill(CreateTabber(x, y, w, h, root, style), 2, ...)
-        CreateLabel(text, 16, 12, w - 32, 24, tabber, LABEL_MIDDLE)
-        CreateButton("Apply", 16, 48, 90, 28, tabber)
+        CreateLabel(text, 16, top, w - 32, 24, tabber, LABEL_MIDDLE)
+        CreateButton("Apply", 16, top + 36, 90, 28, tabber)
     end
-    page(gap, "The page of the selected tab", TABBER_DEFAULT, "General", "Rendering", "Physics")
-    page(2 * gap + w, "Flat tabs for the top of a window", 1, "Learn", "Projects", "Community")
+    addtabber(gap, TABBER_DEFAULT, 12, "The page of the selected tab", "General", "Rendering", "Physics")
+    addtabber(2 * gap + w, 1, 13, "Flat tabs for the top of a window", "Learn", "Projects", "Community")
 end
 
 local function addmenu(root)

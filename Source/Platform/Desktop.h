@@ -69,6 +69,9 @@ bool OpenWithDesktop(const std::string& pathoraddress);
 /// Shows a file in the file manager, selected.
 bool ShowInFolder(const std::string& path);
 
+/// Opens the file manager's properties of a file.
+bool ShowProperties(const std::string& path);
+
 enum class UserFolder
 {
     DESKTOP,

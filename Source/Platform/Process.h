@@ -28,8 +28,7 @@ bool StartProgram(const ProgramCall& call);
 ///     auto child = ChildProcess::Start({ { "sort" }, "" }, { ChildProcess::INPUT, ChildProcess::OUTPUT });
 ///     child->Send("b\na\n");
 ///     child->Close(ChildProcess::INPUT);
-///     while (child->Receive()) {}
-///     Use(child->arrived[ChildProcess::OUTPUT], child->Wait());
+///     if (child->Wait() == 0) Use(child->arrived[ChildProcess::OUTPUT]);
 ///
 /// Whatever waits here goes on emptying the outputs, so that neither side can block the other. One thread at a time.
 class ChildProcess
@@ -57,7 +56,8 @@ public:
     void Close(Channel channel);
     bool IsOpen(Channel channel) const { return pipes[channel] >= 0; }
 
-    int Wait(int milliseconds = -1); ///< the exit code, 128 + signal when it was killed, -1 while it runs
+    /// The exit code, 128 + signal when it was killed, -1 while it runs. All that it wrote has arrived then.
+    int Wait(int milliseconds = -1);
     bool IsRunning() { return Wait(0) < 0; }
     void Terminate(); ///< asks it to end
     void Kill();

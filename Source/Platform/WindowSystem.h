@@ -147,6 +147,9 @@ std::string GetProgramOf(Id window); ///< path of the program that made it, as t
 /// within half a second.
 bool SendData(Id window, int value, std::span<const std::byte> bytes);
 
+/// Tells every program of this screen that a setting changed: its name stands in a property of the root window.
+void AnnounceSetting(const std::string& name);
+
 // Pointer ------------------------------------------------------------------------------------------------------------
 
 enum class PointerShape

@@ -37,7 +37,8 @@ void Release(std::shared_ptr<table::Map>&& members)
     std::vector<std::shared_ptr<table::Map>> pending;
     const auto takemembers = [&pending](table::Map& map)
     {
-        for (auto& [key, value] : map) if (value.members) pending.push_back(std::move(value.members));
+        for (auto& [key, value] : map)
+            if (value.members) pending.push_back(std::move(value.members));
     };
     if (members.use_count() == 1) takemembers(*members);
     members.reset();
@@ -51,15 +52,10 @@ void Release(std::shared_ptr<table::Map>&& members)
 
 table CopyMembers(const table& source, bool deep, int depth)
 {
-    table::CheckDepth(depth);
-    table copy;
-    copy.number = source.number;
-    copy.integer = source.integer;
-    copy.boolean = source.boolean;
-    copy.text = source.text;
-    copy.kind = source.kind;
+    table copy = source;
     copy.members.reset();
     if (!deep || !source.IsObject() || !source.members) return copy;
+    table::CheckDepth(depth);
     copy.members = std::make_shared<table::Map>();
     for (const auto& [key, value] : *source.members)
         copy.members->emplace_hint(copy.members->end(), key, CopyMembers(value, true, depth + 1));
@@ -174,10 +170,10 @@ void table::Add(const table& value)
 
 void table::Resize(int size)
 {
-    if (GetSize() == size) return;
+    const int oldsize = GetSize();
     const auto map = GetMap();
-    map->erase(map->lower_bound(size), map->lower_bound(""));
-    for (int i = 0; i < size; ++i) map->try_emplace(i, nullptr);
+    if (size < oldsize) map->erase(map->lower_bound(size), map->lower_bound(""));
+    for (int i = oldsize; i < size; ++i) map->try_emplace(i, nullptr);
 }
 
 std::shared_ptr<table::Map> table::GetMap()
@@ -222,7 +218,8 @@ bool table::operator==(const table& other) const
         }
     }
     if (!IsNumber() || !other.IsNumber()) return false;
-    return kind == INTEGER ? static_cast<double>(integer) == other.number : number == static_cast<double>(other.integer);
+    return kind == INTEGER ? static_cast<double>(integer) == other.number
+                           : number == static_cast<double>(other.integer);
 }
 
 bool table::operator==(bool value) const
@@ -267,7 +264,7 @@ table table::Copy(bool deep) const
 
 void table::CheckDepth(int depth)
 {
-    if (depth > 1000) throw std::runtime_error("Table is nested too deeply.");
+    if (depth >= 1000) throw std::runtime_error("Table is nested too deeply.");
 }
 
 }

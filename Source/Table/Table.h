@@ -115,7 +115,8 @@ public:
     void Clear(); ///< makes it nil
     table Copy(bool deep = false) const;
 
-    /// Copying, reading and writing stop with a runtime error at 1000 levels: such data is cyclic or hostile.
+    /// Copying, reading and writing stop with a runtime error at an object that lies inside 1000 others: such data is
+    /// cyclic or hostile.
     static void CheckDepth(int depth);
 
     double number = 0;
@@ -126,7 +127,7 @@ public:
     std::shared_ptr<Map> members;
 };
 
-/// Gives scripts the proxies "quillmere_table" and "quillmere_tablekey", through which they see the engine's own tables.
+/// Gives scripts the proxies "quillmere_table" and "quillmere_tablekey", which show them the engine's own tables.
 void bind_quillmere(lua_State* L);
 
 }

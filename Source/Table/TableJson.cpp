@@ -102,11 +102,11 @@ private:
 
     bool Open(int index)
     {
+        table::CheckDepth(static_cast<int>(open.size()));
         table& target = Take();
         target.kind = table::OBJECT;
         target.members = std::make_shared<table::Map>();
         open.push_back({ target.members.get(), index });
-        table::CheckDepth(static_cast<int>(open.size()));
         return true;
     }
 
@@ -115,9 +115,8 @@ private:
 };
 
 /// Hands a finished document to the reader, in the parser's place.
-void Walk(Reader& reader, const nlohmann::json& value, int depth)
+void Walk(Reader& reader, const nlohmann::json& value)
 {
-    table::CheckDepth(depth);
     switch (value.type())
     {
     case nlohmann::json::value_t::boolean: reader.boolean(value.get<bool>()); break;
@@ -132,7 +131,7 @@ void Walk(Reader& reader, const nlohmann::json& value, int depth)
     }
     case nlohmann::json::value_t::array:
         reader.start_array(value.size());
-        for (const auto& element : value) Walk(reader, element, depth + 1);
+        for (const auto& element : value) Walk(reader, element);
         reader.end_array();
         break;
     case nlohmann::json::value_t::object:
@@ -141,7 +140,7 @@ void Walk(Reader& reader, const nlohmann::json& value, int depth)
         {
             std::string name = member.key();
             reader.key(name);
-            Walk(reader, *member, depth + 1);
+            Walk(reader, *member);
         }
         reader.end_object();
         break;
@@ -161,8 +160,10 @@ void WriteEscaped(std::string& out, const std::string& text)
         case '\n': out += "\\n"; break;
         case '\t': out += "\\t"; break;
         default:
-            if (static_cast<unsigned char>(character) >= 0x20) out += character;
-            else (out += "\\u00") += { digits[character >> 4], digits[character & 15] };
+            if (static_cast<unsigned char>(character) >= 0x20)
+                out += character;
+            else
+                (out += "\\u00") += { digits[character >> 4], digits[character & 15] };
         }
     }
 }
@@ -172,16 +173,21 @@ void WriteText(std::string& out, const std::string& text)
     const auto isplain = [](char character) { return character >= 0x20 && character != '"' && character != '\\'; };
     const auto isascii = [](char character) { return character >= 0; };
     out += '"';
-    if (std::all_of(text.begin(), text.end(), isplain)) out += text;
-    else if (std::all_of(text.begin(), text.end(), isascii)) WriteEscaped(out, text);
-    else WriteEscaped(out, Corvane::WString(text).ToUtf8()); // bytes that are no UTF-8 would spoil the document
+    if (std::all_of(text.begin(), text.end(), isplain))
+        out += text;
+    else if (std::all_of(text.begin(), text.end(), isascii))
+        WriteEscaped(out, text);
+    else
+        WriteEscaped(out, Corvane::WString(text).ToUtf8()); // bytes that are no UTF-8 would spoil the document
     out += '"';
 }
 
 void WriteScalar(std::string& out, const table& value)
 {
-    if (value.IsString()) WriteText(out, value.text);
-    else out += value.IsFloat() && !std::isfinite(value.number) ? "null" : value.ToString();
+    if (value.IsString())
+        WriteText(out, value.text);
+    else
+        out += value.IsFloat() && !std::isfinite(value.number) ? "null" : value.ToString();
 }
 
 void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth);
@@ -220,7 +226,8 @@ void WriteObject(std::string& out, const table& value, std::string& indent, bool
             Write(out, member, indent, skipnil, depth + 1);
             indent.pop_back();
         }
-        else WriteScalar(out, member);
+        else
+            WriteScalar(out, member);
     }
     if (first)
     {
@@ -234,11 +241,13 @@ void WriteObject(std::string& out, const table& value, std::string& indent, bool
 
 void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth)
 {
-    table::CheckDepth(depth);
     out += indent;
-    if (value.IsArray()) WriteArray(out, value, indent, skipnil, depth);
-    else if (value.IsObject()) WriteObject(out, value, indent, skipnil, depth);
-    else WriteScalar(out, value);
+    if (!value.IsObject()) return WriteScalar(out, value);
+    table::CheckDepth(depth);
+    if (value.IsArray())
+        WriteArray(out, value, indent, skipnil, depth);
+    else
+        WriteObject(out, value, indent, skipnil, depth);
 }
 
 }
@@ -247,7 +256,7 @@ table table::FromJson(const nlohmann::json& value)
 {
     table result(nullptr);
     Reader reader(result);
-    Walk(reader, value, 0);
+    Walk(reader, value);
     return result;
 }
 

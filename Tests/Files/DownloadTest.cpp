@@ -156,7 +156,7 @@ TEST_F(DownloadTest, TheCallbackFollowsAndStops)
     const auto count = [](uint64_t received, std::shared_ptr<Object> extra)
     {
         auto& counter = static_cast<Counter&>(*extra);
-        EXPECT_GT(received, counter.received);
+        EXPECT_GE(received, counter.received);
         counter.received = received;
         return counter.limit == 0 || received < counter.limit;
     };
@@ -169,8 +169,13 @@ TEST_F(DownloadTest, TheCallbackFollowsAndStops)
     EXPECT_EQ(List(), std::vector<std::string>{ "a" });
 }
 
-TEST_F(DownloadTest, AStalledTransferFails)
+TEST_F(DownloadTest, AStalledTransferEnds)
 {
+    static uint64_t last;
+    last = 0;
+    const auto stop = [](uint64_t received, std::shared_ptr<Object>)
+    { return received == 0 || std::exchange(last, received) != received; };
+    EXPECT_FALSE(DownloadFile(At("/stall"), u"a", stop)) << "the callback is asked while nothing arrives, too";
     SetDownloadPatience(1);
     EXPECT_EQ(FetchUrl(At("/stall")), "");
     SetDownloadPatience(60);

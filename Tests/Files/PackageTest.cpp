@@ -128,7 +128,6 @@ TEST_F(PackageTest, LoadingSharesAndFollowsTheFile)
 
     MakePackage(u"new.zip", { { "a", "2" } });
     std::filesystem::rename("new.zip", "Data.zip");
-    SetFileTime(u"Data.zip", time(nullptr) + 10);
     EXPECT_EQ(Read(package, u"a"), "1");
     EXPECT_EQ(Read(LoadPackage(u"Data.zip"), u"a"), "2");
     Put("no.zip", "no archive");

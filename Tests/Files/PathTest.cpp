@@ -131,6 +131,16 @@ TEST_F(PathTest, NamesAreFoundInAnyCase)
     EXPECT_EQ(List("Maps"), std::vector<std::string>{ "New.map" });
 }
 
+TEST_F(PathTest, ADeletedSpellingIsForgotten)
+{
+    for (const char16_t* name : { u"foo.txt", u"Foo.txt", u"FOO.txt" })
+    {
+        EXPECT_TRUE(CreateFile(name));
+        EXPECT_EQ(List(), std::vector<std::string>{ WString(name).ToUtf8() });
+        EXPECT_TRUE(DeleteFile(name));
+    }
+}
+
 TEST_F(PathTest, ListingsFollowTheirFolder)
 {
     Put("Data/One.txt", "1");
@@ -219,12 +229,13 @@ TEST_F(PathTest, FoldersAreMadeAndCopied)
     EXPECT_TRUE(CreateDir(u"a"));
     Put("a/one.txt", "1");
     Put("a/b/two.txt", "2");
+    Put("a/b/Two.txt", "II");
     fs::create_directory_symlink(folder, "a/b/loop");
 
     EXPECT_TRUE(CopyDir(u"a", u"flat"));
     EXPECT_EQ(List("flat"), std::vector<std::string>{ "one.txt" });
     EXPECT_TRUE(CopyDir(u"a", u"deep", true));
-    EXPECT_EQ(Get("deep/b/two.txt"), "2");
+    EXPECT_EQ(Get("deep/b/two.txt") + Get("deep/b/Two.txt"), "2II");
     EXPECT_TRUE(fs::is_symlink("deep/b/loop"));
     EXPECT_FALSE(CopyDir(u"a", u"a/b/copy", true));
     EXPECT_FALSE(CopyDir(u"a", u"a", true));

@@ -170,7 +170,7 @@ TEST_F(StreamTest, RandomStepsAgreeWithAText)
         std::string all(model.size(), 0);
         stream->Read(all.data(), all.size());
         EXPECT_TRUE(all == model);
-        if (stream->path != u"") EXPECT_TRUE(Get("file") == model);
+        EXPECT_TRUE(stream->path.empty() || Get("file") == model);
     }
 }
 

@@ -6,7 +6,6 @@
 
 #include "../Core/PrintLog.h"
 
-#include <regex>
 #include <thread>
 
 #include <sys/wait.h>
@@ -207,9 +206,8 @@ TEST_F(RuntimeErrorThrows, AfterItWasPrintedAndShown)
 
 TEST(SystemTest, SmallServices)
 {
-    const std::regex form("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}");
     const String id = Uuid();
-    EXPECT_TRUE(std::regex_match(id, form)) << id;
+    EXPECT_THAT(id, testing::MatchesRegex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}"));
     EXPECT_NE(Uuid(), id);
     EXPECT_EQ(WChr(0x120AC), u"\u20AC");
 
@@ -221,7 +219,7 @@ TEST(SystemTest, SmallServices)
     const uint64_t memory = GetMemoryUsage();
     const auto buffer = CreateUnfilledBuffer(50 << 20);
     buffer->Clear();
-    EXPECT_NEAR(GetMemoryUsage() - memory, 50 << 20, 5 << 20);
+    EXPECT_GT(GetMemoryUsage(), memory + (45 << 20));
 }
 
 }

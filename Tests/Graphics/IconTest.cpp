@@ -68,6 +68,9 @@ TEST(Icon, ColorsAreFoundAndReplaced)
         { style + "<rect class='a' width='16' height='16' style='fill : rgb(255, 0, 255) !important'/>",
           Vec4(1, 0, 1, 1), true },
         { "<circle cx='8' cy='8' r='7' fill='none' stroke='red'/>", Vec4(1, 0, 0, 1), false },
+        { "<style>circle.a { fill: none; stroke: red } rect.a { fill: lime }</style><circle class='a' cx='8' cy='8' "
+          "r='7'/>",
+          Vec4(1, 0, 0, 1), false },
         { "<path d='M0 8H16' stroke='yellow' stroke-width='4' fill='none'/>", Vec4(1, 1, 0, 1), true },
         { "<defs><linearGradient id='g'><stop stop-color='red'/></linearGradient></defs><rect width='16' height='16' "
           "fill='url(#g)'/>",
@@ -90,6 +93,17 @@ TEST(Icon, ColorsAreFoundAndReplaced)
         EXPECT_EQ(GetMiddle(std::static_pointer_cast<Icon>(icon->Copy())), GetMiddle(icon));
         EXPECT_EQ(GetMiddle(copy), before);
     }
+}
+
+TEST(Icon, AbbreviatedTextsAreUnderstood)
+{
+    const std::string text = "<!DOCTYPE svg [ <!ENTITY ns 'http://www.w3.org/2000/svg'> <!ENTITY st0 \"fill:red;\"> ]>"
+                             "<svg xmlns='&ns;' width='4' height='4'><rect width='4' height='4' style='&st0;'/></svg>";
+    const auto icon = LoadIcon(CreateBufferStream(MakeBuffer(text)));
+    ASSERT_TRUE(icon);
+    EXPECT_EQ(icon->GetColor(0), Vec4(1, 0, 0, 1));
+    icon->SetColor(Vec4(0, 1, 0, 1));
+    EXPECT_EQ(GetMiddle(icon), Rgba(0, 255, 0, 255));
 }
 
 TEST(Icon, EdgesKeepTheirColor)

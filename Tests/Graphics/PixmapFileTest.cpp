@@ -23,14 +23,14 @@ std::string MakeTex(int format, int width, int height, const std::string& pixels
            Numbers({ static_cast<int>(pixels.size()) }) + pixels;
 }
 
-/// A BMP file of 2 x 1 texels.
-std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_list<int> masks)
+/// A BMP file of 2 x 1 texels. Headers above 40 bytes hold the masks and more.
+std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_list<int> masks, int header = 40)
 {
-    const int start = 54 + static_cast<int>(masks.size()) * 4;
+    const int known = 40 + static_cast<int>(masks.size()) * 4, start = 14 + std::max(header, known);
     return "BM" +
-           Numbers({ start + static_cast<int>(pixels.size()), 0, start, 40, 2, 1, 1 | bits << 16, masks.size() ? 3 : 0,
-                     static_cast<int>(pixels.size()), 0, 0, 0, 0 }) +
-           Numbers(masks) + pixels;
+           Numbers({ start + static_cast<int>(pixels.size()), 0, start, header, 2, 1, 1 | bits << 16,
+                     masks.size() ? 3 : 0, static_cast<int>(pixels.size()), 0, 0, 0, 0 }) +
+           Numbers(masks) + std::string(start - 14 - known, '\7') + pixels;
 }
 
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
@@ -60,6 +60,12 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(16, std::string("\x1F\0\0\x7C", 4), {}),
           TEXTURE_BGRA,
           { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
+        { MakeBitmap(16, std::string("\x1F\0\xE0\7", 4), { 0xF800, 0x7E0, 0x1F }, 56),
+          TEXTURE_BGRA,
+          { Rgba(0, 0, 255, 255), Rgba(0, 255, 0, 255) } },
+        { MakeBitmap(8, std::string("\1\2\3\0\4\5\6\0\1\0\0\0", 12), {}, 124), // begins with the palette
+          TEXTURE_BGRA,
+          { Rgba(6, 5, 4, 255), Rgba(3, 2, 1, 255) } },
         { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
         { MakeTex(7, 2, 1, "\1\2\3\4\5\6"), TEXTURE_RGBA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },

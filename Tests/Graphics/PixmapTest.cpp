@@ -178,6 +178,14 @@ TEST(Pixmap, CopiesAndScalesLikeASlowLoop)
     }
 }
 
+TEST(Pixmap, CutCopiesStayExact)
+{
+    const auto numbers = CreatePixmap(3, 1, TEXTURE_R32_INT), cut = CreatePixmap(2, 1, TEXTURE_R32_INT);
+    numbers->pixels->PokeInt(8, 16777217); // no float has this value
+    numbers->Blit(0, 0, 3, 1, cut, -1, 0, 3, 1);
+    EXPECT_EQ(cut->pixels->PeekInt(4), 16777217);
+}
+
 TEST(Pixmap, MovesWholeBlocksOnly)
 {
     const auto source = MakeNoise(iVec2(18, 10), TEXTURE_BC1, 5);

@@ -24,6 +24,7 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
 {
     if (certificate.empty()) server = std::make_unique<httplib::Server>();
     else server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
+    server->set_keep_alive_timeout(0); // an idle connection would hold up the end
     AddRoutes();
     if (port == 0) port = server->bind_to_any_port("127.0.0.1");
     else if (!server->bind_to_port("127.0.0.1", port)) port = -1;

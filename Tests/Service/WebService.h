@@ -25,7 +25,7 @@ struct ServiceContent
     {
         std::string email, password, name;
         int id = 1, group = 3; // 4 administrators, 23 staff, 25 partners
-        std::string photo, profile;
+        std::string photo = {}, profile = {};
         std::string token = "token-of-" + email;
     };
     struct File

@@ -21,8 +21,10 @@ TEST(Half, EveryValueComesBack)
                            : exponent     ? std::ldexp(1024.0f + mantissa, exponent - 25)
                                           : std::ldexp(float(mantissa), -24);
         const float expected = half & 0x8000 ? -size : size;
-        if (std::isnan(expected)) ASSERT_TRUE(std::isnan(value)) << half;
-        else ASSERT_EQ(value, expected) << half;
+        if (std::isnan(expected))
+            ASSERT_TRUE(std::isnan(value)) << half;
+        else
+            ASSERT_EQ(value, expected) << half;
         if (half != 0x8000) ASSERT_EQ(FloatToHalf(value), half); // zero loses its sign
     }
 }
@@ -30,8 +32,15 @@ TEST(Half, EveryValueComesBack)
 TEST(Half, RoundsToTheNearest)
 {
     const std::pair<float, int> cases[] = {
-        { 65519.0f, 0x7BFF }, { 65520.0f, 0x7C00 }, { -1e6f, 0xFC00 }, { 0.1f, 0x2E66 }, { 1 + std::ldexp(1.0f, -11), 0x3C01 },
-        { std::ldexp(1.0f, -25), 1 }, { -1e-9f, 0 }, { std::ldexp(1.0f, -14), 0x400 }, { -0.0f, 0 },
+        { 65519.0f, 0x7BFF },
+        { 65520.0f, 0x7C00 },
+        { -1e6f, 0xFC00 },
+        { 0.1f, 0x2E66 },
+        { 1 + std::ldexp(1.0f, -11), 0x3C01 },
+        { std::ldexp(1.0f, -25), 1 },
+        { -1e-9f, 0 },
+        { std::ldexp(1.0f, -14), 0x400 },
+        { -0.0f, 0 },
     };
     for (const auto& [value, half] : cases) EXPECT_EQ(FloatToHalf(value), half) << value;
     for (const uint32_t bits : { 0x7FC00000u, 0x7F800001u, 0xFF801000u })
@@ -69,7 +78,8 @@ TEST(DateTime, AgreesWithTheCalendar)
         ASSERT_EQ(date.year, expected.tm_year + 1900);
         ASSERT_EQ(date.month, expected.tm_mon + 1);
         ASSERT_EQ(date.day, expected.tm_mday);
-        ASSERT_EQ(date.hour * 3600 + date.minute * 60 + date.second, expected.tm_hour * 3600 + expected.tm_min * 60 + expected.tm_sec);
+        ASSERT_EQ(date.hour * 3600 + date.minute * 60 + date.second,
+                  expected.tm_hour * 3600 + expected.tm_min * 60 + expected.tm_sec);
         ASSERT_EQ(static_cast<time_t>(date.GetUnixTime()), seconds);
     }
 }
@@ -90,6 +100,7 @@ TEST(DateTime, ReadsLocalTime)
     tzset();
     EXPECT_EQ(DateTime(2022, 7, 1, 12, 0, 0).LocalToUtc().hour, 10);
     EXPECT_EQ(DateTime(2022, 1, 1, 12, 0, 0).LocalToUtc().hour, 11);
+    EXPECT_EQ(DateTime(2022, 13, 1, 12, 0, 0).LocalToUtc(), DateTime(0)) << "no date";
     unsetenv("TZ");
     tzset();
 }
@@ -99,9 +110,11 @@ TEST(Base64, ThereAndBack)
     EXPECT_EQ(Base64Encode("abc", 3), "YWJj");
     EXPECT_EQ(Base64Encode("ab", 2), "YWI=");
     EXPECT_EQ(Base64Encode("a", 1), "YQ==");
-    for (const auto& [text, bytes] : std::initializer_list<std::pair<const char*, const char*>>{
-             { "YWJj", "abc" }, { "YWI=", "ab" }, { "YWI", "ab" }, { "YQ", "a" }, { "Y", "" }, { "YWJj\nZGVm", "abc" }, { " YWJj", "" } })
-        EXPECT_EQ(Base64Decode(text), bytes) << text;
+    const std::pair<const char*, const char*> texts[] = {
+        { "YWJj", "abc" }, { "YWI=", "ab" },        { "YWI", "ab" }, { "YQ", "a" },
+        { "Y", "" },       { "YWJj\nZGVm", "abc" }, { " YWJj", "" },
+    };
+    for (const auto& [text, bytes] : texts) EXPECT_EQ(Base64Decode(text), bytes) << text;
     std::mt19937 random(1);
     std::string bytes;
     for (int i = 0; i < 300; ++i, bytes += static_cast<char>(random()))

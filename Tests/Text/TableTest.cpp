@@ -36,7 +36,8 @@ nlohmann::json RandomJson(std::mt19937& random, int depth)
     default:
     {
         auto object = nlohmann::json::object();
-        for (int i = random() % 5; i > 0; --i) object["k" + std::to_string(random() % 100)] = RandomJson(random, depth - 1);
+        for (int i = random() % 5; i > 0; --i)
+            object["k" + std::to_string(random() % 100)] = RandomJson(random, depth - 1);
         return object;
     }
     }
@@ -58,8 +59,9 @@ TEST(Table, KeepsMembersInOrder)
     EXPECT_EQ(value.GetSize(), 3);
     value.Resize(1);
     EXPECT_EQ(Keys(value), "0 a b ");
+    value[5] = "behind a gap";
     value.Resize(3);
-    EXPECT_EQ(Keys(value), "0 1 2 a b ");
+    EXPECT_EQ(Keys(value), "0 1 2 5 a b ");
     EXPECT_TRUE(value[2].IsNil());
 }
 
@@ -82,8 +84,10 @@ TEST(Table, ComparesAndConverts)
     table integer = table::FromJson(2);
     EXPECT_TRUE(integer.IsInteger() && integer == table(2.0) && table(3).IsFloat() && table("x").IsString());
     EXPECT_FALSE(integer == table("2"));
-    const std::pair<table, const char*> texts[] = { { 3.0, "3.0" }, { -2.0, "-2.0" }, { 0.1, "0.1" }, { 3.14159265, "3.14159" },
-        { 1e-7, "1e-07" }, { 1e20, "1e+20" }, { integer, "2" }, { true, "true" }, { table(), "null" }, { nullptr, "null" } };
+    const std::pair<table, const char*> texts[] = {
+        { 3.0, "3.0" },    { -2.0, "-2.0" }, { 0.1, "0.1" },   { 3.14159265, "3.14159" }, { 1e-7, "1e-07" },
+        { 1e20, "1e+20" }, { integer, "2" }, { true, "true" }, { table(), "null" },       { nullptr, "null" }
+    };
     for (const auto& [value, text] : texts) EXPECT_EQ(value.ToString(), text);
     EXPECT_EQ(table(1e300).ToInteger(), INT64_MAX);
     table text = "x";
@@ -100,7 +104,8 @@ TEST(Table, WritesItsLayout)
     value["list"][2] = true;
     value["none"] = nullptr;
     value["name"] = "a\"b";
-    EXPECT_EQ(value.ToJsonString(), "{\n\t\"list\":\n\t[\n\t\t1.0,\n\t\t{}\n,\n\t\ttrue\n\t],\n\t\"name\": \"a\\\"b\"\n}");
+    EXPECT_EQ(value.ToJsonString(),
+              "{\n\t\"list\":\n\t[\n\t\t1.0,\n\t\t{}\n,\n\t\ttrue\n\t],\n\t\"name\": \"a\\\"b\"\n}");
     EXPECT_EQ(table().ToJsonString(), "{}\n");
     EXPECT_NE(value.ToJsonString("", false).find("\"none\": null"), std::string::npos);
 }
@@ -133,18 +138,22 @@ TEST(Table, EndsAtCyclesAndDepth)
     EXPECT_THROW(cycle.Copy(true), std::runtime_error);
     cycle.GetMap()->clear();
 
-    std::string nested;
-    for (int i = 0; i < 5000; ++i) nested += "[";
-    for (int i = 0; i < 5000; ++i) nested += "]";
+    const auto wrap = [](table value)
+    {
+        table parent;
+        parent["next"] = std::move(value);
+        return parent;
+    };
+    table deep;
+    for (int i = 1; i < 1000; ++i) deep = wrap(deep);
+    EXPECT_FALSE(table::ParseJson(deep.ToJsonString()).IsNil()) << "what can be written can be read";
+    EXPECT_THROW(wrap(deep).ToJsonString(), std::runtime_error);
+
+    const std::string nested = std::string(5000, '[') + std::string(5000, ']');
     EXPECT_THROW(table::FromJson(nlohmann::json::parse(nested)), std::runtime_error);
     EXPECT_THROW(table::ParseJson(nested), std::runtime_error);
     EXPECT_TRUE(table::ParseJson("{\"a\": 1").IsNil());
 
     table chain;
-    for (int i = 0; i < 1000000; ++i)
-    {
-        table parent;
-        parent["next"] = std::move(chain);
-        chain = std::move(parent);
-    }
+    for (int i = 0; i < 1000000; ++i) chain = wrap(std::move(chain));
 }

@@ -74,14 +74,24 @@ TYPED_TEST(TextFunctions, Numbers)
 {
     using T = TypeParam;
     const std::pair<T, const char*> texts[] = {
-        { T(true), "True" }, { T(-5), "-5" }, { T(INT64_MIN), "-9223372036854775808" }, { T(UINT64_MAX), "18446744073709551615" },
-        { T(1.0f), "1" }, { T(0.1), "0.1" }, { T(0.1f), "0.1" }, { T(1000000.0), "1e+06" }, { T(0.00001), "1e-05" },
-        { T(3.14159265), "3.14159" }, { T('A'), "A" }, { T(65), "65" },
+        { T(true), "True" },
+        { T(-5), "-5" },
+        { T(INT64_MIN), "-9223372036854775808" },
+        { T(UINT64_MAX), "18446744073709551615" },
+        { T(1.0f), "1" },
+        { T(0.1), "0.1" },
+        { T(0.1f), "0.1" },
+        { T(1000000.0), "1e+06" },
+        { T(0.00001), "1e-05" },
+        { T(3.14159265), "3.14159" },
+        { T('A'), "A" },
+        { T(65), "65" },
     };
     for (const auto& [text, expected] : texts) EXPECT_EQ(text, T(expected));
 
     const std::pair<const char*, double> numbers[] = {
-        { " 12x", 12 }, { "+7", 7 }, { "-2147483648", -2147483648.0 }, { "", 0 }, { "x1", 0 }, { "- 1", 0 }, { "0x10", 0 },
+        { " 12x", 12 }, { "+7", 7 },   { "-2147483648", -2147483648.0 }, { "", 0 }, { "x1", 0 },
+        { "- 1", 0 },   { "0x10", 0 },
     };
     for (const auto& [text, number] : numbers) EXPECT_EQ(T(text).ToInt(), number) << text;
     EXPECT_EQ(T("99999999999999999999").ToInt(), INT32_MAX);
@@ -91,6 +101,7 @@ TYPED_TEST(TextFunctions, Numbers)
     EXPECT_EQ(T("inf").ToFloat(), 0);
     EXPECT_EQ(T("1e999").ToFloat(), std::numeric_limits<double>::infinity());
     EXPECT_EQ(T("1e-999").ToFloat(), 0);
+    EXPECT_EQ(T("0.1e400").ToFloat(), std::numeric_limits<double>::infinity());
 }
 
 TEST(String, HexadecimalNumbersKeepEveryDigit)
@@ -105,7 +116,8 @@ TEST(String, HexadecimalNumbersKeepEveryDigit)
 
 TEST(String, RecognisesUtf8)
 {
-    for (const char* text : { "", "plain", "\xC3\xA9", "\xE2\x82\xAC", "\xF0\x9F\x98\x80" }) EXPECT_TRUE(String(text).IsUtf8()) << text;
+    for (const char* text : { "", "plain", "\xC3\xA9", "\xE2\x82\xAC", "\xF0\x9F\x98\x80" })
+        EXPECT_TRUE(String(text).IsUtf8()) << text;
     for (const char* text : { "\xC3", "\x80", "\xC3(", "\xED\xA0\x80", "\xF8\x88\x80\x80\x80", "a\xE2\x82", "\xED" })
         EXPECT_FALSE(String(text).IsUtf8()) << text;
 }
@@ -121,14 +133,14 @@ TEST(String, ACopyIsAnObjectOfItsOwn)
 TEST(WString, ConvertsNarrowText)
 {
     EXPECT_EQ(WString("\xC3\xA9"), WString(u"\u00E9"));
-    EXPECT_EQ(WString("A\xE9" "B"), WString(u"A\u00E9B")); // no UTF-8: one unit a byte
+    EXPECT_EQ(WString("\xE9 B"), WString(u"\u00E9 B")); // no UTF-8: one unit a byte
     EXPECT_EQ(WString("\xF0\x9F\x98\x80"), WString(u"\U0001F600"));
     EXPECT_EQ(WString("\xF7\xBF\xBF\xBF"), WString(u"\uFFFD"));
     EXPECT_EQ(WString(static_cast<const char*>(nullptr)), WString());
     EXPECT_EQ(WString(static_cast<unsigned char>(65)), WString(u"65"));
     EXPECT_EQ(WString(u"\u00E9\u20AC").ToLatin1(), "\xE9?");
-    const char16_t lone[] = { 'a', 0xD800, 'b', 0xDC00, 0 };
-    EXPECT_EQ(WString(lone).ToUtf8(), "a\xEF\xBF\xBD" "b\xEF\xBF\xBD");
+    const char16_t lone[] = { 'a', 0xD800, ',', 0xDC00, 0 };
+    EXPECT_EQ(WString(lone).ToUtf8(), "a\xEF\xBF\xBD,\xEF\xBF\xBD");
 
     std::mt19937 random(1);
     for (int i = 0; i < 2000; ++i)
@@ -142,8 +154,11 @@ TEST(WString, ConvertsNarrowText)
         WString text;
         for (const char32_t code : codes)
         {
-            if (code < 0x10000) text += WString(std::u16string(1, static_cast<char16_t>(code)));
-            else text += std::u16string{ static_cast<char16_t>(0xD7C0 + (code >> 10)), static_cast<char16_t>(0xDC00 + code % 1024) };
+            if (code < 0x10000)
+                text += WString(std::u16string(1, static_cast<char16_t>(code)));
+            else
+                text += std::u16string{ static_cast<char16_t>(0xD7C0 + (code >> 10)),
+                                        static_cast<char16_t>(0xDC00 + code % 1024) };
         }
         const String narrow = text.ToUtf8();
         ASSERT_TRUE(narrow.IsUtf8());
@@ -171,11 +186,21 @@ TEST(WString, MatchesWildcards)
         const char *text, *other;
         bool match;
     } cases[] = {
-        { "abc", "a*c", true }, { "a*c", "abc", true }, { "?b?", "abc", true }, { "abc", "?b?", false }, { "ab", "ab*", true },
-        { "", "*", true }, { "", "*a", false }, { "a?", "a", false }, { "*ab", "*b", false }, { "a", "a**", false },
-        { "photo.final.png", "*.png", true }, { "photo.png.txt", "*.png", false },
+        { "abc", "a*c", true },
+        { "a*c", "abc", true },
+        { "?b?", "abc", true },
+        { "abc", "?b?", false },
+        { "ab", "ab*", true },
+        { "", "*", true },
+        { "", "*a", false },
+        { "a?", "a", false },
+        { "*ab", "*b", false },
+        { "a", "a**", false },
+        { "photo.final.png", "*.png", true },
+        { "photo.png.txt", "*.png", false },
     };
-    for (const auto& entry : cases) EXPECT_EQ(WString(entry.text).Match(entry.other), entry.match) << entry.text << " " << entry.other;
+    for (const auto& entry : cases)
+        EXPECT_EQ(WString(entry.text).Match(entry.other), entry.match) << entry.text << " " << entry.other;
     const WString text(std::u16string(3000, u'a')), pattern = WString(u"*a*a*a*a*a*a*a*a*a*b");
     EXPECT_FALSE(text.Match(pattern)); // ends
 }

@@ -1,7 +1,9 @@
 #include "Tests/GUI/Fixture.h"
 
 #include "GUI/ComboBox.h"
+#include "GUI/ListBox.h"
 #include "GUI/Menu.h"
+#include "GUI/MenuPanel.h"
 #include "Platform/Canvas.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -52,6 +54,24 @@ protected:
         while (PeekEvent()) WaitEvent();
     }
 
+    /// The first widget of a kind below another one.
+    template<class T>
+    static std::shared_ptr<T> Find(const std::shared_ptr<Widget>& widget)
+    {
+        if (const auto found = std::dynamic_pointer_cast<T>(widget)) return found;
+        for (const auto& kid : widget->kids)
+            if (const auto found = Find<T>(kid)) return found;
+        return nullptr;
+    }
+
+    void MoveTo(const Widget& widget, int x, int y) const
+    {
+        const iVec2 place = widget.GetPosition(true) + iVec2(x, y) * gui->scale;
+        const iVec2 point = TransformCoord(place, widget.GetInterface()->GetWindow(), nullptr);
+        Input::Move(point.x, point.y);
+        Settle();
+    }
+
     Input::Rect GetArea() const
     {
         const iVec2 corner = window->GetPosition(true), size = window->GetSize();
@@ -71,7 +91,24 @@ TEST_F(GalleryTest, ShowsEveryKindAtEveryScaleAndInEveryScheme)
         for (const bool dark : { true, false })
         {
             Open(scale, dark ? "nil" : light);
-            Input::Screenshot("gallery-" + scale + (dark ? "-dark" : "-light"), GetArea());
+            const std::string name = "gallery-" + scale + (dark ? "-dark" : "-light");
+            Input::Screenshot(name, GetArea());
+
+            const auto combobox = Find<ComboBox>(gui->background);
+            ASSERT_TRUE(combobox);
+            MoveTo(*combobox, 10, 10);
+            Input::Click();
+            Settle();
+            MoveTo(*combobox->list, 10, 30);
+            Input::Screenshot(name + "-list", GetArea());
+
+            const auto bar = Find<Menu>(gui->background);
+            ASSERT_TRUE(bar);
+            MoveTo(*bar, 20, 10);
+            Input::Click();
+            Settle();
+            MoveTo(*bar->openitem.lock()->panel, 50, 65);
+            Input::Screenshot(name + "-menu", GetArea());
             TearDown();
         }
 }

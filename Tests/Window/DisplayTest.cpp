@@ -1,7 +1,6 @@
-#include "GUI/Display.h"
-#include "GUI/Window.h"
+#include "Tests/Window/Fixture.h"
 
-#include <gtest/gtest.h>
+#include "GUI/Display.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -52,10 +51,9 @@ TEST(Display, FollowsTheMonitors)
 
 TEST(Display, OffersWideModesOnce)
 {
-    const char* modes[] = { "a 20 600 610 620 640 800 810 820 830", // higher than wide
-                            "b 20 640 650 660 680 480 490 500 510", "c 20 640 650 660 680 480 490 500 510" };
-    for (const std::string mode : modes)
-        ASSERT_EQ(std::system(("xrandr --newmode " + mode + " && xrandr --addmode screen " + mode[0]).c_str()), 0);
+    AddMode("high", "20 600 610 620 640 800 810 820 830");
+    AddMode("wide", "20 640 650 660 680 480 490 500 510");
+    AddMode("same", "20 640 650 660 680 480 490 500 510");
     const auto& offered = GetDisplays()[0]->graphicsmodes;
     ASSERT_GE(offered.size(), 2u);
     EXPECT_EQ(std::count_if(offered.begin(), offered.end(), [](const iVec3& mode) { return mode.x == 640; }), 1);

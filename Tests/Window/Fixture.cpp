@@ -3,7 +3,9 @@
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
 
+#include <cstdlib>
 #include <map>
+#include <set>
 
 using namespace Corvane;
 
@@ -85,4 +87,11 @@ bool WindowTest::WaitFor(const std::function<bool()>& condition)
         if (condition()) return true;
     }
     return false;
+}
+
+void AddMode(const std::string& name, const std::string& timing)
+{
+    const std::string command = "xrandr --newmode " + name + " " + timing + " && xrandr --addmode screen " + name;
+    static std::set<std::string> added;
+    if (added.insert(name).second) ASSERT_EQ(std::system(command.c_str()), 0);
 }

@@ -29,3 +29,6 @@ protected:
     /// Handles messages until the condition holds; false after two seconds.
     static bool WaitFor(const std::function<bool()>& condition);
 };
+
+/// Gives the screen one more mode: a name and what `xrandr --newmode` wants behind it.
+void AddMode(const std::string& name, const std::string& timing);

@@ -160,9 +160,7 @@ TEST_F(ShapeTest, TakesAbsurdShapes)
 
 TEST_F(ShapeTest, FullscreenGivesTheModeBack)
 {
-    ASSERT_EQ(std::system("xrandr --newmode small 38.25 800 832 912 1024 600 603 607 624 &&"
-                          "xrandr --addmode screen small"),
-              0);
+    AddMode("small", "38.25 800 832 912 1024 600 603 607 624");
     const iVec2 before = ScreenSize();
     EXPECT_FALSE(CreateWindow(u"", 0, 0, 801, 600, GetDisplays()[0], WINDOW_FULLSCREEN));
     EXPECT_EQ(ScreenSize(), before);

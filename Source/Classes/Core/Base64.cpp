@@ -16,7 +16,8 @@ constexpr std::array<int8_t, 256> MakeValues()
 {
     std::array<int8_t, 256> values;
     values.fill(-1);
-    for (size_t i = 0; i < Alphabet.size(); ++i) values[static_cast<unsigned char>(Alphabet[i])] = static_cast<int8_t>(i);
+    for (size_t i = 0; i < Alphabet.size(); ++i)
+        values[static_cast<unsigned char>(Alphabet[i])] = static_cast<int8_t>(i);
     return values;
 }
 

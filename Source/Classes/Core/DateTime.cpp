@@ -17,6 +17,14 @@ constexpr int64_t FileTimePerSecond = 10000000;
 constexpr int64_t FirstSecond = -EpochFileTime / FileTimePerSecond;
 constexpr int64_t LastSecond = (INT64_MAX - EpochFileTime) / FileTimePerSecond;
 
+bool IsMoment(const DateTime& time)
+{
+    const auto within = [](int value, int first, int last) { return value >= first && value <= last; };
+    return within(time.year, 1601, 30827) && within(time.month, 1, 12) && within(time.day, 1, 31) &&
+           year_month_day(year(time.year), month(time.month), day(time.day)).ok() && within(time.hour, 0, 23) &&
+           within(time.minute, 0, 59) && within(time.second, 0, 59);
+}
+
 }
 
 DateTime::DateTime(uint64_t value)
@@ -45,17 +53,15 @@ DateTime DateTime::Now()
 
 uint64_t DateTime::GetUnixTime() const
 {
-    const auto within = [](int value, int first, int last) { return value >= first && value <= last; };
-    if (!within(year, 1601, 30827) || !within(month, 1, 12) || !within(day, 1, 31)) return 0;
-    if (!within(hour, 0, 23) || !within(minute, 0, 59) || !within(second, 0, 59)) return 0;
+    if (!IsMoment(*this)) return 0;
     const year_month_day date{ std::chrono::year(year), std::chrono::month(month), std::chrono::day(day) };
-    if (!date.ok()) return 0;
     const auto moment = sys_days(date) + hours(hour) + minutes(minute) + seconds(second);
     return static_cast<uint64_t>(moment.time_since_epoch().count());
 }
 
 DateTime DateTime::LocalToUtc() const
 {
+    if (!IsMoment(*this)) return DateTime(0);
     std::tm local{};
     local.tm_year = year - 1900;
     local.tm_mon = month - 1;

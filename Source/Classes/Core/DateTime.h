@@ -17,7 +17,7 @@ struct DateTime
     /// 0 when the fields are no date from 1601 on.
     uint64_t GetUnixTime() const;
 
-    /// Reads the fields as local time, with the daylight saving rule of that date.
+    /// Reads the fields as local time, with the daylight saving rule of that date. 1970 when they are no date.
     DateTime LocalToUtc() const;
 
     auto operator<=>(const DateTime& other) const { return Seconds() <=> other.Seconds(); }

@@ -54,7 +54,6 @@ int IDSystem::Take(int count)
 
 void IDSystem::Free(int id)
 {
-    if (id == -1) return;
     if (const int line = Release(id)) RuntimeError(GetFault(line));
 }
 
@@ -62,6 +61,7 @@ int IDSystem::Release(int id)
 {
     constexpr int NEVER_HANDED_OUT = 114, ALREADY_FREE = 115;
 
+    if (id == -1) return 0;
     std::lock_guard guard(mutex);
     if (id < 0 || id >= next) return NEVER_HANDED_OUT;
     if (Contains(freeranges, id)) return ALREADY_FREE;

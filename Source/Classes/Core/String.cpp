@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <clocale>
+#include <cstdlib>
 #include <limits>
 
 namespace Corvane
@@ -149,20 +151,13 @@ int String::ToInt() const
 
 double String::ToFloat() const
 {
-    const char *character = c_str(), *end = character + size();
+    static const locale_t neutral = newlocale(LC_ALL_MASK, "C", nullptr); // a full stop is the decimal mark
+    const char* character = c_str();
     while (IsBlank(*character)) ++character;
-    const bool negative = *character == '-';
-    if (negative || *character == '+') ++character;
-    if (!IsDigit(*character) && !(*character == '.' && IsDigit(character[1]))) return 0; // neither "inf" nor "nan"
-    double number = 0;
-    const auto result = std::from_chars(character, end, number);
-    if (result.ec == std::errc::result_out_of_range)
-    {
-        const std::string_view digits(character, result.ptr);
-        const bool tiny = digits.find("e-") != digits.npos || digits.find("E-") != digits.npos || digits.front() == '0';
-        number = tiny ? 0 : std::numeric_limits<double>::infinity();
-    }
-    return negative ? -number : number;
+    const char* digits = character + (*character == '-' || *character == '+');
+    const bool isdecimal = IsDigit(*digits) || (*digits == '.' && IsDigit(digits[1])); // neither "inf" nor "nan"
+    const bool ishexadecimal = *digits == '0' && (digits[1] == 'x' || digits[1] == 'X');
+    return isdecimal && !ishexadecimal ? strtod_l(character, nullptr, neutral) : 0;
 }
 
 String String::Xor(const std::string& key) const
@@ -190,7 +185,8 @@ bool String::IsUtf8() const
         const int more = ContinuationBytes(lead);
         if (more < 0 || i + static_cast<size_t>(more) >= length) return false;
         if (lead == 0xED && (bytes[i + 1] & 0x20)) return false; // half of a surrogate pair
-        for (int k = 0; k < more; ++k) if ((bytes[++i] & 0xC0) != 0x80) return false;
+        for (int k = 0; k < more; ++k)
+            if ((bytes[++i] & 0xC0) != 0x80) return false;
     }
     return true;
 }
@@ -224,9 +220,12 @@ uint64_t Dec(const String& text)
     for (const char character : text)
     {
         value <<= 4; // any other character keeps its place
-        if (IsDigit(character)) value |= static_cast<uint64_t>(character - '0');
-        else if (character >= 'a' && character <= 'f') value |= static_cast<uint64_t>(character - 'a' + 10);
-        else if (character >= 'A' && character <= 'F') value |= static_cast<uint64_t>(character - 'A' + 10);
+        if (IsDigit(character))
+            value |= static_cast<uint64_t>(character - '0');
+        else if (character >= 'a' && character <= 'f')
+            value |= static_cast<uint64_t>(character - 'a' + 10);
+        else if (character >= 'A' && character <= 'F')
+            value |= static_cast<uint64_t>(character - 'A' + 10);
     }
     return value;
 }

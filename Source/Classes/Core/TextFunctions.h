@@ -41,14 +41,16 @@ Chars<C> Right(const Chars<C>& text, int count)
 template<class C>
 Chars<C> Lower(Chars<C> text)
 {
-    for (C& character : text) if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
+    for (C& character : text)
+        if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
     return text;
 }
 
 template<class C>
 Chars<C> Upper(Chars<C> text)
 {
-    for (C& character : text) if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
+    for (C& character : text)
+        if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
     return text;
 }
 

@@ -15,7 +15,9 @@ void ThreadManager::AddCommand(Command command)
 
 void ThreadManager::Submit()
 {
+    Batch dropped; // destroyed when the lock is free again
     std::lock_guard guard(batchlock);
+    if (workerended) return current.swap(dropped);
     {
         std::lock_guard queueguard(queuelock);
         queue.push_back(std::exchange(current, {}));

@@ -87,7 +87,8 @@ bool IsBlank(char16_t unit)
 {
     if (unit < 0x80) return unit == ' ' || (unit >= '\t' && unit <= '\r');
     if (unit >= 0x2000 && unit <= 0x200A) return true;
-    return std::u16string_view(u"\u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000").find(unit) != std::u16string_view::npos;
+    return std::u16string_view(u"\u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000").find(unit) !=
+           std::u16string_view::npos;
 }
 
 /// Works backwards through both texts: each cell tells whether the rest of the pattern matches the rest of the text,
@@ -104,8 +105,10 @@ bool MatchPattern(const std::u16string& pattern, const std::u16string& text)
         row[end] = star && last && behind[end];
         for (size_t j = end; j-- > 0;)
         {
-            if (unit == '?' || unit == text[j]) row[j] = behind[j + 1];
-            else row[j] = star && (behind[j] || row[j + 1]);
+            if (unit == '?' || unit == text[j])
+                row[j] = behind[j + 1];
+            else
+                row[j] = star && (behind[j] || row[j + 1]);
         }
         std::swap(row, behind);
     }
@@ -164,7 +167,8 @@ String WString::ToUtf8() const
         char32_t code = (*this)[i];
         if (IsHighSurrogate(code) && i + 1 < size() && IsLowSurrogate((*this)[i + 1]))
             code = 0x10000 + ((code & 0x3FF) << 10 | ((*this)[++i] & 0x3FF));
-        else if (IsHighSurrogate(code) || IsLowSurrogate(code)) code = Replacement;
+        else if (IsHighSurrogate(code) || IsLowSurrogate(code))
+            code = Replacement;
         AppendUtf8(text, code);
     }
     return text;

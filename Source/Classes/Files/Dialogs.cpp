@@ -5,6 +5,7 @@
 #include "Platform/WindowSystem.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <thread>
 
@@ -20,23 +21,18 @@ using Platform::BoxKind;
 using Platform::FileChooser;
 using Platform::FileFilter;
 
-struct DialogHook
-{
-    void (*function)() = nullptr;
-    std::thread::id thread; // the one that owns the windows
-};
-
-DialogHook dialoghook;
+std::atomic<void (*)()> hook = nullptr;
+std::atomic<std::thread::id> windowthread;
 
 /// Boxes of other threads leave the windows alone.
 bool OwnsWindows()
 {
-    return dialoghook.function && dialoghook.thread == std::this_thread::get_id();
+    return hook && windowthread.load() == std::this_thread::get_id();
 }
 
 Platform::IdleFunction GetIdleFunction()
 {
-    return OwnsWindows() ? Platform::IdleFunction(dialoghook.function) : nullptr;
+    return OwnsWindows() ? Platform::IdleFunction(hook.load()) : nullptr;
 }
 
 uint64_t GetParent()
@@ -111,9 +107,10 @@ WString RequestFile(const WString& title, const WString& file, const WString& fi
                     ParseFilter(filter, filterindex), 0 });
 }
 
-void SetDialogHook(void (*hook)())
+void SetDialogHook(void (*function)())
 {
-    dialoghook = { hook, std::this_thread::get_id() };
+    windowthread = std::this_thread::get_id();
+    hook = function;
 }
 
 void SetClipboardText(const WString& text)

@@ -61,7 +61,8 @@ private:
 class Transfer
 {
 public:
-    using Receiver = std::function<bool(std::string_view piece)>; // false stops the transfer
+    /// Gets an empty piece now and then while nothing arrives; false stops the transfer.
+    using Receiver = std::function<bool(std::string_view piece)>;
 
     Transfer(Receiver receiver, bool failonerror) : handle(HandlePool::Get().Take()), receiver(std::move(receiver))
     {
@@ -75,6 +76,9 @@ public:
         Set(CURLOPT_BUFFERSIZE, 128L * 1024);
         Set(CURLOPT_WRITEFUNCTION, &Receive);
         Set(CURLOPT_WRITEDATA, this);
+        Set(CURLOPT_XFERINFOFUNCTION, &Idle);
+        Set(CURLOPT_XFERINFODATA, this);
+        Set(CURLOPT_NOPROGRESS, 0L);
         if (const char* certificates = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, certificates);
     }
 
@@ -93,6 +97,7 @@ public:
         for (int redirects = 0; handle && redirects <= MaxRedirects; ++redirects)
         {
             Set(CURLOPT_URL, address.c_str());
+            if (IsLoopback(address)) Set(CURLOPT_NOPROXY, "*"); // no proxy can reach it
             const CURLcode result = curl_easy_perform(handle);
             if (failure) std::rethrow_exception(failure);
             if (result != CURLE_OK) return false;
@@ -103,6 +108,14 @@ public:
             address = next;
         }
         return false;
+    }
+
+    /// What the server says about the length of the document; 0 when it says nothing.
+    uint64_t GetLength() const
+    {
+        curl_off_t length = 0;
+        curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+        return length > 0 ? length : 0;
     }
 
 private:
@@ -138,6 +151,12 @@ private:
             self->failure = std::current_exception();
             return CURL_WRITEFUNC_ERROR;
         }
+    }
+
+    static int Idle(void* transfer, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+    {
+        char nothing = 0;
+        return Receive(&nothing, 1, 0, transfer) != 0;
     }
 
     CURL* handle;
@@ -179,24 +198,50 @@ String FetchUrl(const String& address)
     return transfer.Run(EscapeAddress(address, false)) ? body : std::string();
 }
 
-bool DownloadFile(const WString& address, const WString& path,
-                  bool (*progress)(uint64_t received, std::shared_ptr<Object> extra), std::shared_ptr<Object> extra)
+/// The progress function gets the bytes received so far and the expected ones.
+static bool Store(const WString& address, const WString& path, const std::function<bool(uint64_t, uint64_t)>& progress)
 {
     if (!IsUrl(address)) return false;
     Platform::FileReplacement file(Core::GetPathToWrite(path));
     if (!file) return false;
     uint64_t received = 0;
-    const auto store = [&](std::string_view piece)
-    {
-        received += piece.size();
-        return file.Write(piece.data(), piece.size()) && (!progress || progress(received, extra));
-    };
-    return Transfer(store, true).Run(EscapeAddress(address.ToUtf8(), true)) && file.Commit();
+    Transfer transfer(
+        [&](std::string_view piece)
+        {
+            received += piece.size();
+            return file.Write(piece.data(), piece.size()) && progress(received, transfer.GetLength());
+        },
+        true);
+    return transfer.Run(EscapeAddress(address.ToUtf8(), true)) && file.Commit();
+}
+
+bool DownloadFile(const WString& address, const WString& path,
+                  bool (*progress)(uint64_t received, std::shared_ptr<Object> extra), std::shared_ptr<Object> extra)
+{
+    return Store(address, path, [&](uint64_t received, uint64_t) { return !progress || progress(received, extra); });
 }
 
 void SetDownloadPatience(int seconds)
 {
     patience = seconds;
+}
+
+int GetDownloadPatience()
+{
+    return patience;
+}
+
+bool IsLoopback(const String& address)
+{
+    const std::unique_ptr<CURLU, void (*)(CURLU*)> parts(curl_url(), curl_url_cleanup);
+    char* text = nullptr;
+    if (curl_url_set(parts.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK ||
+        curl_url_get(parts.get(), CURLUPART_HOST, &text, 0) != CURLUE_OK)
+        return false;
+    const String host = String(text).Lower();
+    curl_free(text);
+    const bool number = host.find_first_not_of("0123456789.") == String::npos;
+    return host == "localhost" || host == "[::1]" || (number && host.StartsWith("127."));
 }
 
 AsyncDownloadFileInfo::AsyncDownloadFileInfo() : mutex(CreateMutex()) {}
@@ -213,16 +258,22 @@ uint64_t AsyncDownloadFileInfo::GetProgress()
     return received;
 }
 
+uint64_t AsyncDownloadFileInfo::GetSize()
+{
+    const std::lock_guard guard(*mutex);
+    return size;
+}
+
 void AsyncDownloadFileInfo::Run()
 {
-    const auto progress = [](uint64_t received, std::shared_ptr<Object> extra)
+    const auto progress = [this](uint64_t bytes, uint64_t length)
     {
-        auto& download = static_cast<AsyncDownloadFileInfo&>(*extra);
-        const std::lock_guard guard(*download.mutex);
-        download.received = received;
-        return !download.cancel;
+        const std::lock_guard guard(*mutex);
+        received = bytes;
+        size = length;
+        return !cancel;
     };
-    const bool finished = DownloadFile(remotepath, localpath, progress, Self());
+    const bool finished = Store(remotepath, localpath, progress);
     const std::lock_guard guard(*mutex);
     status = finished ? DOWNLOAD_FINISHED : DOWNLOAD_FAILED;
 }

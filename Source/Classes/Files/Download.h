@@ -11,12 +11,16 @@ namespace Corvane
 String FetchUrl(const String& address);
 
 /// Downloads into a file, which is replaced once everything has arrived. The callback gets the bytes received so far
-/// and stops the transfer by returning false.
+/// and stops the transfer by returning false; it is asked now and then also while nothing arrives.
 bool DownloadFile(const WString& address, const WString& path,
                   bool (*progress)(uint64_t received, std::shared_ptr<Object> extra) = nullptr,
                   std::shared_ptr<Object> extra = nullptr);
 
 void SetDownloadPatience(int seconds); ///< how long a transfer may stay without a byte before it fails; 60 at first
+int GetDownloadPatience();
+
+/// Whether a web address leads to this machine itself.
+bool IsLoopback(const String& address);
 
 enum AsyncDownloadFileStatus : int32_t
 {
@@ -36,6 +40,7 @@ public:
 
     int GetStatus();
     uint64_t GetProgress(); ///< bytes received so far
+    uint64_t GetSize();     ///< of the whole file; 0 while the server has not told it
 
     static void BindClass(lua_State* L);
 
@@ -50,7 +55,7 @@ private:
     void Run();
 
     int status = DOWNLOAD_INPROGRESS;
-    uint64_t received = 0;
+    uint64_t received = 0, size = 0;
 };
 
 /// Deletes an existing file first; empty when that fails.

@@ -33,15 +33,15 @@ bool IsFolder(const std::string& path)
     return Platform::GetFileInfo(path).kind == FileKind::FOLDER;
 }
 
-/// Writes all that `ReadFile` would give into a new version of the destination.
-bool CopyBytes(Core::FoundFile source, const std::string& destination)
+/// Writes what was found into a new version of the destination.
+bool CopyBytes(const Core::FoundFile& source, const std::string& destination)
 {
     Platform::FileReplacement replacement(destination, source.file);
     if (!replacement) return false;
-    if (!source.file)
+    if (source.entry)
     {
-        const auto buffer = CreateStreamBuffer(source.entry);
-        return (!buffer || replacement.Write(buffer->Data(), buffer->GetSize())) && replacement.Commit();
+        const auto& data = source.entry->data;
+        return replacement.Write(data->Data(), data->GetSize()) && replacement.Commit();
     }
     std::vector<char> piece(1 << 20);
     uint64_t position = 0;
@@ -53,15 +53,37 @@ bool CopyBytes(Core::FoundFile source, const std::string& destination)
     return position >= source.file.GetSize() && replacement.Commit();
 }
 
-/// Links to folders are copied as links: their content may lead back to where the copy began.
-bool CopyEntry(const std::string& from, const std::string& to, bool recursive)
+bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std::string& destination, const WString& to)
 {
-    if (!IsFolder(from)) return CopyFile(from, to);
-    if (!recursive) return true;
-    if (!fs::is_symlink(from)) return CopyDir(from, to, true);
+    const bool found = source.file || source.entry;
+    if (found && CopyBytes(source, destination)) return true;
+    Print(found ? u"Error: Failed to write file " + Quote(to) : u"Error: Failed to read file " + Quote(from));
+    return false;
+}
+
+/// Takes every name as it is spelt: two that differ only in case stay two. Links to folders are copied as links, for
+/// their content may lead back to where the copy began.
+bool CopyTree(const std::string& from, const std::string& to, bool recursive)
+{
     std::error_code error;
-    fs::copy_symlink(from, to, error);
-    return !error;
+    fs::create_directories(to, error);
+    bool complete = IsFolder(to);
+    for (const std::string& name : Platform::ListFolder(from))
+    {
+        const std::string source = from + "/" + name, target = to + "/" + name;
+        const bool folder = IsFolder(source);
+        if (folder && !recursive) continue;
+        if (!folder)
+            complete &= CopyOrReport({ Platform::File(source, Platform::File::READ), nullptr }, source, target, target);
+        else if (!fs::is_symlink(source))
+            complete &= CopyTree(source, target, true);
+        else
+        {
+            fs::copy_symlink(source, target, error);
+            complete &= !error;
+        }
+    }
+    return complete;
 }
 
 /// The files below a folder by name. Links are not followed.
@@ -74,16 +96,13 @@ public:
         const std::lock_guard guard(mutex);
         if (indices.size() > 16) indices.clear();
         Index& index = indices[folder];
-        bool fresh = false;
-        while (true)
+        for (bool fresh = false;; fresh = true)
         {
             const std::string found = Pick(index.files, name, lower);
-            const bool exists = !found.empty() && Platform::GetFileInfo(found).kind == FileKind::FILE;
-            if (exists) return found;
+            if (!found.empty() && Platform::GetFileInfo(found).kind == FileKind::FILE) return found;
             const bool trusted = found.empty() && Clock::now() - index.time < std::chrono::seconds(1);
             if (fresh || trusted) return std::string();
             Read(folder, index);
-            fresh = true;
         }
     }
 
@@ -199,20 +218,13 @@ bool RenameFile(const WString& from, const WString& to)
 bool CopyFile(const WString& from, const WString& to)
 {
     const std::string destination = Core::GetPathToWrite(to);
-    Core::FoundFile source = Core::OpenForReading(from, 1);
+    const Core::FoundFile source = Core::OpenForReading(from, 1);
     if (source.file && source.file.GetInfo().IsSameFile(Platform::GetFileInfo(destination)))
     {
         Print(u"CopyFile source and destination are the same.");
         return false;
     }
-    if (!source.file && !source.entry)
-    {
-        Print(u"Error: Failed to read file " + Quote(from));
-        return false;
-    }
-    if (CopyBytes(std::move(source), destination)) return true;
-    Print(u"Error: Failed to write file " + Quote(to));
-    return false;
+    return CopyOrReport(source, from, destination, to);
 }
 
 bool CreateDir(const WString& path, bool recursive)
@@ -244,11 +256,7 @@ bool CopyDir(const WString& from, const WString& to, bool recursive)
     std::error_code error;
     const std::string inside = fs::weakly_canonical(destination, error).string() + "/";
     if (!IsFolder(source) || inside.starts_with(fs::canonical(source, error).string() + "/")) return false;
-    if (!CreateDir(destination, true)) return false;
-    bool complete = true;
-    for (const std::string& name : Platform::ListFolder(source))
-        complete &= CopyEntry(source + "/" + name, destination + "/" + name, recursive);
-    return complete;
+    return CopyTree(source, destination, recursive);
 }
 
 WString FindFile(const WString& name, const WString& base)

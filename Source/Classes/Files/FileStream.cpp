@@ -15,7 +15,7 @@ namespace
 {
 
 /// A file behind one buffer, which holds either bytes read ahead or bytes still to be written.
-class FileStream : public Stream
+class FileStream final : public Stream
 {
 public:
     FileStream(Platform::File file, bool writable) : file(std::move(file)), writable(writable)

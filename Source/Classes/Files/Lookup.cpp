@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 
 namespace Corvane
@@ -98,11 +99,10 @@ FoundPath Locate(const std::string& path, bool create = false)
 {
     const size_t slash = path.rfind('/');
     if (const FileInfo info = Platform::GetFileInfo(path); info || slash == std::string::npos) return { path, info };
-    const std::string folder = slash == 0 ? "/" : Locate(path.substr(0, slash)).path;
-    std::string spelling =
-        (slash == 0 ? "" : folder) + "/" + GetFolderIndex().Find(folder, path.substr(slash + 1), create);
-    const FileInfo info = spelling == path ? FileInfo() : Platform::GetFileInfo(spelling);
-    return { std::move(spelling), info };
+    const std::string folder = slash == 0 ? "" : Locate(path.substr(0, slash)).path, name = path.substr(slash + 1);
+    const std::string spelling = GetFolderIndex().Find(folder.empty() ? "/" : folder, name, create);
+    const FileInfo info = spelling == name ? FileInfo() : Platform::GetFileInfo(folder + "/" + spelling);
+    return { folder + "/" + (info || !create ? spelling : name), info };
 }
 
 /// The path in the system's form, spelt as given. Empty when it can be no file on disk.
@@ -215,8 +215,9 @@ bool ScriptReadScope::IsActive()
 
 std::shared_ptr<Stream> ReadFile(const WString& path, int flags)
 {
-    Core::FoundFile found = Core::OpenForReading(path, flags);
-    return found.file ? Core::CreateFileStream(std::move(found.file), RealPath(path), false) : found.entry;
+    const WString realpath = RealPath(path);
+    Core::FoundFile found = Core::OpenForReading(realpath, flags);
+    return found.file ? Core::CreateFileStream(std::move(found.file), realpath, false) : found.entry;
 }
 
 int FileType(const WString& path, int flags)
@@ -259,17 +260,10 @@ std::vector<WString> LoadDir(const WString& path, int flags)
         for (const std::string& name : Platform::ListFolder(Core::GetDiskPath(place))) names.emplace_back(name);
     for (const auto& package : GetPackages(flags)) package->LoadDir(names, realpath);
 
-    const auto folded = [](char16_t unit) { return unit >= u'A' && unit <= u'Z' ? char16_t(unit + 32) : unit; };
-    const auto before = [&](const WString& left, const WString& right)
-    {
-        const auto different = std::mismatch(left.begin(), left.end(), right.begin(), right.end(),
-                                             [&](char16_t a, char16_t b) { return folded(a) == folded(b); });
-        if (different.first == left.end() && different.second == right.end()) return left.compare(right) < 0;
-        if (different.first == left.end() || different.second == right.end()) return left.size() < right.size();
-        return folded(*different.first) < folded(*different.second);
-    };
-    std::sort(names.begin(), names.end(), before);
-    names.erase(std::unique(names.begin(), names.end()), names.end());
+    std::set<std::pair<std::u16string, std::u16string>> sorted; // each name behind its form in lower case
+    for (const WString& name : names) sorted.emplace(name.Lower(), name);
+    names.clear();
+    for (const auto& [key, name] : sorted) names.emplace_back(name);
     return names;
 }
 

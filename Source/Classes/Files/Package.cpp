@@ -19,6 +19,13 @@ namespace Corvane
 
 using Core::FoldName;
 
+static std::shared_ptr<Buffer> CopyBuffer(Buffer& buffer)
+{
+    auto copy = CreateUnfilledBuffer(buffer.GetSize());
+    copy->Poke(0, buffer.Data(), buffer.GetSize());
+    return copy;
+}
+
 /// The open archive. Its lock is recursive: a progress callback may ask the package something.
 struct Package::Archive
 {
@@ -41,16 +48,17 @@ struct Package::Archive
     void AddNames(std::vector<WString>& names, const std::string& folder);
     std::shared_ptr<Buffer> Read(Entry entry, const String& password);
     bool Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level, const String& password);
+    bool Delete(Entry entry);
     bool Write(Progress progress, const std::shared_ptr<Object>& package);
 
     bool IsIndex(int index) const { return index >= 0 && index < static_cast<int>(entries.size()); }
     std::string GetName(Entry entry) const;
     std::vector<std::string> GetInnerNames(const WString& path) const;
-    void SetChanged();
 
     std::recursive_mutex mutex;
     zip_t* zip = nullptr;
     std::string file;
+    Platform::FileInfo info; // of the file when it was opened
     std::vector<Entry> entries;
     std::map<Entry, std::shared_ptr<Buffer>> added; // libzip reads them when the archive is written
     bool changed = false;
@@ -58,6 +66,7 @@ struct Package::Archive
 private:
     bool WriteEmpty();
     void FoldNames();
+    void ForgetNames();
 
     bool folded = false;
     std::unordered_map<std::string, Entry> files;         // by their folded name
@@ -75,6 +84,7 @@ bool Package::Archive::Open(const std::string& path, bool create)
         return false;
     }
     file = path;
+    info = Platform::GetFileInfo(path);
     changed = create;
     entries.resize(zip_get_num_entries(zip, 0));
     std::iota(entries.begin(), entries.end(), Entry(0));
@@ -87,13 +97,11 @@ void Package::Archive::Discard()
     zip = nullptr;
     entries.clear();
     added.clear();
-    SetChanged();
-    changed = false;
+    ForgetNames();
 }
 
-void Package::Archive::SetChanged()
+void Package::Archive::ForgetNames()
 {
-    changed = true;
     folded = false;
     files.clear();
     folders.clear();
@@ -176,14 +184,14 @@ void Package::Archive::AddNames(std::vector<WString>& names, const std::string& 
 /// The whole entry, or nothing when its size or checksum is wrong.
 std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& password)
 {
-    if (const auto pending = added.find(entry); pending != added.end())
-    {
-        auto copy = CreateUnfilledBuffer(pending->second->GetSize());
-        copy->Poke(0, pending->second->Data(), copy->GetSize());
-        return copy;
-    }
+    if (const auto pending = added.find(entry); pending != added.end()) return CopyBuffer(*pending->second);
     zip_stat_t status;
     if (zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
+    // libzip would leak the archive's file over a method that it does not know.
+    const bool known =
+        zip_compression_method_supported(status.comp_method, 0) &&
+        (status.encryption_method == ZIP_EM_NONE || zip_encryption_method_supported(status.encryption_method, 0));
+    if (!known) return nullptr;
 
     // The size is what the archive claims: memory is only taken for what really comes.
     constexpr uint64_t Step = 64 << 20;
@@ -206,8 +214,7 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
 bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level,
                            const String& password)
 {
-    auto copy = CreateUnfilledBuffer(data->GetSize());
-    copy->Poke(0, data->Data(), data->GetSize());
+    auto copy = CopyBuffer(*data);
     zip_source_t* source = zip_source_buffer(zip, copy->Data(), copy->GetSize(), 0);
     const zip_int64_t entry = source ? zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
     if (entry < 0)
@@ -220,7 +227,18 @@ bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer
     if (!password.empty()) zip_file_set_encryption(zip, entry, ZIP_EM_AES_256, password.c_str());
     entries.push_back(entry);
     added[entry] = std::move(copy);
-    SetChanged();
+    changed = true;
+    ForgetNames();
+    return true;
+}
+
+bool Package::Archive::Delete(Entry entry)
+{
+    if (zip_delete(zip, entry) != 0) return false;
+    std::erase(entries, entry);
+    added.erase(entry);
+    changed = true;
+    ForgetNames();
     return true;
 }
 
@@ -412,11 +430,7 @@ bool Package::DeleteFile(const WString& path)
 {
     const std::lock_guard guard(archive->mutex);
     const Archive::Match match = archive->Find(path);
-    if (match.type != 1 || zip_delete(archive->zip, match.entry) != 0) return false;
-    std::erase(archive->entries, match.entry);
-    archive->added.erase(match.entry);
-    archive->SetChanged();
-    return true;
+    return match.type == 1 && archive->Delete(match.entry);
 }
 
 int Package::AddFile(const WString& path, const std::shared_ptr<Buffer>& data, int level)
@@ -453,7 +467,9 @@ std::shared_ptr<Asset> Package::Copy()
 bool Package::HasChanged()
 {
     const std::lock_guard guard(archive->mutex);
-    return !archive->zip || (!archive->changed && Corvane::FileTime(path, 0) > filetime);
+    if (!archive->zip || archive->changed) return !archive->zip;
+    const Platform::FileInfo info = Platform::GetFileInfo(archive->file);
+    return info && (info.time != archive->info.time || !info.IsSameFile(archive->info));
 }
 
 std::shared_ptr<Package> LoadPackage(const WString& path, int flags)

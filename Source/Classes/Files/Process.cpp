@@ -37,11 +37,6 @@ std::optional<ProgramCall> FindCall(const WString& path, const std::vector<WStri
     return call;
 }
 
-bool IsSeparator(char16_t unit)
-{
-    return unit == u'/' || unit == u'\\';
-}
-
 }
 
 int Command(const WString& command, const std::shared_ptr<Stream>& output)
@@ -60,9 +55,6 @@ int RunProgram(const std::vector<WString>& arguments, const std::shared_ptr<Stre
     const auto child = ChildProcess::Start(call, channels);
     if (!child) return -1;
     const int code = child->Wait();
-    while (child->Receive(0))
-    {
-    }
     if (output) output->WriteString(child->arrived[ChildProcess::OUTPUT], false);
     return code;
 }
@@ -106,7 +98,8 @@ bool OpenDir(const WString& path)
     const std::string item = Core::GetDiskPath(path);
     const Platform::FileInfo info = Platform::GetFileInfo(item);
     if (!info) return false;
-    if (IsSeparator(path.back())) return info.kind == Platform::FileKind::FOLDER && Platform::OpenWithDesktop(item);
+    if (path.ends_with(u'/') || path.ends_with(u'\\'))
+        return info.kind == Platform::FileKind::FOLDER && Platform::OpenWithDesktop(item);
     return Platform::ShowInFolder(item) || Platform::OpenWithDesktop(ExtractDir(item));
 }
 
@@ -125,7 +118,7 @@ bool PipeStream::Receive(uint64_t size)
         {
             const uint64_t end = data->GetSize();
             data->Resize(end + arrived.size());
-            data->PokeString(end, arrived);
+            data->Poke(end, arrived.data(), arrived.size());
             arrived.clear();
         }
         if (data->GetSize() - position >= size) return true;

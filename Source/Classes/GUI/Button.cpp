@@ -106,8 +106,8 @@ void Button::MouseLeave(int x, int y)
 void Button::MouseDown(int button, int x, int y)
 {
     if (button == MOUSE_RIGHT) Emit(EVENT_WIDGETMENU, 0, x, y);
-    if (button != MOUSE_LEFT || !hovered) return;
-    pressed = true;
+    if (button != MOUSE_LEFT) return;
+    hovered = pressed = true; // also when the button appeared under a resting mouse
     Redraw();
 }
 

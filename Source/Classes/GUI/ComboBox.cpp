@@ -1,5 +1,6 @@
 #include "GUI/ComboBox.h"
 
+#include "GUI/Label.h"
 #include "GUI/ListBox.h"
 #include "GUI/Slider.h"
 #include "GUI/TextField.h"
@@ -13,6 +14,15 @@ namespace Corvane
 {
 
 static constexpr int TextInset = 4; // at scale 1, as in the list
+
+enum ComboBoxBlock
+{
+    FACE,
+    OUTLINE,
+    CAPTION,
+    ARROW,
+    BLOCKS
+};
 
 std::shared_ptr<ComboBox> CreateComboBox(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
                                          int style)
@@ -283,14 +293,6 @@ void ComboBox::Draw(int, int, int, int)
 {
     const auto gui = GetInterface();
     if (!gui) return;
-    enum
-    {
-        FACE,
-        OUTLINE,
-        CAPTION,
-        ARROW,
-        BLOCKS
-    };
     blocks.resize(BLOCKS);
     const int corner = Round(static_cast<float>(radius) * gui->scale), inset = Round(TextInset * gui->scale);
     const bool focused = open || gui->focus.lock().get() == this;
@@ -319,7 +321,7 @@ void ComboBox::Draw(int, int, int, int)
     caption.size = iVec2(size.x - size.y - inset, size.y);
     caption.alignment = TEXT_MIDDLE;
     caption.color = textcolor;
-    caption.SetText(selected == -1 ? WString() : items[selected].text);
+    caption.SetText(selected == -1 ? WString() : TruncateText(items[selected].text, caption.size.x, *this));
 
     WidgetBlock& arrow = blocks[ARROW];
     arrow.hidden = false;

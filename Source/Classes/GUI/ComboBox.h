@@ -62,13 +62,12 @@ public:
     bool KeyDown(int key) override;
 
     bool open = false;
+    Popup popup;
     std::shared_ptr<ListBox> list; // made when it first opens
     std::shared_ptr<TextField> textfield;
 
 private:
     friend std::shared_ptr<ComboBox> CreateComboBox(int, int, int, int, const std::shared_ptr<Widget>&, int);
-
-    Popup popup;
 
     void AddTextField();
     static bool TextChanged(const Event& event, std::shared_ptr<Object> extra);

@@ -121,9 +121,13 @@ void Interface::MouseLeave(int x, int y)
 void Interface::MouseDown(int button, int x, int y)
 {
     const auto target = GetWidgetAtPoint(x, y);
-    if (!target || target->disabled) return;
-    if (target->GetDisabled()) return SetFocus(nullptr);
     const auto previous = GetFocus();
+    if (!target || target->disabled)
+    {
+        if (previous) previous->ClosePopup();
+        return;
+    }
+    if (target->GetDisabled()) return SetFocus(nullptr);
     const iVec2 mouse = iVec2(x, y) - target->GetPosition(true);
     target->MouseDown(button, mouse.x, mouse.y);
     if (GetFocus() == previous) SetFocus(target);

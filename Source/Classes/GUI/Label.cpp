@@ -1,5 +1,7 @@
 #include "GUI/Label.h"
 
+#include "GUI/Interface.h"
+
 #include <algorithm>
 
 namespace Corvane
@@ -26,7 +28,7 @@ void Label::Draw(int, int, int, int)
     const iVec2 inset(border ? 1 : 0);
 
     WidgetBlock& caption = blocks[0];
-    const WString shown = style & LABEL_TRUNCATE ? Truncate() : text;
+    const WString shown = style & LABEL_TRUNCATE ? TruncateText(text, size.x, *this) : text;
     caption.hidden = shown.empty();
     caption.color = color[WIDGETCOLOR_FOREGROUND];
     caption.position = inset;
@@ -42,18 +44,20 @@ void Label::Draw(int, int, int, int)
     outline.size = size;
 }
 
-/// The longest beginning of the text that fits with "..." behind it. Empty when not even one character does.
-WString Label::Truncate() const
+WString TruncateText(const WString& text, int width, const Widget& widget)
 {
-    if (GetTextWidth(text) <= size.x) return text;
-    int fits = 0, toolong = text.GetSize(); // characters
-    while (toolong - fits > 1)
+    const auto gui = widget.GetInterface();
+    const auto fits = [&](const WString& text)
+    { return !gui || gui->GetTextWidth(nullptr, widget.fontscale, text, widget.fontbold) <= width; };
+    if (fits(text)) return text;
+    int low = 0, high = text.GetSize(); // so many characters fit, so many do not
+    while (high - low > 1)
     {
-        const int middle = (fits + toolong) / 2;
-        (GetTextWidth(text.Left(middle) + u"...") <= size.x ? fits : toolong) = middle;
+        const int middle = (low + high) / 2;
+        (fits(text.Left(middle) + u"...") ? low : high) = middle;
     }
-    if (fits > 0 && (text[fits - 1] & 0xFC00) == 0xD800) --fits; // no half of a character
-    return fits > 0 ? text.Left(fits) + u"..." : WString();
+    if (low > 0 && (text[low - 1] & 0xFC00) == 0xD800) --low; // no half of a character
+    return low > 0 ? text.Left(low) + u"..." : WString();
 }
 
 }

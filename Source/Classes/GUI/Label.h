@@ -27,10 +27,11 @@ public:
     Label();
 
     void Draw(int x, int y, int width, int height) override;
-
-private:
-    WString Truncate() const;
 };
+
+/// The longest beginning of the text that fits into the width with "..." behind it, in the widget's font. Empty when
+/// not even one character does; the text itself when it fits.
+WString TruncateText(const WString& text, int width, const Widget& widget);
 
 /// Empty when the parent belongs to no GUI root.
 std::shared_ptr<Label> CreateLabel(const WString& text, int x, int y, int width, int height,

@@ -47,47 +47,49 @@ int ListBox::GetRowsWidth() const
 int ListBox::GetItemAt(int x, int y) const
 {
     if (x < 0 || y < 0 || x >= GetRowsWidth() || y >= size.y) return -1;
-    return RowToItem((std::max(y - Border, 0) + scrolloffset) / GetItemHeight());
+    const int row = std::max(y - Border, 0) / GetItemHeight();
+    return row < CountVisibleRows() ? RowToItem(firstrow + row) : -1;
+}
+
+/// Whole ones only: no text is cut off.
+int ListBox::CountVisibleRows() const
+{
+    return std::max(size.y / GetItemHeight(), 1);
+}
+
+void ListBox::SetFirstRow(int row)
+{
+    row = std::clamp(row, 0, std::max(CountRows() - CountVisibleRows(), 0));
+    scrollbar->SetValue(row);
+    if (std::exchange(firstrow, row) != row) Redraw();
 }
 
 void ListBox::UpdateScrollbar()
 {
     if (!scrollbar) return; // is being made
-    const int rows = CountRows(), height = GetItemHeight();
-    if (rows * height <= size.y)
+    const int rows = CountRows(), visible = CountVisibleRows();
+    if (rows <= visible)
         scrollbar->ApplyHide();
     else
     {
-        scrollbar->SetRange(std::max((size.y - 2 * Border) / height, 1), rows);
+        scrollbar->SetRange(visible, rows);
         scrollbar->ApplyShow();
     }
-    SetScrollOffset(scrolloffset);
-}
-
-void ListBox::SetScrollOffset(int offset)
-{
-    const int height = GetItemHeight(), end = scrollbar->hidden ? 0 : CountRows() * height + 2 * Border - size.y;
-    offset = std::clamp(offset, 0, std::max(end, 0));
-    scrollbar->SetValue((offset + height - 1) / height);
-    if (std::exchange(scrolloffset, offset) != offset) Redraw();
+    SetFirstRow(firstrow);
 }
 
 bool ListBox::Scroll(const Event& event, std::shared_ptr<Object> extra)
 {
-    auto& list = static_cast<ListBox&>(*extra);
-    list.SetScrollOffset(event.data * list.GetItemHeight());
+    static_cast<ListBox&>(*extra).SetFirstRow(event.data);
     return false;
 }
 
 void ListBox::ScrollToItem(int index)
 {
-    const int row = ItemToRow(index);
+    const int row = ItemToRow(index), visible = CountVisibleRows();
     if (row == -1 || !scrollbar) return;
-    const int height = GetItemHeight(), top = row * height;
-    if (top < scrolloffset)
-        SetScrollOffset(top);
-    else if (top + height + 2 * Border > scrolloffset + size.y)
-        SetScrollOffset(top + height + 2 * Border - size.y);
+    if (row < firstrow) SetFirstRow(row);
+    if (row >= firstrow + visible) SetFirstRow(row - visible + 1);
 }
 
 void ListBox::SetShape(int x, int y, int width, int height)
@@ -337,16 +339,13 @@ bool ListBox::WantsEnter()
 
 void ListBox::Draw(int, int, int, int)
 {
-    const std::vector<WidgetBlock> shown =
-        std::exchange(blocks, {}); // keeps the pictures of icons until they are reused
+    const auto shown = std::exchange(blocks, {}); // keeps the pictures of icons until they are shown again
     const auto gui = GetInterface();
     const bool focused = gui && gui->focus.lock().get() == this;
-    const int height = GetItemHeight(), rows = CountRows();
+    const int height = GetItemHeight(), rows = std::min(CountRows() - firstrow, CountVisibleRows());
     blocks.reserve(shown.size());
     AddBlock(iVec2(0, 0), size, color[WIDGETCOLOR_SUNKEN]);
-    int row = scrolloffset / height;
-    for (int y = Border + row * height - scrolloffset; row < rows && y < size.y; ++row, y += height)
-        DrawItem(RowToItem(row), y, height);
+    for (int i = 0; i < rows; ++i) DrawItem(RowToItem(firstrow + i), Border + i * height, height);
     AddBlock(iVec2(0, 0), size, color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER], true);
 }
 
@@ -356,9 +355,14 @@ void ListBox::DrawItem(int index, int y, int height)
     const bool selected = IsSelected(index);
     const auto gui = GetInterface();
     const int width = GetRowsWidth(), gap = Round(4 * GetScale());
+    Vec4 rowcolor = color[WIDGETCOLOR_SELECTION];
     Vec4 textcolor = color[selected ? WIDGETCOLOR_SELECTEDTEXT : WIDGETCOLOR_FOREGROUND];
-    if (GetDisabled()) textcolor = Mix(textcolor, color[WIDGETCOLOR_SUNKEN], 0.5f);
-    if (selected) AddBlock(iVec2(0, y), iVec2(width, height), color[WIDGETCOLOR_SELECTION]);
+    if (GetDisabled())
+    {
+        rowcolor = Mix(rowcolor, color[WIDGETCOLOR_SUNKEN], 0.5f);
+        textcolor = Mix(textcolor, color[WIDGETCOLOR_SUNKEN], 0.5f);
+    }
+    if (selected) AddBlock(iVec2(0, y), iVec2(width, height), rowcolor);
 
     int x = gap;
     if (item.icon || item.pixmap)

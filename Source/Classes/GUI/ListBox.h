@@ -62,8 +62,8 @@ public:
 
     std::weak_ptr<ComboBox> owner; // whose list this is: the mouse selects without a click, and a click chooses
     std::shared_ptr<Slider> scrollbar;
-    int scrolloffset = 0; // pixels
-    int anchor = -1;      // the item from which Shift selects
+    int firstrow = 0; // in sight; rows are never cut off
+    int anchor = -1;  // the item from which Shift selects
 
 protected:
     virtual void UpdateScrollbar(); ///< the number or the height of the rows changed, or the widget's size
@@ -74,7 +74,8 @@ private:
     bool IsSelected(int index) const;
     int GetItemAt(int x, int y) const;
     int GetRowsWidth() const;
-    void SetScrollOffset(int offset);
+    int CountVisibleRows() const;
+    void SetFirstRow(int row);
     static bool Scroll(const Event& event, std::shared_ptr<Object> extra);
 
     void ChooseItem(int index);

@@ -120,8 +120,7 @@ void MenuPanel::MouseUp(int, int x, int y)
 
 void MenuPanel::Draw(int, int, int, int)
 {
-    const std::vector<WidgetBlock> shown =
-        std::exchange(blocks, {}); // keeps the pictures of icons until they are reused
+    const auto shown = std::exchange(blocks, {}); // keeps the pictures of icons until they are shown again
     const iVec2 corner(0, joined ? -1 : 0);
     AddBlock(iVec2(0, 0), size, Vec4(color[WIDGETCOLOR_POPUP].xyz(), 1));
     if (hoveritem != -1)

@@ -11,8 +11,7 @@ namespace Corvane
 
 Popup::~Popup()
 {
-    const auto owner = window ? window->GetParent() : nullptr;
-    if (owner) std::erase(owner->kids, window); // would keep it
+    if (window) window->SetParent(nullptr); // who would keep it
 }
 
 bool Popup::Prepare(const std::shared_ptr<Interface>& owner)

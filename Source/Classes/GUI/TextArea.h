@@ -1,18 +1,16 @@
 #pragma once
 
+#include "GUI/Scrollbars.h"
 #include "GUI/TextLine.h"
-#include "GUI/Widget.h"
 
 namespace Corvane
 {
-
-class Slider;
 
 enum TextAreaStyle : int32_t
 {
     TEXTAREA_DEFAULT = 0,
     TEXTAREA_WORDWRAP = 1,    // breaks long lines between words
-    TEXTAREA_SCROLLTOEND = 2, // keeps the last line in sight when the text changes
+    TEXTAREA_SCROLLTOEND = 2, // keeps the last line in sight
 };
 
 /// Shows a text of many lines.
@@ -32,27 +30,40 @@ public:
     void AddText(const WString& text) override;
     void Copy() override; ///< the whole text
 
-    using Widget::SetShape;
-    void SetShape(int x, int y, int width, int height) override;
-    void UpdateLayout() override;
-    void SetFontScale(float scale) override;
-    void SetFontBold(bool bold) override;
-    void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
-
     void MouseDown(int button, int x, int y) override;
     void MouseWheel(int delta, int x, int y) override;
     bool KeyDown(int) override { return false; }
 
-    int CountRows() const; ///< lines as they are shown, after wrapping
-
-    std::shared_ptr<Slider> scrollbars[2]; // horizontal, vertical
+    Scrollbars scrollbars;
 
 private:
     friend std::shared_ptr<TextArea> CreateTextArea(int, int, int, int, const std::shared_ptr<Widget>&, int);
     struct Row;
 
+    /// What the rows were made for.
+    struct Format
+    {
+        int width = 0;
+        float fontscale = 0;
+        bool bold = false;
+
+        bool operator==(const Format&) const = default;
+    };
+
+    int GetInset() const;
+    int GetTopMargin() const;
+    int GetRowHeight() const;
+    bool LayOut();
+    void BreakText(int width);
+    void BreakLine(int start, int end, int width);
+    void AddRow(int start, int end);
+    void DrawRow(WidgetBlock& block, const Row& row, int y) const;
+
     std::vector<Row> rows;
+    Format format;
+    int laidout = 0;      // characters of the text that have their rows
+    int contentwidth = 0; // of the widest row, unless lines are broken
 };
 
 /// Empty when the parent belongs to no GUI root.

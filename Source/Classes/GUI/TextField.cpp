@@ -14,7 +14,7 @@
 namespace Corvane
 {
 
-static constexpr int TextInset = 4; // at scale 1, as the next one
+static constexpr int TextMargin = 4; // at scale 1, as the next one
 static constexpr int IconMargin = 3;
 static constexpr int BlinkTime = 500; // milliseconds
 static constexpr size_t MaxUndo = 10000;
@@ -68,6 +68,12 @@ bool TextField::HasFocus() const
     return gui && gui->focus.lock().get() == this;
 }
 
+bool TextField::IsHeld(KeyCode key) const
+{
+    const auto gui = GetInterface();
+    return gui && gui->keys[key];
+}
+
 bool TextField::Save(nlohmann::json& json, int flags) const
 {
     if (!Widget::Save(json, flags)) return false;
@@ -77,29 +83,27 @@ bool TextField::Save(nlohmann::json& json, int flags) const
 
 // Places
 
-iVec2 TextField::GetIconSize() const
+/// Space beside the text.
+int TextField::GetMargin() const
 {
-    if (!icon) return {};
-    const float scale = fontscale * iconscale * GetScale();
-    return { Round(static_cast<float>(icon->size.x) * scale), Round(static_cast<float>(icon->size.y) * scale) };
+    return Round(static_cast<float>(std::max(TextMargin, GetRadius())) * GetScale());
 }
 
-/// Space at the left and the right of the text.
-int TextField::GetInset() const
+/// Where the text begins when it is not scrolled.
+int TextField::GetTextLeft() const
 {
-    const float scale = GetScale();
-    const int space = icon ? GetIconSize().x + 2 * Round(IconMargin * scale) : Round(TextInset * scale);
-    return std::max(space, Round(static_cast<float>(GetRadius()) * scale));
+    const float width = icon ? static_cast<float>(icon->size.x) * fontscale * iconscale + 2 * IconMargin : 0;
+    return std::max(GetMargin(), Round(width * GetScale()));
 }
 
 int TextField::FindCharacter(int x) const
 {
-    return line.FindCharacter(x - GetInset() - scrolloffset);
+    return line.FindCharacter(x - GetTextLeft() - scrolloffset);
 }
 
 void TextField::ScrollToCaret()
 {
-    const int room = size.x - 2 * GetInset(), width = line.GetWidth();
+    const int room = size.x - GetTextLeft() - GetMargin(), width = line.GetWidth();
     if (width <= room)
     {
         scrolloffset = 0;
@@ -115,43 +119,6 @@ void TextField::ScrollToCaret()
     scrolloffset = std::max(scrolloffset, room - width); // no empty space behind the text
 }
 
-void TextField::SetShape(int x, int y, int width, int height)
-{
-    Widget::SetShape(x, y, width, height);
-    ScrollToCaret();
-}
-
-void TextField::UpdateLayout()
-{
-    Widget::UpdateLayout();
-    ScrollToCaret();
-}
-
-void TextField::FontChanged()
-{
-    line.Remeasure();
-    ScrollToCaret();
-    Redraw();
-}
-
-void TextField::SetFontScale(float scale)
-{
-    fontscale = scale;
-    FontChanged();
-}
-
-void TextField::SetFontBold(bool bold)
-{
-    fontbold = bold;
-    FontChanged();
-}
-
-void TextField::Rescale()
-{
-    Widget::Rescale();
-    FontChanged();
-}
-
 // Caret and selection
 
 iVec2 TextField::GetSelection() const
@@ -163,6 +130,7 @@ void TextField::Select(int anchor, int caret)
 {
     this->caret = GetCharacterStart(text, caret);
     selectionlength = GetCharacterStart(text, anchor) - this->caret;
+    RestartBlink();
 }
 
 void TextField::SelectText(int start, int end)
@@ -176,21 +144,21 @@ void TextField::SelectText(int start, int end)
 
 void TextField::MoveCaret(int index)
 {
-    Select(shiftdown ? caret + selectionlength : index, index);
+    Select(IsHeld(KEY_SHIFT) ? caret + selectionlength : index, index);
     ShowCaret();
 }
 
 void TextField::ShowCaret()
 {
-    RestartBlink();
     ScrollToCaret();
     Redraw();
 }
 
 void TextField::RestartBlink()
 {
+    const bool blinks = selectionlength == 0 && !IsReadOnly() && HasFocus();
     caretshown = true;
-    blinktimer = HasFocus() ? CreateTimer(BlinkTime) : nullptr;
+    blinktimer = blinks ? CreateTimer(BlinkTime) : nullptr;
     if (blinktimer) ListenEvent(EVENT_TIMERTICK, blinktimer, Blink, Self());
 }
 
@@ -206,15 +174,13 @@ void TextField::GainFocus()
 {
     modified = false;
     SelectText(0, -1);
-    RestartBlink();
 }
 
 void TextField::LoseFocus()
 {
     const auto self = Self();
-    dragselecting = ctrldown = shiftdown = false;
+    dragselecting = false;
     highsurrogate = 0;
-    blinktimer = nullptr;
     SelectText(0, 0);
     ScrollToCaret();
     constexpr int actions = TEXTFIELD_ACTIONONFOCUSLOSS | TEXTFIELD_ACTIONONCHANGE | TEXTFIELD_READONLY;
@@ -233,7 +199,7 @@ void TextField::ApplyEdit(int start, int removed, const WString& inserted)
 {
     text.replace(start, removed, inserted);
     WString shown = inserted;
-    if (masked)
+    if (measured.masked)
         shown.assign(inserted.size(), u'\u2022');
     else
         std::replace(shown.begin(), shown.end(), u'\t', u' '); // a tab's width would depend on where it stands
@@ -247,18 +213,20 @@ void TextField::ReplaceText(int start, int removed, const WString& inserted)
     ApplyEdit(start, removed, inserted);
 }
 
-/// The style may have begun or ceased to hide the text.
+/// Follows the style, the font and the size.
 void TextField::UpdateLine()
 {
-    if (masked == IsPassword()) return;
-    masked = IsPassword();
+    const float scale = fontscale * GetScale();
+    if (measured.masked == IsPassword() && measured.bold == fontbold && measured.fontscale == scale &&
+        measured.size == size)
+        return;
+    measured = { IsPassword(), fontbold, scale, size };
     ApplyEdit(0, text.GetSize(), WString(text));
     ScrollToCaret();
 }
 
 void TextField::SetText(const WString& newtext)
 {
-    UpdateLine();
     WString given = newtext;
     std::erase_if(given, [](char16_t c) { return c == '\n' || c == '\r'; });
     if (given == text) return;
@@ -315,7 +283,7 @@ void TextField::Erase(int start, int end, bool deletekey)
     if (start == end) return;
     ReplaceText(start, end - start, WString());
     Select(start, start);
-    EmitChange(text, deletekey ? text : WString());
+    EmitChange(text, deletekey);
 }
 
 void TextField::Insert(const WString& character)
@@ -323,21 +291,22 @@ void TextField::Insert(const WString& character)
     const auto extra = filterextra.lock();
     if (charfilter && (extra || !hasfilterextra) && !charfilter(character, extra)) return;
     const iVec2 selection = GetSelection();
-    ReplaceText(selection.x, selection.y - selection.x, character);
-    Select(selection.x + character.GetSize(), selection.x + character.GetSize());
-    EmitChange(text);
+    const int end = selection.x + character.GetSize();
+    const bool changes = GetText(true) != character;
+    if (changes) ReplaceText(selection.x, selection.y - selection.x, character);
+    Select(end, end);
+    changes ? EmitChange(text) : ShowCaret();
 }
 
 /// The last step of every change by the user: listeners may do anything.
-void TextField::EmitChange(const WString& changed, const WString& actiontext)
+void TextField::EmitChange(const WString& changed, bool deletekey)
 {
     const auto self = Self();
     const auto action = style & TEXTFIELD_ACTIONONCHANGE ? std::make_shared<WString>(changed) : nullptr;
-    const WString told = actiontext;
     modified = true;
     ShowCaret();
     Emit(EVENT_WIDGETTEXT, 0, 0, 0, nullptr, changed);
-    if (action) Emit(EVENT_WIDGETACTION, 0, 0, 0, action, told);
+    if (action) Emit(EVENT_WIDGETACTION, 0, 0, 0, action, deletekey ? *action : WString());
 }
 
 // Mouse
@@ -391,7 +360,7 @@ void TextField::DoubleClick(int button, int x, int y)
     if (button != MOUSE_LEFT || std::max(std::abs(moved.x), std::abs(moved.y)) > 1) return;
     dragselecting = false;
     const WString& shown = line.GetText();
-    int end = line.FindCharacterEnd(pressposition.x - GetInset()), start = GetCharacterStart(shown, end - 1);
+    int end = line.FindCharacterEnd(pressposition.x - GetTextLeft()), start = GetCharacterStart(shown, end - 1);
     if (end > 0 && GetKind(shown[start]) != BREAK)
     {
         const CharacterKind kind = GetKind(shown[start]);
@@ -417,17 +386,16 @@ bool TextField::KeyDown(int key)
     const auto self = Self();
     const int length = text.GetSize();
     const iVec2 selection = GetSelection();
-    const bool collapse = selectionlength != 0 && !shiftdown; // the arrows go to an end of the selection first
+    const bool shift = IsHeld(KEY_SHIFT),
+               collapse = selectionlength != 0 && !shift; // the arrows go to an end of the selection first
     switch (key)
     {
     case KEY_ENTER: PressEnter(); break;
-    case KEY_SHIFT: shiftdown = true; break;
-    case KEY_CONTROL: ctrldown = true; break;
     case KEY_HOME:
     case KEY_END:
     {
         const int target = key == KEY_HOME ? 0 : length;
-        Select(target, shiftdown ? caret : target);
+        Select(target, shift ? caret : target);
         ShowCaret();
         break;
     }
@@ -438,17 +406,11 @@ bool TextField::KeyDown(int key)
         Erase(selection.x, selectionlength != 0 ? selection.y : GetCharacterEnd(text, caret), true);
         break;
     case KEY_A:
-        if (ctrldown) SelectText(0, -1);
+        if (IsHeld(KEY_CONTROL)) SelectText(0, -1);
         break;
     }
     Widget::KeyDown(key);
     return true;
-}
-
-void TextField::KeyUp(int key)
-{
-    if (key == KEY_CONTROL) ctrldown = false;
-    if (key == KEY_SHIFT) shiftdown = false;
 }
 
 void TextField::KeyChar(int character)
@@ -493,7 +455,7 @@ void TextField::Draw(int, int, int, int)
     UpdateLine();
     const auto gui = GetInterface();
     const float scale = GetScale();
-    const int pixel = Round(scale), left = GetInset() + scrolloffset;
+    const int pixel = Round(scale), left = GetTextLeft() + scrolloffset;
     const int height = gui ? gui->GetLineHeight(nullptr, fontscale, fontbold) : 0;
     const bool focused = HasFocus(), ownerfocused = gui && !owner.expired() && gui->focus.lock() == owner.lock();
     const auto place = [&](TextFieldBlock index, int from, int width, WidgetColor role) // over the line's height
@@ -513,7 +475,8 @@ void TextField::Draw(int, int, int, int)
     blocks[BORDER].outline = true;
     blocks[BORDER].color = color[focused || ownerfocused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
 
-    const iVec2 selection(line.GetPosition(GetSelection().x), line.GetPosition(GetSelection().y));
+    iVec2 selection(line.GetPosition(GetSelection().x), line.GetPosition(GetSelection().y));
+    if (icon) selection.x = std::max(selection.x, -scrolloffset); // not under the icon
     blocks[SELECTION].hidden = selectionlength == 0;
     place(SELECTION, selection.x, selection.y - selection.x, WIDGETCOLOR_HIGHLIGHT);
     blocks[CARET].hidden = IsReadOnly() || selectionlength != 0 || !focused || !caretshown;
@@ -524,22 +487,21 @@ void TextField::Draw(int, int, int, int)
 
     blocks[ICON].hidden = !icon;
     blocks[ICON].SetIcon(gui, icon, fontscale * iconscale, color[WIDGETCOLOR_FOREGROUND]);
-    blocks[ICON].position = iVec2(Round(IconMargin * scale), (size.y - GetIconSize().y) / 2);
+    blocks[ICON].position = iVec2(Round(IconMargin * scale), (size.y - blocks[ICON].size.y) / 2);
 }
 
 /// Only the characters in sight; none may stand under the icon.
 void TextField::DrawText(WidgetBlock& block) const
 {
-    const int inset = GetInset(), left = (icon ? 0 : -inset) - scrolloffset;
-    int first = line.FindCharacterEnd(left);
-    if (!icon) first = GetCharacterStart(text, first - 1);
-    const int last = line.FindCharacterEnd(size.x - inset - scrolloffset);
-    block.SetText(line.GetText().Mid(first, last - first));
-    block.position = iVec2(inset + scrolloffset + line.GetPosition(first), 0);
+    const int left = GetTextLeft() + scrolloffset;
+    iVec2 shown = line.FindCharacters(-left, size.x - left);
+    if (icon) shown.x = line.FindCharacterEnd(-scrolloffset);
+    block.SetText(line.GetText().Mid(shown.x, shown.y - shown.x));
+    block.position = iVec2(left + line.GetPosition(shown.x), 0);
     block.size = iVec2(size.x - block.position.x, size.y);
     block.alignment = TEXT_MIDDLE;
     block.color = color[WIDGETCOLOR_FOREGROUND];
-    if (GetDisabled()) block.color = (block.color + color[WIDGETCOLOR_BACKGROUND]) * 0.5f;
+    if (GetDisabled()) block.color = Mix(block.color, color[WIDGETCOLOR_BACKGROUND], 0.5f);
 }
 
 }

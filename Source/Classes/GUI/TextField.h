@@ -44,12 +44,6 @@ public:
     void Paste() override;
     void Undo() override;
 
-    using Widget::SetShape;
-    void SetShape(int x, int y, int width, int height) override;
-    void UpdateLayout() override;
-    void SetFontScale(float scale) override;
-    void SetFontBold(bool bold) override;
-    void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
     bool Save(nlohmann::json& json, int flags = 0) const override; ///< never what a password field holds
 
@@ -61,7 +55,7 @@ public:
     void DoubleClick(int button, int x, int y) override; ///< selects a word
     void TripleClick(int button, int x, int y) override; ///< selects all
     bool KeyDown(int key) override;
-    void KeyUp(int key) override;
+    void KeyUp(int) override {}
     void KeyChar(int character) override;
     bool WantsEnter() override;
     bool WantsTabFocus() const override { return !IsReadOnly(); }
@@ -78,8 +72,9 @@ private:
     bool IsReadOnly() const { return style & TEXTFIELD_READONLY; }
     bool IsPassword() const { return style & TEXTFIELD_PASSWORD; }
     bool HasFocus() const;
-    int GetInset() const;
-    iVec2 GetIconSize() const;
+    bool IsHeld(KeyCode key) const;
+    int GetMargin() const;
+    int GetTextLeft() const;
     iVec2 GetSelection() const; ///< its start and its end in the text
 
     void Select(int anchor, int caret);
@@ -93,20 +88,25 @@ private:
     void ReplaceText(int start, int removed, const WString& inserted);
     void ApplyEdit(int start, int removed, const WString& inserted);
     void UpdateLine();
-    void FontChanged();
     void Erase(int start, int end, bool deletekey = false);
     void Insert(const WString& character);
-    void EmitChange(const WString& text, const WString& actiontext = WString());
+    void EmitChange(const WString& text, bool deletekey = false);
     void PressEnter();
     void DrawText(WidgetBlock& block) const;
 
-    TextLine line;       // the text as it is shown
-    bool masked = false; // as dots
+    TextLine line; // the text as it is shown
+
+    /// What the line was measured for.
+    struct
+    {
+        bool masked = false, bold = false;
+        float fontscale = 0;
+        iVec2 size;
+    } measured;
+
     std::vector<Edit> undostack;
     std::shared_ptr<Timer> blinktimer;
     bool caretshown = true; // while it blinks
-    bool ctrldown = false;
-    bool shiftdown = false;
     bool dragselecting = false;
     int draganchor = 0;
     int dragcaret = 0;

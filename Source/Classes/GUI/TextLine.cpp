@@ -83,6 +83,11 @@ int TextLine::FindCharacterEnd(int x) const
     return FindBorder(x, false);
 }
 
+iVec2 TextLine::FindCharacters(int left, int right) const
+{
+    return { GetCharacterStart(text, FindCharacterEnd(left) - 1), FindCharacterEnd(right) };
+}
+
 /// The first border at or behind the place. The nearest one lies there already when it is half a character away.
 int TextLine::FindBorder(int x, bool nearest) const
 {

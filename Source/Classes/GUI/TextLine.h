@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
+#include "Math/iVec2.h"
 
 #include <functional>
 
@@ -36,6 +37,9 @@ public:
 
     /// The border behind the character at this place. 0 left of the line.
     int FindCharacterEnd(int x) const;
+
+    /// Start and end of the characters that lie between two places, even if only in part.
+    iVec2 FindCharacters(int left, int right) const;
 
 private:
     struct Piece

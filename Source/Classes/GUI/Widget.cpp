@@ -120,12 +120,7 @@ int Widget::GetRadius() const
 void Widget::SetFontScale(float scale)
 {
     if (!(scale < fontscale || scale > fontscale)) return;
-    Lock();
-    const WString kept = GetText(false);
-    SetText(WString()); // and back: kinds that lay their text out do it again
     fontscale = scale;
-    SetText(kept);
-    Unlock();
     Redraw();
 }
 

@@ -7,6 +7,9 @@
 #include "GUI/ProgressBar.h"
 #include "GUI/Slider.h"
 #include "GUI/Tabber.h"
+#include "GUI/TextArea.h"
+#include "GUI/TextField.h"
+#include "GUI/TreeView.h"
 #include "Scripting/LuaBind.h"
 
 namespace Corvane
@@ -40,6 +43,10 @@ void Widget::BindKinds(lua_State* L)
     LuaClass<ProgressBar, Widget, Object>(L, "ProgressBarClass");
     LuaClass<Slider, Widget, Object>(L, "SliderClass");
     LuaClass<Tabber, Widget, Object>(L, "Tabberlass"); // scripts know it by this name
+    LuaClass<TextArea, Widget, Object>(L, "TextAreaClass");
+    LuaClass<TextField, Widget, Object>(L, "TextFieldClass");
+    LuaClass<TreeView, Widget, Object>(L, "TreeViewClass")
+        .Property("root", [](TreeView& tree) -> std::shared_ptr<Widget> { return tree.root; });
 
     LuaGlobalOverload(L, "CreateButton", LuaDefaults(&CreateTextKind<CreateButton>, BUTTON_DEFAULT));
     LuaGlobalOverload(L, "CreateComboBox", LuaDefaults(&CreateKind<CreateComboBox>, COMBOBOX_DEFAULT));
@@ -49,6 +56,12 @@ void Widget::BindKinds(lua_State* L)
     LuaGlobalOverload(L, "CreateProgressBar", LuaDefaults(&CreateKind<CreateProgressBar>, PROGRESSBAR_DEFAULT));
     LuaGlobalOverload(L, "CreateSlider", LuaDefaults(&CreateKind<CreateSlider>, SLIDER_DEFAULT));
     LuaGlobalOverload(L, "CreateTabber", LuaDefaults(&CreateKind<CreateTabber>, TABBER_DEFAULT));
+    LuaGlobalOverload(L, "CreateTextArea", LuaDefaults(&CreateKind<CreateTextArea>, TEXTAREA_DEFAULT));
+    LuaGlobalOverload(L, "CreateTextField", LuaDefaults(&CreateKind<CreateTextField>, TEXTFIELD_DEFAULT));
+    LuaGlobalOverload(L, "CreateTreeView",
+                      LuaDefaults([](int x, int y, int width, int height, LuaCast<Widget> parent, int style)
+                                  { return CreateTreeView(x, y, width, height, parent, style); },
+                                  TREEVIEW_DEFAULT));
     LuaGlobal(L, "CreateMenu",
               [](const WString& text, LuaCast<Widget> parent) -> std::shared_ptr<Widget>
               { return CreateMenu(text, parent); });

@@ -147,24 +147,53 @@ void DecodeImage(void (*decode)(const uint8_t*, Texel*), const uint8_t* blocks, 
 void ReadBlock(const uint8_t* texels, const iVec2& size, int x, int y, uint8_t (&block)[64])
 {
     for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 4; ++column)
-        {
-            const size_t place = size_t(std::min(y + row, size.y - 1)) * size.x + std::min(x + column, size.x - 1);
-            std::memcpy(block + (row * 4 + column) * 4, texels + place * 4, 4);
-        }
+    {
+        const uint8_t* const source = texels + size_t(std::min(y + row, size.y - 1)) * size.x * 4;
+        if (x + 4 <= size.x)
+            std::memcpy(block + row * 16, source + size_t(x) * 4, 16);
+        else
+            for (int i = 0; i < 4; ++i)
+                std::memcpy(block + row * 16 + i * 4, source + size_t(std::min(x + i, size.x - 1)) * 4, 4);
+    }
 }
 
-void EncodeBlock(TextureFormat format, const uint8_t (&block)[64], uint8_t* result)
+/// One channel in the form that DecodeChannel reads. The same block as stb_dxt's, but these loops become vector code.
+void EncodeChannel(const uint8_t (&texels)[64], int channel, uint8_t* result)
 {
-    if (format == TEXTURE_BC1 || format == TEXTURE_BC3)
+    uint8_t values[16], lowest = 255, highest = 0;
+    for (int i = 0; i < 16; ++i) values[i] = texels[i * 4 + channel];
+    for (int i = 0; i < 16; ++i) lowest = std::min(lowest, values[i]);
+    for (int i = 0; i < 16; ++i) highest = std::max(highest, values[i]);
+
+    // How many sevenths of the range each value lies above the lowest, rounded so that the mixtures fit best.
+    const int range = highest - lowest, bias = (range < 8 ? range - 1 : range / 2 + 2) - lowest * 7;
+    int16_t heights[16], sevenths[16] = {};
+    for (int i = 0; i < 16; ++i) heights[i] = static_cast<int16_t>(values[i] * 7 + bias);
+    for (int step = 1; step <= 7; ++step)
+        for (int i = 0; i < 16; ++i) sevenths[i] += heights[i] >= static_cast<int16_t>(range * step);
+
+    constexpr uint8_t choices[] = { 1, 7, 6, 5, 4, 3, 2, 0 };
+    uint64_t block = 0;
+    for (int i = 15; i >= 0; --i) block = block << 3 | choices[sevenths[i]];
+    block = block << 16 | lowest << 8 | highest;
+    std::memcpy(result, &block, sizeof(block));
+}
+
+void EncodeBlock(TextureFormat format, uint8_t (&texels)[64], uint8_t* result)
+{
+    if (format == TEXTURE_BC4 || format == TEXTURE_BC5)
     {
-        stb_compress_dxt_block(result, block, format == TEXTURE_BC3, STB_DXT_HIGHQUAL);
+        EncodeChannel(texels, 0, result);
+        if (format == TEXTURE_BC5) EncodeChannel(texels, 1, result + 8);
         return;
     }
-    uint8_t channels[32];
-    const int count = format == TEXTURE_BC5 ? 2 : 1;
-    for (int i = 0; i < 16; ++i) std::memcpy(channels + i * count, block + i * 4, count);
-    count == 2 ? stb_compress_bc5_block(result, channels) : stb_compress_bc4_block(result, channels);
+    if (format == TEXTURE_BC3)
+    {
+        EncodeChannel(texels, 3, result);
+        result += 8;
+    }
+    for (int i = 3; i < 64; i += 4) texels[i] = 255; // stb_dxt knows blocks of one colour by their whole texels
+    stb_compress_dxt_block(result, texels, false, STB_DXT_HIGHQUAL);
 }
 
 }
@@ -202,8 +231,9 @@ void DecodeBlocks(TextureFormat format, const uint8_t* blocks, const iVec2& size
 bool EncodeBlocks(TextureFormat format, const uint8_t* texels, const iVec2& size, uint8_t* blocks)
 {
     if (format != TEXTURE_BC1 && format != TEXTURE_BC3 && format != TEXTURE_BC4 && format != TEXTURE_BC5) return false;
+    const int blocksize = TextureBlockSize(format);
     for (int y = 0; y < size.y; y += 4)
-        for (int x = 0; x < size.x; x += 4, blocks += TextureBlockSize(format))
+        for (int x = 0; x < size.x; x += 4, blocks += blocksize)
         {
             uint8_t block[64];
             ReadBlock(texels, size, x, y, block);

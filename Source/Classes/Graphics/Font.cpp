@@ -24,6 +24,18 @@ int RoundFixed(FT_Pos value)
     return static_cast<int>((value + 32) >> 6); // 26.6 fixed point
 }
 
+/// Of one pixel. Pictures within font files can have fewer than the 8 of drawn characters.
+unsigned GetBits(const FT_Bitmap& bitmap)
+{
+    switch (bitmap.pixel_mode)
+    {
+    case FT_PIXEL_MODE_MONO: return 1;
+    case FT_PIXEL_MODE_GRAY2: return 2;
+    case FT_PIXEL_MODE_GRAY4: return 4;
+    default: return 8;
+    }
+}
+
 /// A character that was drawn but has no place yet.
 struct DrawnGlyph
 {
@@ -43,11 +55,12 @@ DrawnGlyph TakeGlyph(int code, const FT_GlyphSlot slot)
     drawn.glyph.height = static_cast<int>(bitmap.rows);
     drawn.pixels.resize(size_t(bitmap.width) * bitmap.rows);
     auto pixel = drawn.pixels.begin();
+    const unsigned bits = GetBits(bitmap), highest = (1 << bits) - 1, scale = 255 / highest;
     for (unsigned y = 0; y < bitmap.rows; ++y)
     {
         const uint8_t* const row = bitmap.buffer + ptrdiff_t(y) * bitmap.pitch;
-        for (unsigned x = 0; x < bitmap.width; ++x)
-            *pixel++ = bitmap.pixel_mode == FT_PIXEL_MODE_MONO ? (row[x / 8] << x % 8 & 0x80 ? 255 : 0) : row[x];
+        for (unsigned x = 0; x < bitmap.width * bits; x += bits)
+            *pixel++ = static_cast<uint8_t>((row[x / 8] >> (8 - bits - x % 8) & highest) * scale);
     }
     return drawn;
 }

@@ -329,10 +329,10 @@ void Pixmap::Blit(int x, int y, int width, int height, const std::shared_ptr<Pix
     const TexelFormat* const to = destination ? destination->GetTexelFormat() : nullptr;
     if (!from || !to || width < 1 || height < 1 || dwidth < 1 || dheight < 1) return;
     const bool scaled = width != dwidth || height != dheight;
-    if (!scaled && CopyRect(x, y, width, height, destination, dx, dy)) return;
     const int left = std::max(dx, 0), right = std::min<int64_t>(int64_t(dx) + dwidth, destination->size.x);
     const int top = std::max(dy, 0), bottom = std::min<int64_t>(int64_t(dy) + dheight, destination->size.y);
     if (left >= right || top >= bottom) return;
+    if (!scaled && CopyRect(x + left - dx, y + top - dy, right - left, bottom - top, destination, left, top)) return;
 
     const std::shared_ptr<Pixmap> copy = destination.get() == this ? Extract(0, 0, size.x, size.y) : nullptr;
     const Pixmap& source = copy ? *copy : *this;
@@ -498,7 +498,7 @@ void Pixmap::CompleteNormalMap()
 {
     if (format != TEXTURE_RGBA || !HasPixels()) return;
     uint8_t* texel = At(0, 0);
-    for (const uint8_t* const end = texel + pixels->GetSize(); texel < end; texel += 4)
+    for (const uint8_t* const end = At(0, size.y); texel < end; texel += 4)
     {
         const float x = texel[0] / 127.5f - 1, y = texel[1] / 127.5f - 1;
         const float z = std::sqrt(std::max(0.0f, 1 - x * x - y * y));

@@ -1,11 +1,12 @@
 #include "Graphics/SvgDocument.h"
 
+#include "Core/String.h"
 #include "Platform/Canvas.h"
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <sstream>
 #include <stdexcept>
 
@@ -73,8 +74,11 @@ std::string_view GetLocalName(pugi::xml_node node)
     return name.substr(name.find(':') + 1);
 }
 
+/// For selectors such as "path", ".line", "#roof" and "path.line".
 bool Matches(pugi::xml_node node, std::string_view selector)
 {
+    if (const size_t next = selector.find_first_of(".#", 1); next < selector.size())
+        return Matches(node, selector.substr(0, next)) && Matches(node, selector.substr(next));
     if (selector.starts_with('#')) return selector.substr(1) == node.attribute("id").value();
     if (!selector.starts_with('.')) return selector == "*" || selector == GetLocalName(node);
     bool found = false;
@@ -100,6 +104,27 @@ void Walk(pugi::xml_node root, F function)
         if (node == root) return;
         node = node.next_sibling();
     }
+}
+
+/// Some programs abbreviate texts: <!ENTITY name "text"> in the document type. Gives pairs of "&name;" and the text.
+std::vector<std::pair<std::string, std::string>> ReadEntities(std::string_view doctype)
+{
+    const auto take = [&doctype](std::string_view end)
+    {
+        const size_t length = std::min(doctype.find(end), doctype.size());
+        const std::string_view taken = doctype.substr(0, length);
+        doctype.remove_prefix(std::min(length + end.size(), doctype.size()));
+        return taken;
+    };
+    std::vector<std::pair<std::string, std::string>> entities;
+    while (take("<!ENTITY"), !doctype.empty())
+    {
+        const size_t quote = std::min(doctype.find_first_of("\"'"), doctype.size() - 1);
+        const std::string_view mark = doctype.substr(quote, 1);
+        const std::string_view name = Trim(take(mark));
+        entities.emplace_back("&" + std::string(name) + ";", take(mark));
+    }
+    return entities;
 }
 
 /// What a colour looks like, in any of the many ways to write one: a dot is drawn with it.
@@ -139,8 +164,10 @@ std::string DeclarePaint(const char* property, const Vec4& color)
 
 SvgDocument::SvgDocument(std::string text) : source(std::move(text))
 {
-    const pugi::xml_parse_result result = document.load_buffer(source.data(), source.size());
+    const unsigned options = pugi::parse_default | pugi::parse_doctype;
+    const pugi::xml_parse_result result = document.load_buffer(source.data(), source.size(), options);
     if (!result) throw std::runtime_error(std::string("SVG: ") + result.description());
+    ReplaceEntities();
     ReadRules();
     ReadShapes();
 }
@@ -149,6 +176,25 @@ SvgDocument::SvgDocument(const SvgDocument& other) : SvgDocument(other.source)
 {
     for (size_t i = 0; i < shapes.size(); ++i)
         if (const auto& color = other.shapes[i].color) SetColor(static_cast<int>(i), *color);
+}
+
+/// The parser leaves references to entities as they are.
+void SvgDocument::ReplaceEntities()
+{
+    const auto isdoctype = [](pugi::xml_node node) { return node.type() == pugi::node_doctype; };
+    const pugi::xml_node doctype = document.find_child(isdoctype);
+    const auto entities = ReadEntities(doctype.value());
+    document.remove_child(doctype);
+    if (entities.empty()) return;
+    Walk(document,
+         [&](pugi::xml_node node)
+         {
+             for (pugi::xml_attribute attribute : node.attributes())
+                 for (const auto& [reference, text] : entities)
+                     if (std::strstr(attribute.value(), reference.c_str()))
+                         attribute = String(attribute.value()).Replace(reference, text).c_str();
+             return true;
+         });
 }
 
 void SvgDocument::ReadRules()
@@ -172,8 +218,10 @@ void SvgDocument::ReadRules()
                                     rules.push_back({ std::string(selector), declarations });
                                 });
                 });
-    const auto strength = [](const Rule& rule) {
-        return rule.selector.starts_with('#') ? 2 : rule.selector.starts_with('.') ? 1 : 0;
+    const auto strength = [](const Rule& rule)
+    {
+        const auto count = [&](char sign) { return std::ranges::count(rule.selector, sign); };
+        return std::pair(count('#'), count('.'));
     };
     std::ranges::stable_sort(rules, {}, strength);
 }

@@ -38,6 +38,7 @@ private:
         std::optional<Vec4> color; // that it was given
     };
 
+    void ReplaceEntities();
     void ReadRules();
     void ReadShapes();
     std::string FindProperty(pugi::xml_node node, const char* name) const;

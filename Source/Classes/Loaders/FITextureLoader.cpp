@@ -32,8 +32,24 @@ bool IsPlausible(FIBITMAP* header, uint64_t filesize)
            (width * height <= large || width * height / texelsperbyte <= filesize);
 }
 
+/// The library knows only the first BMP header of 40 bytes. Later ones continue it: what they add is cut out.
+void SimplifyBitmapHeader(Buffer& file)
+{
+    constexpr uint32_t start = 14, known = 40, masks = 12; // the masks stay behind the header when there are any
+    if (file.GetSize() < start + known || file.PeekShort(0) != ('B' | 'M' << 8)) return;
+    const auto size = static_cast<uint32_t>(file.PeekInt(start));
+    if (size != 52 && size != 56 && size != 108 && size != 124) return;
+    const uint32_t keep = start + known + (file.PeekInt(30) == 3 ? masks : 0), next = start + size;
+    const auto pixels = static_cast<uint32_t>(file.PeekInt(10));
+    if (pixels < next || pixels > file.GetSize()) return;
+    std::memmove(file.Data() + keep, file.Data() + next, file.GetSize() - next);
+    file.PokeInt(10, static_cast<int32_t>(pixels - (next - keep)));
+    file.PokeInt(start, known);
+}
+
 Bitmap Decode(Buffer& file)
 {
+    SimplifyBitmapHeader(file);
     const auto data = reinterpret_cast<BYTE*>(file.Data());
     const std::unique_ptr<FIMEMORY, decltype(&FreeImage_CloseMemory)> memory(
         FreeImage_OpenMemory(data, static_cast<DWORD>(file.GetSize())), FreeImage_CloseMemory);

@@ -11,13 +11,14 @@
 ///
 ///     void Speaker::BindClass(lua_State* L)
 ///     {
-///         LuaClass<Speaker, Object>(L, "SpeakerClass")                             // the class, then its ancestors
+///         LuaClass<Speaker, Object>(L, "SpeakerClass") // the class, then its ancestors
 ///             .Method("Play", &Speaker::Play)
 ///             .Overload("SetVolume", LuaDefaults(&Speaker::SetVolume, 1.0f, false)) // the last two may be left out
 ///             .Overload("Seek", LuaAs<float>(&Speaker::Seek), LuaAs<const WString&>(&Speaker::Seek))
-///             .Property("volume", &Speaker::GetVolume, [](Speaker& speaker, float value) { speaker.SetVolume(value);
-///             }) .Property("state", &Speaker::GetState)                               // read-only .Field("range",
-///             &Speaker::range) .ReadField("sound", &Speaker::sound);
+///             .Property("volume", &Speaker::GetVolume, [](Speaker& speaker, float value) { speaker.volume = value; })
+///             .Property("state", &Speaker::GetState) // read-only
+///             .Field("range", &Speaker::range)
+///             .ReadField("sound", &Speaker::sound);
 ///         LuaGlobal(L, "CreateSpeaker", [](LuaCast<Sound> sound) { return CreateSpeaker(sound); });
 ///         LuaConstants(L, { { "SPEAKER_STOPPED", SPEAKER_STOPPED }, { "SPEAKER_PLAYING", SPEAKER_PLAYING } });
 ///     }

@@ -10,11 +10,6 @@ namespace Core
 
 class GameEngine;
 
-/// The engine's stake in the script machine. The interpreter itself starts with the first script call.
-class VirtualMachine : public Object
-{
-};
-
 /// Registers the whole engine for scripts.
 void InitLuaBindings(lua_State* L);
 

@@ -107,18 +107,17 @@ std::optional<std::string> ReadClipboard(const char* form, int timeout)
 
 void SetClipboard(Text text)
 {
-    if (!GetConnection()) return;
     owned = std::make_shared<std::string>(ToUtf8(text));
+    if (!GetConnection()) return;
     XSetSelectionOwner(GetConnection(), GetAtom("CLIPBOARD"), GetMessenger(), CurrentTime);
     XFlush(GetConnection());
 }
 
 std::u16string GetClipboard(int timeout)
 {
-    if (!GetConnection()) return {};
-    const ::Window owner = XGetSelectionOwner(GetConnection(), GetAtom("CLIPBOARD"));
+    const ::Window owner = GetConnection() ? XGetSelectionOwner(GetConnection(), GetAtom("CLIPBOARD")) : 0;
+    if (!GetConnection() || (owner && owner == GetMessenger())) return owned ? ToUtf16(*owned) : std::u16string();
     if (!owner) return {};
-    if (owner == GetMessenger()) return owned ? ToUtf16(*owned) : std::u16string();
     if (const auto text = ReadClipboard("UTF8_STRING", timeout)) return ToUtf16(*text);
     const std::string latin1 = ReadClipboard("STRING", timeout).value_or("");
     std::u16string text;

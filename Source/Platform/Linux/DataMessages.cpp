@@ -64,6 +64,13 @@ bool SendData(Id window, int value, std::span<const std::byte> bytes)
     return taken;
 }
 
+void AnnounceSetting(const std::string& name)
+{
+    if (!GetConnection()) return;
+    WriteText(GetRoot(), "_CORVANE_SETTING", name);
+    XFlush(GetConnection());
+}
+
 bool HandleDataMessage(const XClientMessageEvent& event)
 {
     if (event.message_type != GetAtom(DataMessage)) return false;

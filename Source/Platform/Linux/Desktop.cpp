@@ -36,9 +36,6 @@ DialogResult RunDialog(std::vector<std::string> arguments, std::uint64_t parent,
     if (!child) return {};
     while (child->Wait(IdleInterval) < 0)
         if (idle) idle();
-    while (child->Receive(0))
-    {
-    }
     std::string& output = child->arrived[ChildProcess::OUTPUT];
     if (output.ends_with('\n')) output.pop_back();
     return { child->Wait(), std::move(output) };
@@ -81,6 +78,24 @@ bool HasService(GDBusConnection* bus, const char* name)
     g_strfreev(list);
     g_variant_unref(names);
     return known;
+}
+
+/// Calls one of the file manager's operations for a list of files.
+bool AskFileManager(const char* operation, const std::string& path)
+{
+    constexpr char service[] = "org.freedesktop.FileManager1";
+    if (!getenv("DBUS_SESSION_BUS_ADDRESS")) return false; // glib would start a bus of its own
+    const Glib<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr),
+                                    [](GDBusConnection* connection) { g_object_unref(connection); });
+    if (!bus || !HasService(bus.get(), service)) return false;
+    const Glib<gchar> address(g_filename_to_uri(path.c_str(), nullptr, nullptr), [](gchar* text) { g_free(text); });
+    if (!address) return false;
+    const char* const addresses[] = { address.get(), nullptr };
+    // A file manager may take seconds to start: nobody waits for its answer.
+    g_dbus_connection_call(bus.get(), service, "/org/freedesktop/FileManager1", service, operation,
+                           g_variant_new("(^ass)", addresses, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+                           nullptr, nullptr);
+    return g_dbus_connection_flush_sync(bus.get(), nullptr, nullptr);
 }
 
 }
@@ -126,19 +141,12 @@ bool OpenWithDesktop(const std::string& pathoraddress)
 
 bool ShowInFolder(const std::string& path)
 {
-    constexpr char service[] = "org.freedesktop.FileManager1";
-    if (!getenv("DBUS_SESSION_BUS_ADDRESS")) return false; // glib would start a bus of its own
-    const Glib<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr),
-                                    [](GDBusConnection* connection) { g_object_unref(connection); });
-    if (!bus || !HasService(bus.get(), service)) return false;
-    const Glib<gchar> address(g_filename_to_uri(path.c_str(), nullptr, nullptr), [](gchar* text) { g_free(text); });
-    if (!address) return false;
-    const char* const addresses[] = { address.get(), nullptr };
-    // A file manager may take seconds to start: nobody waits for its answer.
-    g_dbus_connection_call(bus.get(), service, "/org/freedesktop/FileManager1", service, "ShowItems",
-                           g_variant_new("(^ass)", addresses, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
-                           nullptr, nullptr);
-    return g_dbus_connection_flush_sync(bus.get(), nullptr, nullptr);
+    return AskFileManager("ShowItems", path);
+}
+
+bool ShowProperties(const std::string& path)
+{
+    return AskFileManager("ShowItemProperties", path);
 }
 
 std::string GetUserFolder(UserFolder kind)

@@ -255,7 +255,11 @@ int ChildProcess::Wait(int milliseconds)
             exitcode = 1; // somebody else has taken the code
         else if (ended > 0)
             exitcode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-        if (ended != 0) break;
+        if (ended != 0)
+        {
+            Exchange(0); // what it wrote last: a pipe holds no more than is read at once
+            break;
+        }
 
         int pause = -1;
         if (milliseconds >= 0)

@@ -1,0 +1,217 @@
+#include "Client/Client.h"
+
+#include "Client/DesktopHelpers.h"
+#include "Client/DownloadsPanel.h"
+#include "Client/InstallPanel.h"
+#include "Client/JsonMember.h"
+#include "Client/LinkPage.h"
+#include "Client/LoginPanel.h"
+#include "Client/Session.h"
+#include "Client/Settings.h"
+#include "Client/SettingsPanel.h"
+#include "Client/SidePanel.h"
+#include "Client/WebApi.h"
+#include "Files/Dialogs.h"
+#include "Files/Download.h"
+#include "Files/Json.h"
+#include "Files/Path.h"
+#include "Files/System.h"
+#include "Graphics/Pixmap.h"
+#include "GUI/Display.h"
+#include "GUI/Interface.h"
+#include "GUI/Window.h"
+#include "Platform/WindowSystem.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+
+namespace Hub
+{
+
+using nlohmann::json;
+
+const String ClientTitle = "Taldric Client";
+const String ClientVersion = "25";
+String DefaultChannel;
+uint64_t StartTime = Millisecs();
+
+PageList Pages;
+std::shared_ptr<Window> MainWindow;
+std::shared_ptr<Panel> BackgroundPanel;
+std::shared_ptr<Panel> ContentPanel;
+std::shared_ptr<Panel> DialogBackdrop;
+
+namespace
+{
+
+const Vec4 Dark(0.12f, 0.12f, 0.12f, 1);
+
+std::shared_ptr<Interface> root; // the window holds it weakly
+
+/// Asks the service for the default channel and whether it still supports this client.
+bool IsVersionSupported()
+{
+    if (!IsSiteOnline()) return true;
+    const json reply = ParseJson(FetchUrl(GetSiteAddress("/appdata/taldric/appinfo.json")));
+    const json* info = FindMember(reply, "appInfo");
+    if (!info) return true;
+    if (const auto channel = ReadText(*info, "defaultChannel")) DefaultChannel = *channel;
+    const json* versions = FindMember(*info, "clientVersions");
+    if (!versions || !versions->is_array()) return true;
+    return std::find(versions->begin(), versions->end(), json(std::string(ClientVersion))) != versions->end();
+}
+
+bool RaiseRunningClient()
+{
+    const auto windows = Platform::FindWindows(WString(ClientTitle));
+    if (!windows.empty()) Platform::Raise(windows.front());
+    return !windows.empty();
+}
+
+void CreatePages()
+{
+    Pages.side = std::make_shared<SidePanel>();
+    Pages.learn = std::make_shared<LearnPanel>();
+    Pages.community = std::make_shared<CommunityPanel>();
+    Pages.settings = std::make_shared<SettingsPanel>();
+    Pages.install = std::make_shared<InstallPanel>();
+    Pages.downloads = std::make_shared<DownloadsPanel>();
+}
+
+std::shared_ptr<Panel> AddPanel(int x, const Vec4& color)
+{
+    const auto panel = CreatePanel(x, 0, root->GetSize().x - x, root->GetSize().y, root->background);
+    panel->SetLayout(1, 1, 1, 1);
+    panel->SetColor(color);
+    return panel;
+}
+
+/// In the order in which they lie on each other. The pages of the content follow the side panel's entries.
+void BuildPages()
+{
+    const auto& background = root->background;
+    Pages.login = std::make_shared<LoginPanel>();
+    Pages.login->BuildUI(0, 0, 300, background->size.y, background);
+    BackgroundPanel = AddPanel(300, Vec4(0, 0, 0, 1));
+    BackgroundPanel->SetPixmap(LoadPixmap(GetDataFile(u"UI/background.dds")), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    Pages.side->BuildUI(0, 0, 240, background->size.y, background);
+
+    ContentPanel = AddPanel(260, Dark);
+    ContentPanel->SetHidden(true);
+    const iVec2 size = ContentPanel->ClientSize();
+    Pages.install->BuildUI(0, 0, size.x, size.y, ContentPanel);
+    Pages.community->BuildUI(0, 0, size.x, size.y, ContentPanel);
+    Pages.learn->BuildUI(0, 0, size.x, size.y, ContentPanel);
+    Pages.settings->BuildUI(0, 0, size.x, size.y, ContentPanel);
+}
+
+/// Everything was made for scale 1.
+void ScaleWindow(const std::shared_ptr<Display>& display)
+{
+    const float scale = display->GetScale();
+    if (scale == 1) return;
+    const auto scaled = [](const iVec2& size, float factor)
+    { return iVec2(static_cast<int>(size.x * factor), static_cast<int>(size.y * factor)); };
+    root->SetScale(scale);
+    const iVec2 size = scaled(MainWindow->GetSize(), scale);
+    MainWindow->SetShape((display->GetSize() - size) / 2, size);
+    MainWindow->SetMinSize(scaled(size, 0.75f));
+}
+
+bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
+{
+    std::static_pointer_cast<Interface>(extra)->SetScale(static_cast<float>(event.data) * 0.01f);
+    MainWindow->SetShape(event.position, event.size);
+    return true;
+}
+
+void OpenMainWindow(const std::shared_ptr<Display>& display)
+{
+    MainWindow = CreateWindow(ClientTitle, 0, 0, 960, 600, display,
+                              WINDOW_CENTER | WINDOW_HIDDEN | WINDOW_RESIZABLE | WINDOW_TITLEBAR);
+    MainWindow->SetMinSize(MainWindow->GetSize());
+    SetDarkTitleBar(MainWindow);
+    SetDialogHook(KeepWindowAlive);
+    root = CreateInterface(MainWindow);
+    root->SetColor(Dark, WIDGETCOLOR_BACKGROUND);
+    BuildPages();
+    ScaleWindow(display);
+    ListenEvent(EVENT_WINDOWDPICHANGED, MainWindow, OnDisplayScaleChanged, root);
+    if (!GetStoredToken().empty() && IsSiteOnline()) Pages.login->Login();
+    DialogBackdrop = AddPanel(0, Vec4(0, 0, 0, 0));
+    DialogBackdrop->SetHidden(true);
+    MainWindow->SetHidden(false);
+    MainWindow->Activate();
+    if (!Pages.login->form->GetHidden()) Pages.login->emailfield->Activate();
+}
+
+}
+
+WString GetDataFile(const WString& name)
+{
+    return AppDir() + u"/" + name;
+}
+
+void ShowSignedIn(bool signedin)
+{
+    Pages.login->form->SetHidden(signedin);
+    BackgroundPanel->SetHidden(signedin);
+    Pages.side->container->SetHidden(!signedin);
+    ContentPanel->SetHidden(!signedin);
+}
+
+void KeepWindowAlive()
+{
+    MainWindow->Disable();
+    Platform::PumpAll();
+    MainWindow->Enable();
+}
+
+std::optional<int> StartClient()
+{
+    if (!IsVersionSupported())
+    {
+        Notify(u"This client version is no longer supported. Please download a newer version.", ClientTitle, true);
+        return 0;
+    }
+    if (RaiseRunningClient()) return 1;
+    CreatePages();
+    if (!LoadClientSettings()) Print("Error: Failed to load settings.");
+    if (!LoadUserData()) Print("Error: Failed to load user data.");
+    const auto displays = GetDisplays();
+    if (displays.empty()) return -1;
+    if (!InitWebApi(GetSite() + "/community/", GetClientId())) Notify(u"CURL failed to initialze.", u"Error", true);
+    OpenMainWindow(displays.front());
+    return std::nullopt;
+}
+
+std::optional<int> UpdateClient()
+{
+    CollectSessionCheck();
+    if (!PeekEvent())
+    {
+        Platform::Pump(true); // sleeps; the spinner's timer wakes it ten times a second at least
+        return std::nullopt;
+    }
+    const Event event = WaitEvent();
+    if (event.id == EVENT_WINDOWCLOSE && event.source == MainWindow) EmitEvent(EVENT_QUIT);
+    if (event.id == EVENT_MOUSEDOWN && event.source == DialogBackdrop) DialogBackdrop->SetHidden(true);
+    if (event.id == EVENT_WIDGETACTION && event.source == Pages.settings->signoutbutton &&
+        Confirm(u"Sign out of your account?", u"Sign out"))
+        Logout();
+    if (event.id != EVENT_QUIT) return std::nullopt;
+    MainWindow->SetHidden(true);
+    SaveClientSettings();
+    SaveUserData();
+    return 0;
+}
+
+int RunClient()
+{
+    std::optional<int> code = StartClient();
+    while (!code) code = UpdateClient();
+    return *code;
+}
+
+}

@@ -1,0 +1,121 @@
+#include "Client/InstallPanel.h"
+
+#include "Client/Client.h"
+#include "Client/InstallRecord.h"
+#include "Client/JsonMember.h"
+#include "Client/Settings.h"
+#include "Client/SidePanel.h"
+#include "Client/WebApi.h"
+#include "Core/Thread.h"
+#include "Files/System.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+
+namespace Hub
+{
+
+using nlohmann::json;
+
+/// A worker's entry function: asks the service for its channels.
+static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
+{
+    const auto info = std::static_pointer_cast<InstallPanel::GetChannelsInfo>(extra);
+    const json reply = AskBuildsService("getversions", { { "authtoken", info->token } });
+    const json* list = FindMember(reply, "results");
+    info->ok = list && list->is_array();
+    info->channels.clear();
+    if (!info->ok) return info;
+    for (const json& entry : *list)
+    {
+        const json* name = FindMember(entry, "name");
+        info->channels.push_back({ name ? String(*name) : String(), ReadUnsigned(entry, "time").value_or(0) });
+    }
+    return info;
+}
+
+void InstallPanel::RequestChannels()
+{
+    const auto info = std::make_shared<GetChannelsInfo>();
+    info->token = GetStoredToken();
+    versionsthread = CreateThread(VersionListThread, info);
+}
+
+/// Applies the service's answer once it has come.
+bool InstallPanel::CollectChannels()
+{
+    if (!versionsthread || versionsthread->GetState() != Thread::FINISHED) return false;
+    const auto thread = std::exchange(versionsthread, nullptr);
+    const auto result = std::dynamic_pointer_cast<GetChannelsInfo>(thread->GetResult());
+    if (result) CheckForUpdate(*result);
+    return result && result->ok;
+}
+
+bool InstallPanel::StartChannelsRequest()
+{
+    constexpr int Patience = 3000; // milliseconds that the window may stand still; a later answer is collected by timer
+    if (GetStoredToken().empty()) return false;
+    if (!versionsthread || versionsthread->GetState() == Thread::FINISHED) RequestChannels();
+    versionsthread->Wait(Patience);
+    return CollectChannels();
+}
+
+void InstallPanel::RefreshChannels()
+{
+    constexpr uint64_t ShortestInterval = 3000; // milliseconds
+    CollectChannels();
+    const uint64_t now = Millisecs();
+    const bool istoosoon = lastversionsrequest != 0 && now - lastversionsrequest < ShortestInterval;
+    if (versionsthread || istoosoon) return;
+    lastversionsrequest = now;
+    if (!GetStoredToken().empty()) RequestChannels();
+}
+
+bool InstallPanel::RequestVersions()
+{
+    channels.clear();
+    const auto info = std::make_shared<GetChannelsInfo>();
+    info->token = GetStoredToken();
+    if (info->token.empty()) return false;
+    VersionListThread(info);
+    channels = info->channels;
+    return true;
+}
+
+void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
+{
+    if (!progressbar->GetHidden(false)) return; // a job runs
+    if (!result.ok) return UpdateLayout();
+    channels = result.channels;
+    FillChannelBox();
+    const auto isinstalled = [name = GetInstalledChannel()](const Channel& channel) { return channel.name == name; };
+    const auto installed = std::find_if(channels.rbegin(), channels.rend(), isinstalled);
+    if (installed == channels.rend()) return UpdateLayout();
+    updateavailable = installed->time > GetInstalledTime();
+    ShowIdle(updateavailable);
+    if (updateavailable) ShowMarker();
+}
+
+/// Keeps what was selected. An installed build's channel comes before that, the service's own choice after it.
+void InstallPanel::FillChannelBox()
+{
+    const int selected = channelbox->GetSelectedItem();
+    WString name = selected < 0 ? WString(DefaultChannel) : channelbox->GetItemText(selected);
+    if (IsInstalled()) name = GetInstalledChannel();
+    channelbox->ClearItems();
+    for (const Channel& channel : channels)
+        channelbox->AddItem(channel.name, channel.name == name || channelbox->CountItems() == 0);
+    channels.empty() ? installbutton->Disable() : installbutton->Enable();
+}
+
+/// Marks the page's entry in the side panel, in another colour while another page is shown.
+void InstallPanel::ShowMarker()
+{
+    const auto& marker = Pages.side->markers.front();
+    if (!marker->GetHidden(false)) return;
+    marker->SetColor(page->GetColor(Pages.side->selected == 0 ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_HIGHLIGHT));
+    marker->SetHidden(false);
+}
+
+}

@@ -1,0 +1,112 @@
+#include "Client/LinkPage.h"
+
+#include "Client/Client.h"
+#include "Client/WebApi.h"
+#include "Files/Process.h"
+#include "Graphics/Icon.h"
+#include "GUI/Interface.h"
+#include "GUI/Label.h"
+#include "GUI/Window.h"
+
+namespace Hub
+{
+
+namespace
+{
+
+constexpr int FadeTime = 100; // milliseconds
+
+const Vec4 Orange(217 / 255.0f, 80 / 255.0f, 0, 1), Green(0, 0.7f, 0.3f, 1), Violet(0.5f, 0, 1, 1),
+    Cyan(0, 0.75f, 0.75f, 1);
+
+const LinkPage::Tile CommunityTiles[] = {
+    { u"forums", u"Forums", "/community", Orange },
+    { u"blogs", u"Blogs", "/community/blogs", Green },
+    { u"gallery", u"Gallery", "/community/gallery", Violet },
+    { u"videos", u"Videos", "/community/video", Cyan },
+};
+
+const LinkPage::Tile LearnTiles[] = {
+    { u"intro", u"Introduction", "/learn", Cyan },
+    { u"editor", u"Editor", "/learn/editor", Orange },
+    { u"code", u"Programming", "/learn/Programming", Green },
+    { u"component", u"Components", "/learn/Component", Violet },
+};
+
+void Light(const LinkPage::ImageBox& tile, bool light, int duration = FadeTime)
+{
+    const float text = light ? 1 : 0.75f;
+    tile.overlay->SetColor(1, 1, 1, light ? 0.15f : 0, WIDGETCOLOR_BACKGROUND, duration);
+    tile.label->SetColor(text, text, text, 1, WIDGETCOLOR_FOREGROUND, duration);
+}
+
+}
+
+void LinkPage::Build(const WString& heading, std::span<const Tile> links, int width, int height,
+                     const std::shared_ptr<Widget>& parent)
+{
+    page = CreatePanel(0, 0, width, height, parent);
+    page->SetColor(0, 0, 0, 0);
+    page->SetLayout(1, 1, 1, 1);
+    CreateLabel(heading, 0, 20, 200, 40, page)->SetFontScale(1.8f);
+    for (size_t i = 0; i < links.size(); ++i) AddTile(links[i], i % 2 * 320, 80 + i / 2 * 220);
+    for (const ImageBox& tile : tiles) Light(tile, false, 0);
+    page->SetHidden(true);
+}
+
+void LinkPage::AddTile(const Tile& link, int x, int y)
+{
+    const auto panel = CreatePanel(x, y, 300, 200, page, PANEL_BORDER);
+    panel->SetColor(0.2f, 0.2f, 0.2f, 1);
+    panel->SetCursor(CURSOR_HAND);
+
+    const auto area = CreatePanel(0, 0, panel->size.x, panel->size.y - 40, panel, PANEL_BORDER);
+    area->SetColor(link.color);
+    area->SetLayout(1, 1, 1, 1);
+    area->SetCursor(CURSOR_HAND);
+    area->SetInteractive(false);
+
+    const auto overlay = CreatePanel(0, 0, area->size.x, area->size.y, area);
+    overlay->SetIcon(LoadIcon(GetDataFile(WString(u"UI/Icons/Client/") + link.icon + u".svg")), PIXMAP_CENTER);
+    overlay->SetInteractive(false);
+
+    const auto label = CreateLabel(link.caption, 10, panel->size.y - 43, panel->size.x - 10, 40, panel, LABEL_MIDDLE);
+    label->SetLayout(1, 0, 0, 1);
+    label->SetFontScale(1.1f);
+    label->SetInteractive(false);
+
+    ImageBox tile;
+    tile.url = GetSite() + link.address;
+    tile.panel = panel;
+    tile.overlay = overlay;
+    tile.label = label;
+    tiles.push_back(tile);
+    for (const EventId id : { EVENT_MOUSEENTER, EVENT_MOUSELEAVE, EVENT_MOUSEDOWN }) Listen(id, panel);
+}
+
+bool LinkPage::ProcessEvent(const Event& event)
+{
+    const bool press = event.id == EVENT_MOUSEDOWN, enter = event.id == EVENT_MOUSEENTER;
+    if (!press && !enter && event.id != EVENT_MOUSELEAVE) return true;
+    const bool active = ActiveWindow() == page->GetInterface()->GetWindow();
+    if (!press && !active) return true;
+    for (const ImageBox& tile : tiles)
+    {
+        if (tile.panel != event.source) continue;
+        if (active) Light(tile, enter); // a pressed tile is left as the browser covers the window
+        if (press) RunFile(tile.url);
+    }
+    return false;
+}
+
+void CommunityPanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
+{
+    Build(u"Community", CommunityTiles, width, height, parent);
+}
+
+void LearnPanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
+{
+    Build(u"Learn", LearnTiles, width, height, parent);
+}
+
+}

@@ -1,0 +1,131 @@
+#include "Client/Settings.h"
+
+#include "Client/JsonMember.h"
+#include "Client/Seal.h"
+#include "Client/WebApi.h"
+#include "Core/Base64.h"
+#include "Files/Buffer.h"
+#include "Files/Json.h"
+#include "Files/Path.h"
+#include "Platform/Secrets.h"
+
+#include <nlohmann/json.hpp>
+
+#include <filesystem>
+
+namespace Hub
+{
+
+using nlohmann::json;
+
+json ClientSettings;
+json UserData;
+
+namespace
+{
+
+constexpr char KeyName[] = "user data";
+
+WString GetSettingsFile()
+{
+    return GetProductFolder() + u"/clientsettings.json";
+}
+
+WString GetUserFile()
+{
+    return GetProductFolder() + u"/user.dat";
+}
+
+WString GetKeyFile()
+{
+    return GetProductFolder() + u"/user.key";
+}
+
+/// Replaces a file that nobody but the user can read.
+bool SavePrivateFile(const WString& path, const String& bytes)
+{
+    if (!CreatePrivateDir(ExtractDir(path)) || (FileType(path, 0) == 0 && !CreateFile(path))) return false;
+    using enum std::filesystem::perms;
+    std::error_code error;
+    std::filesystem::permissions(path.ToUtf8().c_str(), owner_read | owner_write, error); // a new version keeps them
+    return !error && CreateStaticBuffer(const_cast<char*>(bytes.data()), bytes.size())->Save(path);
+}
+
+// The key lies with the desktop's keeper of secrets, or in a file of its own where there is none.
+
+String FindKey()
+{
+    std::string text = LoadString(GetKeyFile());
+    if (text.empty()) text = Platform::FindSecret(KeyName).value_or("");
+    const String key = Base64Decode(text);
+    return key.GetSize() == KeySize ? key : String();
+}
+
+String CreateKey()
+{
+    const String key = MakeKey(), text = Base64Encode(key.data(), static_cast<uint32_t>(key.size()));
+    const bool stored = Platform::StoreSecret(KeyName, "Taldric Client", text) || SavePrivateFile(GetKeyFile(), text);
+    return stored ? key : String();
+}
+
+}
+
+WString GetProductFolder()
+{
+    return GetPath(PATH_PROGRAMDATA) + u"/Corvane";
+}
+
+bool CreatePrivateDir(const WString& path)
+{
+    if (!CreateDir(path, true)) return false;
+    std::error_code error;
+    std::filesystem::permissions(path.ToUtf8().c_str(), std::filesystem::perms::owner_all, error);
+    return !error;
+}
+
+bool LoadClientSettings()
+{
+    ClientSettings = LoadJson(GetSettingsFile());
+    if (!ClientSettings.is_object()) ClientSettings = nullptr;
+    return true;
+}
+
+bool SaveClientSettings()
+{
+    return CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile());
+}
+
+bool LoadUserData()
+{
+    UserData = json::object();
+    const String sealed = LoadString(GetUserFile());
+    if (sealed.empty()) return true; // nobody has signed in yet
+    const json document = ParseJson(Unseal(sealed, FindKey()).value_or(""));
+    const json* user = FindMember(document, "user");
+    if (!user || !user->is_object()) return false;
+    if (ReadText(document, "site") == GetSite()) UserData = *user; // no other site may see the token
+    return true;
+}
+
+bool SaveUserData()
+{
+    if (UserData.empty()) return DeleteFile(GetUserFile());
+    String key = FindKey();
+    if (key.empty()) key = CreateKey();
+    const json document = { { "site", GetSite() }, { "user", UserData } };
+    return !key.empty() && SavePrivateFile(GetUserFile(), Seal(document.dump(), key));
+}
+
+bool ClearSignIn()
+{
+    for (const char* key : { "authenticationTime", "authenticationToken", "group", "id" })
+        if (UserData.is_object()) UserData.erase(key);
+    return SaveUserData();
+}
+
+String GetStoredToken()
+{
+    return ReadText(UserData, "authenticationToken").value_or("");
+}
+
+}

@@ -1,0 +1,77 @@
+#include "Client/ShellScript.h"
+
+#include "Client/Client.h"
+#include "Files/Buffer.h"
+#include "Files/Path.h"
+#include "Platform/Process.h"
+
+#include <filesystem>
+
+namespace Hub
+{
+
+String QuoteForShell(const String& text)
+{
+    return "'" + text.Replace("'", "'\\''") + "'";
+}
+
+String WriteCalls(const String& command, const std::vector<String>& names)
+{
+    constexpr size_t MaxNames = 200, MaxLength = 64 * 1024; // of one call
+    String calls;
+    size_t count = MaxNames, length = 0;
+    for (const String& name : names)
+    {
+        if (count == MaxNames || length + name.size() > MaxLength)
+        {
+            calls += (calls.empty() ? "" : "\n") + command;
+            count = length = 0;
+        }
+        calls += (count > 0 ? " \\\n    " : " ") + QuoteForShell(name);
+        length += name.size();
+        ++count;
+    }
+    return calls.empty() ? calls : calls + "\n";
+}
+
+String WritePause()
+{
+    return "\n# Wait for user\nprintf 'Press Enter to continue...'\nread -r answer || :\n";
+}
+
+bool SaveScript(const String& script, const WString& path)
+{
+    if (!CreateStaticBuffer(const_cast<char*>(script.data()), script.size())->Save(path)) return false;
+    std::error_code error;
+    std::filesystem::permissions(path.ToUtf8().c_str(), std::filesystem::perms(0755), error);
+    return !error;
+}
+
+ScriptResult RunScript(const WString& path, const WString& folder)
+{
+    constexpr int Frame = 20; // milliseconds
+    using Platform::ChildProcess;
+    Platform::ProgramCall call{ { "/bin/sh", path.ToUtf8() }, "" };
+    if (!TestWriteAccess(folder)) call.arguments.insert(call.arguments.begin(), "pkexec");
+    const auto child = ChildProcess::Start(call, { ChildProcess::ERRORS });
+    if (!child) return { false, false, call.arguments[0] + " could not be started." };
+    int code = -1;
+    while ((code = child->Wait(Frame)) < 0) KeepWindowAlive();
+    while (child->Receive(0))
+    {
+    }
+    const String errors = child->arrived[ChildProcess::ERRORS];
+    const bool declined = code == 126 || code == 127; // what pkexec says; the scripts themselves end with 0 or 1
+    return { code == 0, !declined, errors.Trim().Split("\n")[0] };
+}
+
+bool TestWriteAccess(const WString& folder)
+{
+    const WString start = RealPath(folder) + u"/test";
+    int number = 1;
+    while (FileType(start + number + u".txt", 0) != 0) ++number;
+    const WString path = start + number + u".txt";
+    return CreateFile(path) && DeleteFile(path);
+}
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <vector>
+
+/// The POSIX shell scripts that install and remove a build: they alone touch the install folder.
+namespace Hub
+{
+
+using namespace Corvane;
+
+/// A text as one word of the shell, whatever it holds: in single quotes.
+String QuoteForShell(const String& text);
+
+/// Lines that call a command with these names. Many of them take several calls, since one has room for so much only.
+String WriteCalls(const String& command, const std::vector<String>& names);
+
+/// Lines that keep a terminal open until the user has seen what happened.
+String WritePause();
+
+bool SaveScript(const String& script, const WString& path); ///< makes it executable too
+
+struct ScriptResult
+{
+    bool succeeded = false;
+    bool started = false; // not when the user declined to give the rights for it
+    WString reason;        // the first line of what went wrong, if anything was told
+};
+
+/// Runs a script that changes a folder, with the rights of the administrator when the user's own do not suffice.
+/// The window stays alive meanwhile.
+ScriptResult RunScript(const WString& path, const WString& folder);
+
+bool TestWriteAccess(const WString& folder); ///< tries it out with an empty file
+
+}

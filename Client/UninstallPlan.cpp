@@ -1,0 +1,121 @@
+#include "Client/UninstallPlan.h"
+
+#include "Client/ShellScript.h"
+#include "Files/Path.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <set>
+
+namespace Hub
+{
+
+namespace
+{
+
+constexpr char16_t AllowedCharacters[] =
+    u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
+
+/// The message for a name that no script may hold; empty for all others.
+WString FindProblem(const WString& name)
+{
+    const size_t place = name.find_first_not_of(AllowedCharacters);
+    if (place == WString::npos) return {};
+    const bool ispair = (name[place] & 0xFC00) == 0xD800; // two units that make one character
+    return u"Illegal character \"" + name.substr(place, ispair ? 2 : 1) + u"\" detected in uninstall file(" + name +
+           u")";
+}
+
+/// Without doubled slashes and "." parts; empty when nothing else is there.
+String Simplify(const String& name)
+{
+    String simple;
+    for (const String& part : name.Split("/"))
+        if (!part.empty() && part != ".") simple += (simple.empty() ? "" : "/") + part;
+    return simple;
+}
+
+/// Calls a command with the names of each folder, from inside of it.
+String WriteCallsInside(const String& command, const std::vector<String>& names)
+{
+    std::map<String, std::vector<String>> folders;
+    for (const String& name : names) folders[ExtractDir(name)].push_back(StripDir(name));
+    String calls;
+    for (const auto& [folder, inside] : folders)
+        calls += WriteCalls("inside " + QuoteForShell(folder) + " " + command, inside);
+    return calls;
+}
+
+constexpr char Tools[] = R"sh(
+set -e
+trap '[ $? -eq 0 ] || exit 1' EXIT
+cd -P "$INSTALLPATH"
+INSTALLPATH=$PWD
+
+# Runs a command in a folder of the program. What lies behind a link is not the program's own and stays.
+inside() {
+    if cd -P "$INSTALLPATH/$1" 2>/dev/null && [ "$PWD" = "$INSTALLPATH${1:+/$1}" ]; then
+        shift
+        "$@"
+    fi
+}
+
+prune() {
+    rmdir -- "$@" 2>/dev/null || : # somebody else's files are in there
+}
+)sh";
+
+}
+
+void UninstallPlan::Add(const nlohmann::json& names, const std::function<Kind(const String& name)>& look)
+{
+    for (const auto& element : names)
+    {
+        const String text = element.is_string() ? String(element) : String();
+        if (text.find("..") != String::npos) continue;
+        const WString problem = FindProblem(text);
+        if (!problem.empty()) problems.push_back(problem);
+        const String name = Simplify(text);
+        if (name.empty() || !problem.empty()) continue;
+        const Kind kind = look(name);
+        if (kind == FILE) files.push_back(name);
+        if (kind == FOLDER) folders.push_back(name);
+    }
+}
+
+String UninstallPlan::WriteScript() const
+{
+    std::set<String, std::greater<>> parents; // inner folders come first
+    for (const auto* names : { &files, &folders })
+        for (const String& name : *names)
+            for (String folder = ExtractDir(name); !folder.empty(); folder = ExtractDir(folder)) parents.insert(folder);
+
+    String script = "#!/bin/sh\n# Directory where program is installed\n";
+    script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n" + Tools;
+    script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
+    script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);
+    script += WriteCallsInside("rm -rf --", folders) + "\n# Remove the folders that are empty now\n";
+    for (const String& folder : parents) script += WriteCallsInside("prune", { folder });
+    return script;
+}
+
+UninstallPlan::Kind LookBelow(const String& folder, const String& name)
+{
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::path path = folder.c_str();
+    fs::file_type type = fs::file_type::directory;
+    for (const String& part : name.Split("/"))
+    {
+        if (type != fs::file_type::directory) return UninstallPlan::MISSING;
+        path /= part.c_str();
+        type = fs::symlink_status(path, error).type();
+    }
+    if (type == fs::file_type::not_found || type == fs::file_type::none) return UninstallPlan::MISSING;
+    return type == fs::file_type::directory ? UninstallPlan::FOLDER : UninstallPlan::FILE;
+}
+
+}

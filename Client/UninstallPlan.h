@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <nlohmann/json_fwd.hpp>
+
+#include <functional>
+#include <vector>
+
+namespace Hub
+{
+
+using namespace Corvane;
+
+/// Removes what the installed-file record lists, and nothing else.
+///
+///     UninstallPlan plan{ "/opt/editor" };
+///     plan.Add(record["files"], [&](const String& name) { return LookBelow(plan.installpath, name); });
+///     for (const auto& problem : plan.problems) Notify(problem, u"Error", true);
+///     script->WriteString(plan.WriteScript(), false);
+struct UninstallPlan
+{
+    enum Kind
+    {
+        MISSING,
+        FILE, // or a link
+        FOLDER,
+    };
+
+    /// Adds the names that exist. Those that leave the install folder, or name the folder itself, are passed over.
+    void Add(const nlohmann::json& names, const std::function<Kind(const String& name)>& look);
+
+    String WriteScript() const;
+
+    String installpath;
+    std::vector<String> shortcuts; // full paths
+    std::vector<String> files;
+    std::vector<String> folders;
+    std::vector<WString> problems; // one for each name with a character that is not allowed
+};
+
+/// What stands at a name below a folder. Whatever lies behind a link counts as missing.
+UninstallPlan::Kind LookBelow(const String& folder, const String& name);
+
+}

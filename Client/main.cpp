@@ -1,0 +1,6 @@
+#include "Client/Client.h"
+
+int main()
+{
+    return Hub::RunClient();
+}

@@ -1,0 +1,75 @@
+#include "Tests/Client/InstallFixture.h"
+
+#include "Client/Settings.h"
+#include "Client/SidePanel.h"
+#include "Files/Json.h"
+#include "Client/InstallRecord.h"
+
+#include <nlohmann/json.hpp>
+
+using namespace Corvane;
+using namespace Hub;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ChannelTest : public InstallTest
+{
+protected:
+    static Lines GetItems()
+    {
+        Lines items;
+        const auto& box = page()->channelbox;
+        for (int i = 0; i < box->CountItems(); ++i)
+            items.push_back((i == box->GetSelectedItem() ? "*" : "") + box->GetItemText(i).ToUtf8());
+        return items;
+    }
+
+    /// Has the service answer once with this text.
+    bool Ask(const std::string& reply)
+    {
+        SetFault("getversions", { 200, reply, -1, 0, 1 });
+        return page()->StartChannelsRequest();
+    }
+};
+
+TEST_F(ChannelTest, TheBoxFollowsTheService)
+{
+    service->Edit([](ServiceContent& content) { content.channels = { { "Stable", 1, {} }, { "Beta", 2, {} } };
+                                                content.appinfo = R"({"appInfo": {"defaultChannel": "Beta"}})"; });
+    Start();
+    EXPECT_FALSE(page()->StartChannelsRequest()) << "nobody has signed in";
+    EXPECT_TRUE(page()->installbutton->GetDisabled());
+    ASSERT_TRUE(SignIn());
+    EXPECT_THAT(GetItems(), ElementsAre("Stable", "*Beta"));
+    page()->channelbox->SelectItem(0);
+    EXPECT_TRUE(Ask(R"({"results": [{"name": 5, "time": 7.9}, {"name": "Stable", "time": "x"}, {"time": -1}, 3]})"));
+    EXPECT_THAT(GetItems(), ElementsAre("5", "*Stable", "", ""));
+    EXPECT_EQ(page()->channels[0].time, 7);
+    EXPECT_EQ(page()->channels[2].time, 0);
+    for (const char* reply : { "<html>", "[]", R"({"success": true})", R"({"results": {}})" })
+        EXPECT_FALSE(Ask(reply)) << reply;
+    EXPECT_THAT(GetItems(), ElementsAre("5", "*Stable", "", ""));
+    EXPECT_TRUE(Ask(R"({"results": []})"));
+    EXPECT_THAT(GetItems(), IsEmpty());
+    EXPECT_TRUE(page()->installbutton->GetDisabled());
+}
+
+TEST_F(ChannelTest, AnUpdateIsMarkedOnEveryPage)
+{
+    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    ASSERT_THAT(Install(), IsEmpty());
+    const auto& marker = Pages.side->markers.front();
+    Click(Pages.side->entries[3]);
+    EXPECT_FALSE(IsShown(marker));
+    EXPECT_TRUE(Ask(R"({"results": [{"name": "Stable", "time": 2000}]})"));
+    EXPECT_FALSE(IsShown(marker));
+    EXPECT_TRUE(Ask(R"({"results": [{"name": "Stable", "time": 2001}]})"));
+    EXPECT_TRUE(IsShown(marker));
+    EXPECT_TRUE(page()->updateavailable);
+    Screenshot("install-marker");
+    EXPECT_TRUE(Ask(R"({"results": [{"name": "Other", "time": 5}]})"));
+    EXPECT_THAT(GetItems(), ElementsAre("*Other"));
+    Click(Pages.side->entries[0]);
+    EXPECT_EQ(GetStatus(), "An update is available") << "as it was";
+}

@@ -1,0 +1,151 @@
+#include "Tests/Client/ClientFixture.h"
+
+#include "Client/LoginPanel.h"
+#include "Client/Settings.h"
+#include "Client/SidePanel.h"
+#include "Core/Thread.h"
+#include "Files/Path.h"
+#include "Files/System.h"
+#include "GUI/Window.h"
+#include "Platform/Desktop.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+using namespace Corvane;
+
+namespace
+{
+
+std::filesystem::path GetStandIn(const std::string& name)
+{
+    return std::filesystem::path(getenv("STAND_IN")) / name;
+}
+
+/// The arguments of a stand-in's calls, each with its first line only.
+std::vector<std::string> TakeArguments(const std::string& program, const std::string& start)
+{
+    const auto path = GetStandIn(program + ".log");
+    std::vector<std::string> found;
+    std::ifstream log(path);
+    for (std::string line; std::getline(log, line);)
+        if (!line.empty() && line.starts_with(start)) found.push_back(line.substr(start.size()));
+    std::filesystem::remove(path);
+    return found;
+}
+
+iVec2 GetMiddle(const std::shared_ptr<Widget>& widget)
+{
+    return TransformCoord(widget->GetPosition(true) + widget->GetSize() / 2, Hub::MainWindow, nullptr);
+}
+
+}
+
+ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
+{
+    setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
+    DeleteDir(Hub::GetProductFolder(), true);
+    std::filesystem::remove(GetStandIn("zenity.sh"));
+    TakeBoxes();
+    TakeOpened();
+}
+
+ClientTest::~ClientTest()
+{
+    Stop();
+}
+
+ServiceContent ClientTest::MakeContent()
+{
+    ServiceContent content;
+    content.accounts = { { .email = "ada@example.com", .password = "pass word+&é", .name = "Ada Byron", .id = 7, .group = 4,
+                           .photo = "", .profile = "https://example.com/profile/7" } };
+    content.channels = { { "Stable", 1000, {} } };
+    return content;
+}
+
+void ClientTest::Start()
+{
+    ASSERT_EQ(Hub::StartClient(), std::nullopt);
+    Until([] { return ActiveWindow() == Hub::MainWindow; });
+}
+
+void ClientTest::Stop()
+{
+    if (Hub::Pages.login && Hub::Pages.login->thread) Hub::Pages.login->thread->Wait();
+    Hub::Pages = {};
+    Hub::BackgroundPanel = Hub::ContentPanel = Hub::DialogBackdrop = nullptr;
+    Hub::MainWindow = nullptr;
+    FlushEvents();
+}
+
+bool ClientTest::Until(const std::function<bool()>& condition, int milliseconds)
+{
+    const uint64_t end = Millisecs() + milliseconds;
+    while (!condition())
+    {
+        if (Millisecs() > end) return false;
+        Hub::UpdateClient();
+    }
+    return true;
+}
+
+void ClientTest::Wait(int milliseconds)
+{
+    const uint64_t end = Millisecs() + milliseconds;
+    Until([end] { return Millisecs() >= end; });
+}
+
+void ClientTest::PointAt(const std::shared_ptr<Widget>& widget)
+{
+    const iVec2 point = GetMiddle(widget);
+    Input::Move(point.x, point.y);
+    Wait(20);
+}
+
+void ClientTest::Click(const std::shared_ptr<Widget>& widget, int button)
+{
+    PointAt(widget);
+    Input::Click(button);
+    Wait(20);
+}
+
+void ClientTest::Screenshot(const std::string& name)
+{
+    Wait(150); // fades and paints
+    const iVec2 corner = Hub::MainWindow->GetPosition(true), size = Hub::MainWindow->GetSize();
+    Input::Screenshot(name, { corner.x, corner.y, size.x, size.y });
+}
+
+bool ClientTest::SignIn(const std::u16string& email, const std::u16string& password)
+{
+    const auto login = Hub::Pages.login;
+    login->emailfield->SetText(email);
+    login->passwordfield->SetText(password);
+    login->Login();
+    return Until([&] { return !login->thread; }) && !Hub::ContentPanel->GetHidden();
+}
+
+ClientTest::Lines ClientTest::TakeBoxes()
+{
+    return TakeArguments("zenity", "--text=");
+}
+
+ClientTest::Lines ClientTest::TakeOpened()
+{
+    return TakeArguments("xdg-open", "");
+}
+
+void ClientTest::AnswerBoxes(const std::string& code)
+{
+    std::ofstream(GetStandIn("zenity.sh")) << "exit " << code << "\n";
+}
+
+std::unique_ptr<Platform::ChildProcess> ClientTest::StartProcess(const Lines& environment)
+{
+    Lines arguments = { "env" };
+    arguments.insert(arguments.end(), environment.begin(), environment.end());
+    arguments.insert(arguments.end(), { Platform::GetProgramPath(), "client" });
+    return Platform::ChildProcess::Start({ arguments, "" }, {});
+}

@@ -1,0 +1,143 @@
+#include "Tests/Client/InstallFixture.h"
+
+#include "Client/InstallRecord.h"
+#include "Files/Buffer.h"
+#include "Files/Path.h"
+#include "Files/Process.h"
+#include "Files/System.h"
+#include "GUI/Window.h"
+
+#include <nlohmann/json.hpp>
+
+#include <filesystem>
+#include <fstream>
+
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+using namespace Corvane;
+namespace fs = std::filesystem;
+
+static void Write(const fs::path& path, const std::string& text)
+{
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+InstallTest::InstallTest() : folder(fs::temp_directory_path() / "the program's folder")
+{
+    fs::remove_all(folder);
+    fs::create_directories(folder);
+    ChangeDir(folder);
+    Hub::InstallPanel::retrypause = 10;
+}
+
+InstallTest::~InstallTest()
+{
+    Stop();
+    ChangeDir(u"/");
+}
+
+ServiceContent::Bytes InstallTest::Text(std::string text)
+{
+    return std::make_shared<const std::string>(std::move(text));
+}
+
+ServiceContent::Bytes InstallTest::Archive(const Tree& files)
+{
+    const fs::path source = fs::temp_directory_path() / "archive", archive = source.string() + ".zip";
+    fs::remove_all(source);
+    std::vector<WString> call{ u"bsdtar", u"-C", source.string(), u"-a", u"-cf", archive.string() };
+    for (const auto& [name, text] : files)
+    {
+        Write(source / name, text);
+        call.push_back(name);
+    }
+    EXPECT_EQ(RunProgram(call), 0);
+    return Text(LoadString(archive.string()));
+}
+
+void InstallTest::SetBuild(uint64_t time, std::vector<File> files, const std::string& channel)
+{
+    service->Edit(
+        [&](ServiceContent& content)
+        {
+            std::erase_if(content.channels, [&](const auto& other) { return other.name == channel; });
+            content.channels.push_back({ channel, time, std::move(files) });
+        });
+}
+
+void InstallTest::SetFault(const std::string& request, const ServiceContent::Fault& fault)
+{
+    service->Edit([&](ServiceContent& content) { content.faults[request] = fault; });
+}
+
+bool InstallTest::OpenPage()
+{
+    Start();
+    const bool signedin = SignIn();
+    service->TakeLog();
+    return signedin;
+}
+
+InstallTest::Lines InstallTest::Press(const std::shared_ptr<Widget>& button)
+{
+    Click(button);
+    EXPECT_TRUE(Until([] { return !page()->progresstimer; }, 60000));
+    return TakeBoxes();
+}
+
+std::string InstallTest::GetStatus()
+{
+    if (IsShown(page()->installedpage)) return page()->statuslabel->GetText().ToUtf8();
+    return IsShown(page()->installbutton) ? "Install" : "";
+}
+
+InstallTest::Tree InstallTest::GetTree() const
+{
+    Tree tree;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if (!entry.is_directory())
+            tree[entry.path().lexically_relative(folder)] = LoadString(entry.path().string());
+    return tree;
+}
+
+void InstallTest::Put(const std::string& name, const std::string& text) const
+{
+    Write(fs::path(folder) / name, text);
+}
+
+InstallTest::Lines InstallTest::GetRecord()
+{
+    Lines names;
+    for (const auto& name : Hub::InstallRecord().GetFiles()) names.push_back(name);
+    return names;
+}
+
+void InstallTest::PrepareElevation(const std::string& code)
+{
+    Write(fs::path(getenv("STAND_IN")) / "pkexec.sh", code + "\n");
+}
+
+void InstallTest::OrdinaryRights::Set(bool all)
+{
+    if (getuid() != 0) return;
+    __user_cap_header_struct header = { _LINUX_CAPABILITY_VERSION_3, 0 };
+    __user_cap_data_struct data[2];
+    syscall(SYS_capget, &header, data);
+    data[0].effective = all ? data[0].permitted : data[0].effective & ~(1u << CAP_DAC_OVERRIDE);
+    syscall(SYS_capset, &header, data);
+}
+
+bool InstallTest::Await(const std::function<bool()>& condition)
+{
+    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(10))
+        if (condition()) return true;
+    return false;
+}
+
+iVec2 InstallTest::GetMiddle(const std::shared_ptr<Widget>& widget)
+{
+    return TransformCoord(widget->GetPosition(true) + widget->GetSize() / 2, Hub::MainWindow, nullptr);
+}

@@ -1,0 +1,225 @@
+#include "../Files/Folder.h"
+
+#include "Client/InstallPlan.h"
+#include "Client/UninstallPlan.h"
+#include "Files/Process.h"
+
+#include <nlohmann/json.hpp>
+
+namespace Hub
+{
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+static json Entry(const json& name, uint64_t time = 1000, const json& size = 1, const json& type = 1)
+{
+    return { { "name", name }, { "type", type }, { "time", time }, { "size", size } };
+}
+
+TEST(FileListTest, OnlyFilesForThisMachineAreTaken)
+{
+    const json list = { Entry("common/Editor.exe", 5, 7),
+                        Entry("win32/Scripts/a b.lua"),
+                        Entry("linux/notes.txt"),
+                        Entry("linux/../../notes.txt"), // is not installed, so it does no harm
+                        Entry("common/folder", 1, 1, 2),
+                        Entry("common/odd", 1, "5"),
+                        Entry("common"),
+                        Entry("Editor.exe"),
+                        Entry(7),
+                        "common/text",
+                        nullptr,
+                        Entry("win32/Editor.exe", 6, 8) };
+    std::vector<ListedFile> files;
+    WString message;
+    ASSERT_TRUE(ReadFileList(list, files, message)) << message.ToUtf8();
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_EQ(files[0].name, "win32/Editor.exe"); // replaces the common one
+    EXPECT_EQ(files[0].localname, "Editor.exe");
+    EXPECT_EQ(files[0].time, 6);
+    EXPECT_EQ(files[0].size, 8);
+    EXPECT_EQ(files[1].localname, "Scripts/a b.lua");
+}
+
+TEST(FileListTest, AnUnsafeEntryStopsTheInstall)
+{
+    const char* names[] = { "common/../../.bashrc", "common/a/../b", "common/./a",      "common//etc/passwd",
+                            "win32/",               "common/a/",     "common/a\\..\\b", "common/a\nrm -rf ~",
+                            "common/a\x7F",         "common/.." };
+    for (const std::string name : names)
+    {
+        std::vector<ListedFile> files;
+        WString message;
+        EXPECT_FALSE(ReadFileList({ Entry("common/good"), Entry(name) }, files, message)) << name;
+        EXPECT_THAT(message.ToUtf8(), HasSubstr(name.substr(0, 8)));
+    }
+    std::vector<ListedFile> files;
+    WString message;
+    EXPECT_FALSE(ReadFileList(json::array({ Entry("common/negative", 1, -1) }), files, message));
+}
+
+/// Runs the scripts of plans on real folders.
+class ScriptTest : public FolderTest
+{
+protected:
+    ScriptTest()
+    {
+        plan.installpath = (folder / "the program's").string();
+        plan.downloadpath = (folder / "down loads").string();
+        fs::create_directories(plan.downloadpath.c_str());
+        fs::create_directories(plan.installpath.c_str());
+    }
+
+    /// Adds a downloaded file to the plan.
+    void Download(const std::string& name, const std::string& text)
+    {
+        Put(fs::path(plan.downloadpath.c_str()) / name, text);
+        plan.files.push_back({ name });
+    }
+
+    /// The same for an archive of what lies in a folder.
+    void DownloadArchive(const std::string& name, const std::string& source)
+    {
+        const fs::path archive = fs::path(plan.downloadpath.c_str()) / name;
+        fs::create_directories(archive.parent_path());
+        ASSERT_EQ(RunProgram({ u"bsdtar", u"-C", source, u"-a", u"-cf", archive.string(), u"." }), 0);
+        plan.files.push_back({ name, InstallPlan::UNPACK });
+    }
+
+    int Run(const String& script)
+    {
+        Put("script", script);
+        return RunProgram({ u"/bin/sh", u"script" });
+    }
+
+    /// Every file below a folder with its text.
+    static std::map<std::string, std::string> GetTree(const std::string& folder)
+    {
+        std::map<std::string, std::string> tree;
+        const fs::path root = folder;
+        for (const auto& entry : fs::recursive_directory_iterator(root))
+            if (!entry.is_directory()) tree[entry.path().lexically_relative(root).string()] = Get(entry.path());
+        return tree;
+    }
+
+    auto GetTree() const { return GetTree(plan.installpath); }
+
+    using Tree = std::map<std::string, std::string>;
+
+    InstallPlan plan;
+};
+
+TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
+{
+    const std::string hostile = "$(touch broken) 'x' `id` \"y\" é";
+    Put("assets/Sounds/-rf", "sound");
+    Put("assets/tool", "#!/bin/sh\n");
+    Download("Editor.exe", "#!/bin/sh\nexit 7\n");
+    Download("Scripts/" + hostile, "script");
+    Download("-rf", "dash");
+    DownloadArchive("Data/Assets.zip", "assets");
+    for (int i = 0; i < 450; ++i) Download("Many/" + std::to_string(i), "many");
+    Put(plan.installpath + "/Editor.exe", "old");
+    Put(plan.installpath + "/Projects/mine", "mine");
+    plan.programs = { "Editor.exe", "Data/tool" };
+
+    ASSERT_EQ(Run(plan.WriteScript()), 0);
+    Tree tree = GetTree();
+    EXPECT_EQ(std::erase_if(tree, [](const auto& entry) { return entry.first.starts_with("Many/"); }), 450);
+    const Tree expected = { { "Editor.exe", "#!/bin/sh\nexit 7\n" }, { "Scripts/" + hostile, "script" },
+                            { "-rf", "dash" },                       { "Data/Sounds/-rf", "sound" },
+                            { "Data/tool", "#!/bin/sh\n" },          { "Projects/mine", "mine" } };
+    EXPECT_EQ(tree, expected);
+    EXPECT_EQ(RunProgram({ plan.installpath + "/Editor.exe" }), 7);
+    EXPECT_EQ(RunProgram({ plan.installpath + "/Data/tool" }), 0);
+    EXPECT_EQ(GetTree(plan.downloadpath).size(), 1) << "only the archive stays";
+
+    EXPECT_EQ(Run(plan.WriteScript()), 0) << "a second run";
+    EXPECT_EQ(GetTree().size(), expected.size() + 450);
+}
+
+TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
+{
+    Put(plan.installpath + "/Editor.exe", "old");
+    const Tree before = GetTree();
+    Put("leak/away", "");
+    fs::create_symlink("/tmp", "leak/way");
+    Put("fine/file", std::string(100000, 'x'));
+
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        { "a missing file", [&] { plan.files.push_back({ "nowhere" }); } },
+        { "a damaged archive",
+          [&]
+          {
+              DownloadArchive("a.zip", "fine");
+              Put(fs::path(plan.downloadpath.c_str()) / "a.zip", "PK\3\4 but not really");
+          } },
+        { "an archive with a link that leads out", [&] { DownloadArchive("b.zip", "leak"); } },
+        { "a folder in the way", [&] { fs::create_directories((plan.installpath + "/Editor.exe.d").c_str()); Download("Editor.exe.d", ""); } },
+    };
+    for (const auto& [name, prepare] : cases)
+    {
+        plan.files.clear();
+        Download("Editor.exe", "new");
+        prepare();
+        EXPECT_EQ(Run(plan.WriteScript()), 1) << name;
+        EXPECT_EQ(GetTree(), before) << name;
+        EXPECT_EQ(Get(fs::path(plan.downloadpath.c_str()) / "Editor.exe"), "new") << name;
+    }
+    EXPECT_FALSE(fs::exists(fs::path(plan.downloadpath.c_str()) / "a.zip")) << "would fail for ever";
+}
+
+TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
+{
+    const auto put = [&](const std::string& name) { Put(plan.installpath + "/" + name, name); };
+    for (const char* name : { "Editor.exe", "-rf", "Scripts/Start/a.lua", "Scripts/b.lua", "Cache/x/y", "Mixed/own",
+                              "Mixed/foreign", "mine", "Elsewhere/mine" })
+        put(name);
+    Put("outside/Start.lua", "mine");
+    fs::create_directory_symlink(folder / "outside", (plan.installpath + "/Linked").c_str());
+    fs::create_directories((plan.installpath + "/EmptyBefore").c_str());
+    Put("Old.desktop", "");
+
+    const json names = { "Editor.exe", "/Scripts/Start/a.lua", "Scripts//./b.lua", "-rf", "Cache", "Mixed/own", "gone",
+                         "Linked/Start.lua",
+                         // What names the folder itself, leads out of it or is no name
+                         "", ".", "/", "./", "//", "..", "../outside/Start.lua", "Elsewhere/../mine", 7, nullptr, json::array({ "mine" }),
+                         // What no script may hold
+                         "mine'; rm -rf .", "100%", "caf\u00E9" };
+    UninstallPlan removal;
+    removal.installpath = plan.installpath;
+    removal.shortcuts = { (folder / "Old.desktop").string() };
+    removal.Add(names, [&](const String& name) { return LookBelow(removal.installpath, name); });
+    EXPECT_THAT(removal.problems,
+                ElementsAre(u"Illegal character \"'\" detected in uninstall file(mine'; rm -rf .)",
+                            u"Illegal character \"%\" detected in uninstall file(100%)",
+                            u"Illegal character \"\u00E9\" detected in uninstall file(caf\u00E9)"));
+
+    const String script = removal.WriteScript();
+    for (const char* run : { "first", "second" })
+    {
+        EXPECT_EQ(Run(script), 0) << run;
+        EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre("Elsewhere", "EmptyBefore", "Linked", "Mixed", "mine"));
+        EXPECT_THAT(List((plan.installpath + "/Mixed").c_str()), ElementsAre("foreign"));
+        EXPECT_EQ(Get("outside/Start.lua"), "mine");
+        EXPECT_FALSE(fs::exists("Old.desktop"));
+    }
+}
+
+TEST_F(ScriptTest, UninstallLeavesWhatALinkHasReplacedSince)
+{
+    Put(plan.installpath + "/Scripts/a.lua", "");
+    Put("outside/a.lua", "mine");
+    UninstallPlan removal;
+    removal.installpath = plan.installpath;
+    removal.Add(json::array({ "Scripts/a.lua" }), [](const String&) { return UninstallPlan::FILE; });
+    fs::remove_all((plan.installpath + "/Scripts").c_str()); // after the script was written, before it is run by hand
+    fs::create_directory_symlink(folder / "outside", (plan.installpath + "/Scripts").c_str());
+    EXPECT_EQ(Run(removal.WriteScript()), 0);
+    EXPECT_EQ(Get("outside/a.lua"), "mine");
+}
+
+}

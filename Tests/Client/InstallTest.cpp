@@ -1,0 +1,267 @@
+#include "Tests/Client/InstallFixture.h"
+
+#include "Client/InstallRecord.h"
+#include "Client/Session.h"
+#include "Client/Settings.h"
+#include "Client/SettingsPanel.h"
+#include "Files/Buffer.h"
+#include "Files/Path.h"
+#include "Files/Process.h"
+#include "Files/System.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <filesystem>
+
+using namespace Corvane;
+using namespace Hub;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+TEST_F(InstallTest, InstallsLaunchesAndUpdates)
+{
+    const std::string program = "#!/bin/sh\necho \"$PWD\" >launched\n";
+    std::vector<File> files = { { "common/Editor.exe", Text(program), 1000 },
+                                { "win32/Scripts/Start.lua", Text("one"), 1000 },
+                                { "common/Logs/\u00E9.log", Text(""), 1000 },
+                                { "common/Assets.zip", Archive({ { "Sounds/a b.wav", "sound" }, { "Tools/run", "#!/bin/sh\n" } }), 1000 },
+                                { "common/Templates/New.zip", Archive({ { "New/start.map", "map" } }), 1000 },
+                                { "linux/notes.txt", Text("notes"), 1000 } };
+    SetBuild(2000, files);
+    Put("Projects/mine", "mine");
+    ASSERT_TRUE(OpenPage());
+    EXPECT_EQ(GetStatus(), "Install");
+    Screenshot("install-first");
+
+    EXPECT_THAT(Install(), IsEmpty());
+    Tree expected = { { "Editor.exe", program }, { "Scripts/Start.lua", "one" }, { "Logs/\u00E9.log", "" },
+                      { "Sounds/a b.wav", "sound" }, { "Tools/run", "#!/bin/sh\n" },
+                      { "Templates/New/start.map", "map" }, { "Projects/mine", "mine" } };
+    EXPECT_EQ(GetTree(), expected);
+    EXPECT_THAT(GetRecord(), ElementsAre("/Sounds/a b.wav", "/Tools/run", "Editor.exe", "Logs/\u00E9.log",
+                                         "Scripts/Start.lua", "Templates/New/start.map"));
+    EXPECT_EQ(ClientSettings["installChannel"], "Stable");
+    EXPECT_EQ(ClientSettings["lastUpdateTime"], 2000);
+    EXPECT_EQ(ClientSettings["editorInstallPath"], folder);
+    EXPECT_EQ(FileType(GetPath(PATH_DESKTOP) + u"/Taldric 5.desktop"), 1);
+    EXPECT_EQ(FileType(GetPath(PATH_PROGRAMDATA) + u"/applications/Taldric 5.desktop"), 1);
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    EXPECT_TRUE(IsShown(page()->launchbutton) && IsShown(page()->uninstallbutton) && !IsShown(page()->updatebutton));
+    Screenshot("install-done");
+
+    Click(page()->launchbutton);
+    EXPECT_TRUE(Until([&] { return GetTree()["launched"] == folder + "\n"; }));
+    expected["launched"] = folder + "\n";
+
+    files[1] = { "win32/Scripts/Start.lua", Text("two"), 3000 };
+    SetBuild(4000, files);
+    service->TakeLog();
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "An update is available");
+    Screenshot("install-update");
+    EXPECT_THAT(Update(), IsEmpty());
+    expected["Scripts/Start.lua"] = "two";
+    EXPECT_EQ(GetTree(), expected);
+    EXPECT_THAT(service->TakeLog(), ElementsAre("getversions", "listfiles", "download", "getversions"));
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+}
+
+TEST_F(InstallTest, HostileListsInstallNothing)
+{
+    const char* names[] = { "common/../../escaped", "common//tmp/escaped", "win32/a\nid >escaped\n", "common/a/" };
+    ASSERT_TRUE(OpenPage());
+    for (const char* name : names)
+    {
+        SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 }, { name, Text("x"), 1000 } });
+        EXPECT_THAT(Install(), ElementsAre(HasSubstr("cannot be installed"))) << name;
+        EXPECT_THAT(GetTree(), IsEmpty()) << name;
+        EXPECT_EQ(GetStatus(), "Install") << name;
+    }
+    EXPECT_THAT(service->TakeLog(), Not(Contains("download")));
+}
+
+TEST_F(InstallTest, HostileTextsReachNoShell)
+{
+    const std::string name = "$(touch escaped)'`touch escaped`\"; touch escaped #";
+    SetBuild(2000, { { "common/" + name, Text("x"), 1000 },
+                     { "common/-d/" + name + ".zip", Archive({ { name, "y" } }), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { name, "x" }, { "-d/" + name, "y" } }));
+}
+
+TEST_F(InstallTest, AFailedDownloadIsToldAndTheNextTryFinishes)
+{
+    using Fault = ServiceContent::Fault;
+    const struct
+    {
+        const char* request;
+        Fault fault;
+        const char* message;
+    } cases[] = {
+        { "listfiles", Fault{ 200, R"({"error": "No such <b>version</b>."})" }, "No such <b>version</b>." },
+        { "listfiles", Fault{ 200, R"({"error": 5, "results": {}})" }, "5" },
+        { "listfiles", Fault{ 500, "Oops" }, "Failed to retrieve file info." },
+        { "download", Fault{ 500, "editor", -1, 0, 4 }, "Failed to download file \"Editor.exe\"" },
+        { "download", Fault{ 200, "a login page", -1, 0, 4 }, "Failed to download file \"Editor.exe\"" },
+        { "download", Fault{ 200, "", 100000, 0, 9 }, "Failed to download file \"large\"" },
+    };
+    SetBuild(2000, { { "common/Editor.exe", Text("editor"), 1000 }, { "common/large", Text(std::string(300000, 'x')), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    for (const auto& one : cases)
+    {
+        SetFault(one.request, one.fault);
+        EXPECT_THAT(Install(), ElementsAre(one.message));
+        EXPECT_EQ(GetStatus(), "Install");
+        EXPECT_THAT(GetTree(), IsEmpty());
+        SetFault(one.request, Fault{ 200, "", -1, 0, 0 });
+    }
+    SetFault("download", Fault{ 503, "", -1, 0, 3 });
+    EXPECT_THAT(Install(), IsEmpty()) << "the fourth try";
+    EXPECT_EQ(GetTree().size(), 2);
+}
+
+TEST_F(InstallTest, CancelWorksAtOnceAndNothingOfItGoesIntoAnotherChannel)
+{
+    SetBuild(3000, { { "common/a", Text("new"), 3000 }, { "common/b", Text("b"), 3000 } }, "Beta");
+    SetBuild(2000, { { "common/a", Text("old"), 1000 } }, "Stable");
+    ASSERT_TRUE(OpenPage());
+    page()->channelbox->SelectItem(page()->channelbox->FindItem(u"Beta"));
+    SetFault("download", { 200, "", -1, 500, 2 });
+    Click(page()->installbutton);
+    EXPECT_TRUE(Until([&] { return page()->progressbar->GetProgress() > 0.5; })) << "the first file is there";
+    Screenshot("install-running");
+    EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
+    EXPECT_EQ(GetStatus(), "Install");
+    page()->channelbox->SelectItem(page()->channelbox->FindItem(u"Stable"));
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a", "old" } }));
+}
+
+TEST_F(InstallTest, SignOutStopsTheJob)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    SetFault("download", { 200, "", -1, 300, 1 });
+    Click(page()->installbutton);
+    EXPECT_TRUE(IsShown(page()->cancelbutton));
+    Logout();
+    EXPECT_FALSE(page()->progresstimer);
+    ASSERT_TRUE(SignIn());
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_THAT(TakeBoxes(), IsEmpty());
+}
+
+TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
+{
+    const File good = { "common/Assets.zip", Archive({ { "sound", "one" } }), 1000 };
+    const File bad = { "common/Assets.zip", Text("PK\3\4 and then nothing that makes sense"), 3000 };
+    SetBuild(2000, { bad, { "common/Editor.exe", Text("one"), 1000 } });
+    Put("Editor.exe", "mine"); // older than the build's, which would replace it
+    std::filesystem::last_write_time(folder + "/Editor.exe", {});
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), ElementsAre("Installation failed."));
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "mine" } }));
+    EXPECT_EQ(FileType(InstallRecord::GetPath()), 0) << "or an uninstall would remove the user's file";
+
+    SetBuild(2000, { good, { "common/Editor.exe", Text("one"), 1000 } });
+    EXPECT_THAT(Install(), IsEmpty());
+    const Tree installed = { { "Editor.exe", "one" }, { "sound", "one" } };
+    const Lines record = GetRecord();
+    EXPECT_EQ(GetTree(), installed);
+
+    SetBuild(4000, { bad, { "common/Editor.exe", Text("two"), 3000 }, { "common/More", Text("two"), 3000 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), ElementsAre("Installation failed."));
+    EXPECT_EQ(GetStatus(), "An update is available");
+    EXPECT_EQ(GetTree(), installed);
+    EXPECT_EQ(GetRecord(), record);
+    EXPECT_EQ(ClientSettings["lastUpdateTime"], 2000);
+}
+
+TEST_F(InstallTest, RightsAreAskedForWhenTheyAreMissing)
+{
+    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    const OrdinaryRights rights;
+    std::filesystem::permissions(folder, std::filesystem::perms(0555));
+
+    PrepareElevation("echo 'Error executing command as another user: Request dismissed' >&2; exit 126");
+    EXPECT_THAT(Install(), ElementsAre("Installation failed."));
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_THAT(GetTree(), IsEmpty());
+    EXPECT_EQ(FileType(InstallRecord::GetPath()), 0);
+    EXPECT_FALSE(ClientSettings.contains("editorInstallPath"));
+    EXPECT_EQ(FileType(GetPath(PATH_DESKTOP) + u"/Taldric 5.desktop"), 0);
+
+    PrepareElevation("chmod u+w .; \"$@\"; code=$?; chmod u-w .; exit $code");
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "x" } }));
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    std::filesystem::permissions(folder, std::filesystem::perms(0755));
+}
+
+TEST_F(InstallTest, ByHandTheUserRunsTheScript)
+{
+    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 }, { "common/a.zip", Archive({ { "b/c", "c" } }), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    Pages.settings->runscriptsbox->SetState(true);
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetStatus(), "An update is available");
+    EXPECT_FALSE(IsShown(page()->updatebutton));
+    EXPECT_THAT(GetTree(), IsEmpty());
+    const WString update = ExtractDir(GetDownloadFolder());
+    EXPECT_THAT(TakeOpened(), ElementsAre(update.ToUtf8()));
+    EXPECT_THAT(LoadString(update + u"/README.txt"), HasSubstr("Run \"patch.bat\" as administrator"));
+    for (int run = 0; run < 2; ++run)
+    {
+        EXPECT_EQ(RunProgram({ update + u"/patch.bat" }), 0);
+        EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "x" }, { "b/c", "c" } }));
+    }
+}
+
+TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b.zip", Archive({ { "b", "b" } }), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    const iVec2 install = GetMiddle(page()->installbutton);
+    Stop();
+    // Unpacking takes a while.
+    Put("../slow/bsdtar", "#!/bin/sh\n[ \"$1\" = -tf ] || sleep 1\nexec /usr/bin/bsdtar \"$@\"\n");
+    const std::string slow = folder + "/../slow";
+    std::filesystem::permissions(slow + "/bsdtar", std::filesystem::perms::owner_all);
+    const std::pair<const char*, const char*> cases[] = { { "download", "Install" },
+                                                          { "", "An update is available" } };
+    for (const auto& [request, status] : cases)
+    {
+        SetFault("download", { 200, "", -1, *request ? 1000 : 0, 1 });
+        service->TakeLog();
+        const auto client = StartProcess({ "PATH=" + slow + ":" + getenv("PATH") });
+        Lines log;
+        const auto hasasked = [&](const char* name)
+        {
+            for (const auto& line : service->TakeLog()) log.push_back(line);
+            return std::count(log.begin(), log.end(), name);
+        };
+        ASSERT_TRUE(Await([&] { return hasasked("getversions") == 2; }));
+        Sleep(300);
+        Input::Click(install.x, install.y);
+        if (*request) ASSERT_TRUE(Await([&] { return hasasked(request) > 0; }));
+        else ASSERT_TRUE(Await([&] { return FileType(InstallRecord::GetPath()) == 1; }));
+        client->Kill();
+        client->Wait();
+
+        Start();
+        ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden(); }));
+        EXPECT_EQ(GetStatus(), status);
+        if (!*request) EXPECT_THAT(Update(), IsEmpty());
+        else Stop();
+    }
+    EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b", "b" } }));
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+}

@@ -1,0 +1,158 @@
+#include "Tests/Client/ClientFixture.h"
+
+#include "Client/InstallPanel.h"
+#include "Client/LinkPage.h"
+#include "Client/LoginPanel.h"
+#include "Client/Session.h"
+#include "Client/Settings.h"
+#include "Client/SettingsPanel.h"
+#include "Client/SidePanel.h"
+#include "Graphics/Pixmap.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdlib>
+
+using namespace Corvane;
+using namespace Hub;
+using nlohmann::json;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PageTest : public ClientTest
+{
+protected:
+    PageTest()
+    {
+        Start();
+        SignIn();
+    }
+
+    /// The pages that can be seen, by their place.
+    static std::vector<int> GetShownPages()
+    {
+        std::vector<int> shown;
+        for (size_t i = 0; i < ContentPanel->kids.size(); ++i)
+            if (!ContentPanel->kids[i]->GetHidden()) shown.push_back(static_cast<int>(i));
+        return shown;
+    }
+};
+
+TEST_F(PageTest, EntriesSwitchThePages)
+{
+    const auto side = Pages.side;
+    const auto getmarks = [&]
+    {
+        std::string marks;
+        for (const auto& marker : side->markers)
+        {
+            const bool selection = marker->GetColor() == side->container->GetColor(WIDGETCOLOR_SELECTION);
+            marks += marker->GetHidden() ? '-' : selection ? 'S' : 'u';
+        }
+        return marks;
+    };
+    EXPECT_THAT(GetShownPages(), ElementsAre(0));
+    EXPECT_EQ(getmarks(), "S---");
+    for (int i = 3; i >= 0; --i)
+    {
+        Pages.install->updateavailable = i == 2;
+        Click(side->entries[i]);
+        EXPECT_THAT(GetShownPages(), ElementsAre(i));
+        EXPECT_EQ(getmarks(), std::vector<std::string>({ "S---", "-S--", "u-S-", "---S" })[i]);
+    }
+}
+
+TEST_F(PageTest, TilesOpenTheWebSite)
+{
+    const std::string site = service->GetAddress();
+    const std::pair<std::shared_ptr<LinkPage>, Lines> pages[] = {
+        { Pages.community, { "/community", "/community/blogs", "/community/gallery", "/community/video" } },
+        { Pages.learn, { "/learn", "/learn/editor", "/learn/Programming", "/learn/Component" } },
+    };
+    for (int i = 0; i < 2; ++i)
+    {
+        Click(Pages.side->entries[i + 1]);
+        for (size_t tile = 0; tile < 4; ++tile)
+        {
+            const auto& box = pages[i].first->tiles.at(tile);
+            PointAt(box.panel);
+            EXPECT_EQ(box.overlay->GetColor().w, 0.15f);
+            Click(box.panel);
+            EXPECT_EQ(box.overlay->GetColor().w, 0);
+            Lines opened;
+            Until([&] { return !(opened = TakeOpened()).empty(); });
+            EXPECT_THAT(opened, ElementsAre(site + pages[i].second[tile]));
+        }
+    }
+}
+
+TEST_F(PageTest, BoxesChangeTheSettings)
+{
+    const auto page = Pages.settings;
+    Click(Pages.side->entries[3]);
+    const std::shared_ptr<Widget> boxes[] = { page->shortcutbox, page->analyticsbox, page->runscriptsbox };
+    for (const auto& box : boxes) Click(box);
+    EXPECT_EQ(ClientSettings.dump(), R"({"addshortcut":false,"analyticsEnabled":false,"manualRunScripts":true})");
+    SaveClientSettings();
+    Stop();
+    Start();
+    EXPECT_FALSE(Pages.settings->shortcutbox->GetState() || Pages.settings->analyticsbox->GetState());
+    EXPECT_TRUE(Pages.settings->runscriptsbox->GetState());
+    Stop();
+    ClientSettings = { { "addshortcut", "false" }, { "analyticsEnabled", 0 }, { "manualRunScripts", 1 } };
+    SaveClientSettings();
+    Start();
+    EXPECT_TRUE(Pages.settings->shortcutbox->GetState() && Pages.settings->analyticsbox->GetState());
+    EXPECT_FALSE(Pages.settings->runscriptsbox->GetState());
+}
+
+TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
+{
+    const auto side = Pages.side;
+    const std::pair<json, const char16_t*> groups[] = {
+        { { { "id", 4 } }, u"Admin account" },         { { { "id", 23.0 } }, u"Staff account" },
+        { { { "id", 25 } }, u"Partner account" },      { { { "id", "4" } }, u"Partner account" },
+        { { { "id", 1e300 } }, u"Personal account" },  { 4, u"Personal account" },
+    };
+    for (const auto& [group, text] : groups)
+    {
+        side->UpdateProfile({ { "primaryGroup", group } });
+        EXPECT_EQ(side->accountlabel->GetText(), WString(text)) << group;
+    }
+    EXPECT_EQ(side->photo->GetPixmap(), nullptr);
+    side->UpdateProfile({ { "photoUrl", service->GetAddress() + "/photo.png" }, { "profileUrl", "file:///etc/passwd" } });
+    EXPECT_TRUE(side->photo->GetPixmap()); // the default one
+    service->TakeLog();
+    Click(side->photo);
+    EXPECT_THAT(TakeOpened(), IsEmpty());
+    side->UpdateProfile({ { "profileUrl", "//example.com/7" } });
+    Click(side->photo);
+    Lines opened;
+    Until([&] { return !(opened = TakeOpened()).empty(); });
+    EXPECT_THAT(opened, ElementsAre("https://example.com/7"));
+}
+
+TEST_F(PageTest, Pictures)
+{
+    const char* const names[] = { "updates", "community", "learn", "settings" };
+    const auto shoot = [&](const std::string& ending)
+    {
+        for (int i = 0; i < 4; ++i)
+        {
+            Click(Pages.side->entries[i]);
+            if (i == 1) PointAt(Pages.community->tiles[2].panel);
+            Screenshot("client-" + (names[i] + ending));
+        }
+        Logout();
+        Screenshot("client-signin" + ending);
+        Pages.login->Login();
+        Screenshot("client-signing-in" + ending);
+    };
+    shoot("");
+    Stop();
+    ASSERT_EQ(std::system("echo 'Xft.dpi: 144' | xrdb -merge -nocpp"), 0);
+    Start();
+    EXPECT_TRUE(SignIn());
+    shoot("-150");
+    std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
+}

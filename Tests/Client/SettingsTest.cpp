@@ -1,0 +1,101 @@
+#include "Client/Seal.h"
+#include "Client/Settings.h"
+#include "Files/Path.h"
+#include "Tests/Files/Folder.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdlib>
+
+using namespace Corvane;
+using namespace Hub;
+using nlohmann::json;
+
+class SettingsTest : public FolderTest
+{
+protected:
+    SettingsTest()
+    {
+        setenv("XDG_DATA_HOME", folder.c_str(), 1);
+        setenv("CORVANE_SITE", "https://one.example", 1);
+        UserData = ClientSettings = nullptr;
+    }
+    ~SettingsTest() override { setenv("XDG_DATA_HOME", home.c_str(), 1); }
+
+    static int GetRights(const std::filesystem::path& path)
+    {
+        return static_cast<int>(std::filesystem::status(path).permissions());
+    }
+
+    const std::string home = getenv("XDG_DATA_HOME");
+};
+
+TEST_F(SettingsTest, SealedTextOpensOnlyWhole)
+{
+    const String key = MakeKey(), text = "a secret\0with everything\xFF";
+    const String sealed = Seal(text, key);
+    EXPECT_EQ(Unseal(sealed, key), text);
+    EXPECT_NE(sealed, Seal(text, key));
+    EXPECT_EQ(Unseal(sealed, MakeKey()), std::nullopt);
+    EXPECT_EQ(Unseal(Seal("", key), key), "");
+    for (int i = 0; i < sealed.GetSize(); ++i)
+    {
+        String changed = sealed;
+        changed[i] ^= 1;
+        EXPECT_EQ(Unseal(changed, key), std::nullopt) << i;
+        EXPECT_EQ(Unseal(sealed.Left(i), key), std::nullopt) << i;
+    }
+}
+
+TEST_F(SettingsTest, UserDataIsSealedOnDisk)
+{
+    UserData = { { "authenticationToken", "abcdefghijklmnop" }, { "id", 7 } };
+    const json before = UserData;
+    ASSERT_TRUE(SaveUserData());
+    for (const auto& entry : std::filesystem::directory_iterator("Corvane"))
+    {
+        EXPECT_EQ(GetRights(entry.path()), 0600) << entry.path();
+        EXPECT_EQ(Get(entry.path()).find("abcdef"), std::string::npos) << entry.path();
+    }
+    EXPECT_EQ(GetRights("Corvane"), 0700);
+    UserData = nullptr;
+    ASSERT_TRUE(LoadUserData());
+    EXPECT_EQ(UserData, before);
+
+    setenv("CORVANE_SITE", "https://other.example", 1);
+    ASSERT_TRUE(LoadUserData());
+    EXPECT_EQ(GetStoredToken(), ""); // belongs to the other site
+    setenv("CORVANE_SITE", "https://one.example", 1);
+
+    Put("Corvane/user.key", "damaged");
+    EXPECT_FALSE(LoadUserData());
+    EXPECT_EQ(UserData, json::object());
+    UserData = before;
+    ASSERT_TRUE(SaveUserData()); // with a new key
+    ASSERT_TRUE(LoadUserData());
+    EXPECT_EQ(UserData, before);
+
+    ASSERT_TRUE(ClearSignIn());
+    ASSERT_TRUE(LoadUserData());
+    EXPECT_EQ(UserData, json::object());
+}
+
+TEST_F(SettingsTest, ClientSettingsAreAnObjectOrNothing)
+{
+    EXPECT_TRUE(LoadClientSettings());
+    EXPECT_EQ(ClientSettings, nullptr);
+    ClientSettings["installChannel"] = "Bêta";
+    ClientSettings["lastUpdateTime"] = 18000000000000000000u;
+    ASSERT_TRUE(SaveClientSettings());
+    EXPECT_EQ(Get("Corvane/clientsettings.json"),
+              "{\n\t\"installChannel\": \"Bêta\",\n\t\"lastUpdateTime\": 18000000000000000000\n}");
+    const json before = std::exchange(ClientSettings, nullptr);
+    ASSERT_TRUE(LoadClientSettings());
+    EXPECT_EQ(ClientSettings, before);
+    for (const char* text : { "[1, 2]", "5", "hello", "{\"a\":", "" })
+    {
+        Put("Corvane/clientsettings.json", text);
+        EXPECT_TRUE(LoadClientSettings());
+        EXPECT_EQ(ClientSettings, nullptr) << text;
+    }
+}

@@ -1,0 +1,118 @@
+#include "Tests/Client/ClientFixture.h"
+
+#include "Client/Settings.h"
+#include "Client/SettingsPanel.h"
+#include "Files/Path.h"
+#include "Files/System.h"
+#include "GUI/Display.h"
+#include "GUI/Window.h"
+#include "Platform/WindowSystem.h"
+
+#include <nlohmann/json.hpp>
+
+#include <X11/Xlib.h>
+
+#include <cstdlib>
+
+using namespace Corvane;
+using namespace Hub;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+
+/// Asks a window to close, as its frame's button does.
+void AskToClose(Platform::Id window)
+{
+    ::Display* display = XOpenDisplay(nullptr);
+    XEvent event{};
+    event.xclient = { ClientMessage, 0, True, display, window, XInternAtom(display, "WM_PROTOCOLS", False), 32, {} };
+    event.xclient.data.l[0] = static_cast<long>(XInternAtom(display, "WM_DELETE_WINDOW", False));
+    XSendEvent(display, window, False, NoEventMask, &event);
+    XCloseDisplay(display);
+}
+
+/// The window of a client in another process, once it is there.
+Platform::Id FindClient()
+{
+    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(20))
+        for (const Platform::Id window : Platform::FindWindows(WString(ClientTitle)))
+            if (Platform::IsVisible(window)) return window;
+    return 0;
+}
+
+}
+
+class StartTest : public ClientTest
+{
+};
+
+TEST_F(StartTest, OnlySupportedVersionsGoOn)
+{
+    const struct
+    {
+        const char* reply;
+        bool supported;
+        const char* channel;
+    } cases[] = {
+        { R"({"appInfo": {"defaultChannel": "Beta", "clientVersions": ["24", "25"]}})", true, "Beta" },
+        { R"({"appInfo": {"defaultChannel": 5, "clientVersions": ["24"]}})", false, "" },
+        { R"({"appInfo": {"clientVersions": []}})", false, "" },
+        { R"({"appInfo": {"clientVersions": [25]}})", false, "" },
+        { R"({"appInfo": {"clientVersions": "24"}})", true, "" },
+        { R"({"appInfo": ["24"]})", true, "" },
+        { R"(<html>)", true, "" },
+    };
+    for (const auto& one : cases)
+    {
+        SCOPED_TRACE(one.reply);
+        DefaultChannel.clear();
+        service->Edit([&](ServiceContent& content) { content.appinfo = one.reply; });
+        EXPECT_EQ(StartClient(), one.supported ? std::nullopt : std::optional(0));
+        EXPECT_EQ(DefaultChannel, one.channel);
+        EXPECT_THAT(TakeBoxes(), testing::SizeIs(one.supported ? 0 : 1));
+        Stop();
+    }
+}
+
+TEST_F(StartTest, OneWindowForEachScreen)
+{
+    const auto first = StartProcess();
+    const Platform::Id window = FindClient();
+    ASSERT_TRUE(window);
+    const auto cover = CreateWindow(u"Cover", 0, 0, 1600, 1200, GetDisplays()[0], 0);
+    cover->Activate();
+    EXPECT_NE(Platform::GetWindowAt({ 800, 600 }), 0u);
+
+    EXPECT_EQ(StartProcess()->Wait(10000), 1);
+    EXPECT_EQ(Platform::GetWindowAt({ 800, 600 }), 0u); // the client lies in front
+    EXPECT_NE(ActiveWindow(), cover);
+    EXPECT_TRUE(first->IsRunning());
+
+    AskToClose(window);
+    EXPECT_EQ(first->Wait(10000), 0);
+    EXPECT_EQ(FileType(GetProductFolder() + u"/clientsettings.json"), 1);
+}
+
+TEST_F(StartTest, WithoutAScreenItSaysSo)
+{
+    EXPECT_EQ(StartProcess({ "DISPLAY=" })->Wait(10000), 255);
+}
+
+TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
+{
+    Start();
+    EXPECT_EQ(MainWindow->GetSize(), iVec2(960, 600));
+    EXPECT_EQ(MainWindow->GetMinSize(), iVec2(960, 600));
+    Stop();
+    ASSERT_EQ(std::system("echo 'Xft.dpi: 144' | xrdb -merge -nocpp"), 0);
+    Start();
+    EXPECT_EQ(MainWindow->GetSize(), iVec2(1440, 900));
+    EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1080, 675));
+    EXPECT_EQ(MainWindow->GetPosition(), iVec2(80, 150));
+    EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(390, 0));
+    std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
+    ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(960, 600); })); // it follows
+    EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(260, 0));
+}

@@ -1,0 +1,118 @@
+#include "Tests/Client/InstallFixture.h"
+
+#include "Client/InstallRecord.h"
+#include "Client/Settings.h"
+#include "Client/SettingsPanel.h"
+#include "Files/Json.h"
+#include "Files/Path.h"
+#include "Files/Process.h"
+
+#include <nlohmann/json.hpp>
+
+#include <filesystem>
+
+using namespace Corvane;
+using namespace Hub;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class UninstallTest : public InstallTest
+{
+protected:
+    /// Has a build installed, and a file of the user beside it.
+    void Prepare()
+    {
+        SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 },
+                         { "common/Scripts/Start/a.lua", Text("a"), 1000 },
+                         { "common/Assets.zip", Archive({ { "Sounds/a b.wav", "sound" } }), 1000 } });
+        ASSERT_TRUE(OpenPage());
+        ASSERT_THAT(Install(), IsEmpty());
+        Put("Scripts/mine", "mine");
+        ASSERT_EQ(GetTree().size(), 4);
+    }
+
+    Lines Uninstall()
+    {
+        Click(page()->uninstallbutton);
+        return TakeBoxes();
+    }
+
+    static int CountShortcuts()
+    {
+        return FileType(GetPath(PATH_DESKTOP) + u"/Taldric 5.desktop") +
+               FileType(GetPath(PATH_PROGRAMDATA) + u"/applications/Taldric 5.desktop");
+    }
+};
+
+TEST_F(UninstallTest, RemovesTheProgramAndNothingElse)
+{
+    Prepare();
+    const std::string elsewhere = std::filesystem::temp_directory_path() / "elsewhere";
+    std::filesystem::create_directories(elsewhere);
+    Put("../elsewhere/Editor.exe", "mine");
+    ChangeDir(elsewhere); // the client may have been started anywhere
+    EXPECT_EQ(CountShortcuts(), 2);
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/mine", "mine" } }));
+    EXPECT_FALSE(std::filesystem::exists(folder + "/Sounds") || std::filesystem::exists(folder + "/Scripts/Start"));
+    EXPECT_EQ(FileType(WString(elsewhere) + u"/Editor.exe"), 1);
+    EXPECT_EQ(CountShortcuts(), 0);
+    EXPECT_EQ(FileType(InstallRecord::GetPath()), 0);
+    EXPECT_FALSE(ClientSettings.contains("editorInstallPath"));
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_THAT(Uninstall(), IsEmpty()) << "the button has gone";
+}
+
+TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
+{
+    Prepare();
+    const Lines record = GetRecord();
+    const Tree tree = GetTree();
+    {
+        const OrdinaryRights rights;
+        std::filesystem::permissions(folder, std::filesystem::perms(0555));
+        PrepareElevation("exit 126");
+        EXPECT_THAT(Uninstall(), ElementsAre("Uninstall failed."));
+        EXPECT_EQ(GetTree(), tree);
+        EXPECT_EQ(GetStatus(), "Application is up to date");
+        PrepareElevation("rm Editor.exe; exit 1");
+        EXPECT_THAT(Uninstall(), ElementsAre("Uninstall failed."));
+        EXPECT_EQ(GetStatus(), "An update is available") << "something may be missing now";
+        std::filesystem::permissions(folder, std::filesystem::perms(0755));
+    }
+    EXPECT_EQ(GetRecord(), record);
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(), tree);
+}
+
+TEST_F(UninstallTest, AHostileRecordHarmsNothing)
+{
+    Prepare();
+    SaveJson({ { "files", { "Editor.exe", "", "/", ".", "Scripts/..", "../Editor.exe", "Scripts/mine'", 5, nullptr } } },
+             InstallRecord::GetPath());
+    EXPECT_THAT(Uninstall(), ElementsAre("Illegal character \"'\" detected in uninstall file(Scripts/mine')"));
+    EXPECT_EQ(GetTree().size(), 3);
+}
+
+TEST_F(UninstallTest, WithoutARecordTheUserIsTold)
+{
+    Prepare();
+    SaveJson({ { "files", "Editor.exe" } }, InstallRecord::GetPath());
+    EXPECT_THAT(Uninstall(), ElementsAre("Uninstall info was not found for this application. Please manually delete its "
+                                         "folder and shortcut."));
+    EXPECT_THAT(TakeOpened(), ElementsAre(folder));
+    EXPECT_EQ(GetTree().size(), 4);
+}
+
+TEST_F(UninstallTest, ByHandTheUserRunsTheScript)
+{
+    Prepare();
+    Pages.settings->runscriptsbox->SetState(true);
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree().size(), 4);
+    EXPECT_EQ(GetStatus(), "Install");
+    const WString remove = GetProductFolder() + u"/Temp/Remove";
+    EXPECT_THAT(TakeOpened(), ElementsAre(remove.ToUtf8()));
+    EXPECT_EQ(RunProgram({ remove + u"/remove.bat" }), 0);
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/mine", "mine" } }));
+}

@@ -1,0 +1,175 @@
+#include "Tests/Widgets/WidgetTest.h"
+
+#include "GUI/Button.h"
+#include "GUI/ProgressBar.h"
+#include "GUI/Tabber.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+class ButtonTest : public WidgetTest
+{
+protected:
+    std::shared_ptr<Button> AddButton(const char* name, int x, int style)
+    {
+        const auto button = CreateButton(name, At(x), At(10), At(50), At(24), gui->background, style);
+        Watch(button, name);
+        return button;
+    }
+};
+
+}
+
+TEST_F(ButtonTest, AnswersTheMouseByItsKind)
+{
+    enum Input
+    {
+        CLICK,
+        RIGHTCLICK,
+        RELEASE_OUTSIDE,
+        PRESS_OUTSIDE
+    };
+    const struct
+    {
+        int style;
+        int before;
+        Input input;
+        Lines events;
+        int after;
+    } cases[] = {
+        { BUTTON_DEFAULT, 0, CLICK, { "a action 0" }, 0 },
+        { BUTTON_DEFAULT, 0, RIGHTCLICK, { "a menu 0" }, 0 },
+        { BUTTON_DEFAULT, 0, RELEASE_OUTSIDE, {}, 0 },
+        { BUTTON_DEFAULT, 0, PRESS_OUTSIDE, {}, 0 },
+        { BUTTON_OK, 0, CLICK, { "a action 0" }, 0 },
+        { BUTTON_TOOLBAR, 0, CLICK, { "a action 0" }, 0 },
+        { BUTTON_TOGGLE, 0, CLICK, { "a action 1" }, 1 },
+        { BUTTON_TOGGLE, 1, CLICK, { "a action 0" }, 0 },
+        { BUTTON_TOGGLE, 0, RELEASE_OUTSIDE, { "a action 1" }, 1 },
+        { BUTTON_CHECKBOX, -1, CLICK, { "a action 1" }, 1 },
+        { BUTTON_CHECKBOX, 1, RELEASE_OUTSIDE, { "a action 0" }, 0 },
+        { BUTTON_CHECKBOX, 0, RIGHTCLICK, { "a menu 0" }, 0 },
+        { BUTTON_CHECKBOX, 0, PRESS_OUTSIDE, {}, 0 },
+        { BUTTON_RADIO, 0, CLICK, { "a action 1" }, 1 },
+        { BUTTON_RADIO, 1, CLICK, {}, 1 },
+    };
+    for (const auto& test : cases)
+        for (const bool disabled : { false, true })
+            ForEachScale(
+                [&]
+                {
+                    SCOPED_TRACE("style " + std::to_string(test.style) + " input " + std::to_string(test.input));
+                    const auto button = AddButton("a", 10, test.style);
+                    button->SetState(static_cast<WidgetState>(test.before));
+                    if (disabled) button->Disable();
+                    switch (test.input)
+                    {
+                    case CLICK: Click(button, 5, 5); break;
+                    case RIGHTCLICK: Click(button, 5, 5, 2); break;
+                    case RELEASE_OUTSIDE: Drag(button, 5, 5, 90, 50); break;
+                    case PRESS_OUTSIDE: Drag(button, 90, 50, 5, 5); break;
+                    }
+                    EXPECT_EQ(Log(), disabled ? Lines() : test.events);
+                    EXPECT_EQ(button->GetState(), disabled ? test.before : test.after);
+                });
+}
+
+TEST_F(ButtonTest, OneRadioButtonOfAParentIsSelected)
+{
+    const auto a = AddButton("a", 10, BUTTON_RADIO), b = AddButton("b", 70, BUTTON_RADIO),
+               c = AddButton("c", 130, BUTTON_RADIO), box = AddButton("box", 190, BUTTON_CHECKBOX);
+    const auto states = [&] { return std::vector<int>{ a->state, b->state, c->state, box->state }; };
+    box->SetState(true);
+    a->SetState(true);
+    b->SetState(WIDGETSTATE_INDETERMINATE);
+    EXPECT_EQ(states(), std::vector<int>({ 1, -1, 0, 1 }));
+    Click(c, 5, 5);
+    EXPECT_EQ(Log(), Lines({ "a action 0", "b action 0", "c action 1" }));
+    EXPECT_EQ(states(), std::vector<int>({ 0, 0, 1, 1 }));
+    a->SetState(true); // by the program: nothing is told
+    EXPECT_EQ(Log(), Lines());
+    EXPECT_EQ(states(), std::vector<int>({ 1, 0, 0, 1 }));
+}
+
+TEST_F(ButtonTest, EnterAndEscapePressTheFirstOnesThatCanBePressed)
+{
+    const auto greyed = AddButton("greyed", 10, BUTTON_OK), hidden = AddButton("hidden", 70, BUTTON_OK),
+               ok = AddButton("ok", 130, BUTTON_OK), cancel = AddButton("cancel", 190, BUTTON_CANCEL);
+    greyed->Disable();
+    hidden->SetHidden(true);
+    Click(gui->background, 5, 200);
+    gui->SetFocus(nullptr);
+    Key(KEY_ENTER);
+    Key(KEY_ESCAPE);
+    EXPECT_EQ(Log(), Lines({ "ok action 0", "cancel action 0" }));
+    Click(cancel, 5, 5);
+    Key(KEY_ENTER); // belongs to the widget with the focus
+    EXPECT_EQ(Log(), Lines({ "cancel action 0" }));
+}
+
+TEST_F(ButtonTest, AListenerMayRemoveTheButtonAndItsPanel)
+{
+    for (const int style : { BUTTON_DEFAULT, BUTTON_TOGGLE, BUTTON_RADIO }) // each appears under the resting mouse
+    {
+        const std::weak_ptr<Panel> panel = CreatePanel(0, 0, 200, 100, gui->background);
+        for (int i = 0; i < 2; ++i)
+            ListenEvent(EVENT_WIDGETACTION, CreateButton(u"", 10 + 60 * i, 10, 50, 24, panel.lock(), style),
+                        [panel]
+                        {
+                            if (const auto parent = panel.lock()) parent->SetParent(nullptr);
+                        });
+        panel.lock()->kids[0]->SetState(true);
+        Input::Click(X + 75, Y + 15);
+        Settle();
+        EXPECT_TRUE(panel.expired());
+    }
+}
+
+TEST_F(ButtonTest, ProgressFillsTheInsideOfTheBar)
+{
+    const auto bar = CreateProgressBar(10, 10, 102, 20, gui->background);
+    const struct
+    {
+        double progress;
+        int length;
+    } cases[] = { { -1, 0 }, { 0, 0 }, { 0.5, 50 }, { 1, 100 }, { 7, 100 } };
+    for (const auto& test : cases)
+    {
+        bar->SetProgress(test.progress);
+        Settle();
+        const auto filled = [&](int x)
+        {
+            const auto pixel = Input::GetPixel(X + 10 + x, Y + 20);
+            return pixel.b > pixel.r + 50;
+        };
+        for (const int x : { 1, 50, 51, 100 }) EXPECT_EQ(filled(x), x <= test.length) << test.progress << " at " << x;
+        EXPECT_FALSE(filled(0) || filled(101)); // the border
+    }
+}
+
+TEST_F(ButtonTest, TabsAreChosenByMouseAndKeys)
+{
+    for (const int style : { TABBER_DEFAULT, TABBER_FLAT })
+        ForEachScale(
+            [&]
+            {
+                const auto tabber = CreateTabber(At(10), At(10), At(180), At(80), gui->background, style);
+                Watch(tabber, "tabs");
+                Key(KEY_RIGHT); // no tabs
+                for (const char* text : { "i", "ii", "iii" }) tabber->AddItem(text);
+                Settle();
+                const auto middle = [&](int tab)
+                { return (tabber->tabrects.at(tab).x + tabber->tabrects.at(tab).z / 2) / At(1); };
+                Click(tabber, middle(1), 10);
+                Click(tabber, middle(1), 15);
+                Click(tabber, middle(0), 15, 2);
+                Click(tabber, middle(1), 40); // the page
+                EXPECT_EQ(Log(), Lines({ "tabs select 1", "tabs select 1", "tabs menu 0" }));
+                for (const int key : { KEY_RIGHT, KEY_DOWN, KEY_LEFT, KEY_UP, KEY_LEFT }) Key(key);
+                EXPECT_EQ(Log(), Lines({ "tabs select 2", "tabs select 1", "tabs select 0" }));
+                EXPECT_EQ(tabber->GetSelectedItem(), 0);
+                EXPECT_EQ(tabber->ClientSize().y, tabber->size.y - At(32) - (style ? 0 : 2));
+            });
+}

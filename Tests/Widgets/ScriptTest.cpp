@@ -1,0 +1,69 @@
+#include "Tests/Core/PrintLog.h"
+#include "Tests/Widgets/WidgetTest.h"
+
+#include "Scripting/VirtualMachine.h"
+
+#include <gmock/gmock.h>
+
+using namespace Corvane;
+
+namespace
+{
+
+class WidgetScriptTest : public WidgetTest
+{
+protected:
+    void SetUp() override
+    {
+        WidgetTest::SetUp();
+        ASSERT_TRUE(ExecuteString("window = ActiveWindow() gui = CreateInterface(window) root = gui.background"));
+    }
+
+    void TearDown() override
+    {
+        EXPECT_TRUE(ExecuteString("window, gui, root = nil collectgarbage()"));
+        WidgetTest::TearDown();
+    }
+};
+
+}
+
+TEST_F(WidgetScriptTest, MakesEveryKind)
+{
+    EXPECT_TRUE(ExecuteString(R"(
+        local kinds = { "ComboBox", "ListBox", "Panel", "ProgressBar", "Tabber", "TextField", "TextArea", "TreeView",
+            "Slider" }
+        for _, kind in ipairs(kinds) do
+            local create = _G["Create" .. kind]
+            local plain, styled = create(1, 2, 60, 50, root), create(1, 2, 60, 50, root, 1)
+            assert(plain.size == iVec2(60, 50) and plain:GetParent() == root and Widget(plain) == plain, kind)
+            assert(plain.style == (kind == "TextField" and 24 or 0) and styled.style == 1, kind)
+            assert(_G[kind == "Tabber" and "Tabberlass" or kind .. "Class"], kind)
+        end
+        local button = CreateButton("OK", 0, 0, 80, 30, root, BUTTON_OK)
+        assert(button.text == "OK" and button.style == 8 and CreateLabel("x", 0, 0, 9, 9, root).style == 0)
+
+        local bar = CreateMenu("", root)
+        local file = CreateMenu("File", bar)
+        assert(file:GetParent() == bar and bar.size.x == root.size.x and #bar.kids == 1)
+        assert(CreateMenu("x", nil) == nil and CreateMenu("x", window) == nil)
+
+        local list = CreateListBox(0, 0, 80, 80, root)
+        assert(list:AddItem("a") == 1 and list:AddItem("b", true) == 2 and list:GetSelectedItem() == 2)
+        list:SelectItem(3) assert(list:GetSelectedItem() == 2)
+        assert(SLIDER_SCROLLBAR == 1 and SLIDER_STEPPER == 2 and SLIDER_VERTICAL == 4 and TEXTFIELD_PASSWORD == 64)
+    )"));
+}
+
+TEST_F(WidgetScriptTest, AsksForAParent)
+{
+    for (const std::string call : { "CreateButton('OK', 0, 0, 80, 30, nil)", "CreateLabel('x', 0, 0, 9, 9, window)",
+                                    "CreateComboBox(0, 0, 9, 9, nil)", "CreateSlider(0, 0, 9, 9, nil, 1)" })
+    {
+        PrintLog printed;
+        ASSERT_TRUE(ExecuteString("function create() return " + call + " end"));
+        std::vector<LuaObject> results;
+        EXPECT_FALSE(CallGlobal(u"create", {}, results)) << call;
+        EXPECT_THAT(printed.GetLines(), testing::Contains("Parent must not be NULL")) << call;
+    }
+}
