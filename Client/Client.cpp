@@ -16,6 +16,7 @@
 #include "Files/Json.h"
 #include "Files/Path.h"
 #include "Files/System.h"
+#include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
@@ -53,7 +54,7 @@ std::shared_ptr<Interface> root; // the window holds it weakly
 bool IsVersionSupported()
 {
     if (!IsSiteOnline()) return true;
-    const json reply = ParseJson(FetchUrl(GetSiteAddress("/appdata/taldric/appinfo.json")));
+    const json reply = AskBriefly([] { return ParseJson(FetchUrl(GetSiteAddress("/appdata/taldric/appinfo.json"))); });
     const json* info = FindMember(reply, "appInfo");
     if (!info) return true;
     if (const auto channel = ReadText(*info, "defaultChannel")) DefaultChannel = *channel;
@@ -94,7 +95,7 @@ void BuildPages()
     Pages.login = std::make_shared<LoginPanel>();
     Pages.login->BuildUI(0, 0, 300, background->size.y, background);
     BackgroundPanel = AddPanel(300, Vec4(0, 0, 0, 1));
-    BackgroundPanel->SetPixmap(LoadPixmap(GetDataFile(u"UI/background.dds")), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    BackgroundPanel->SetPixmap(LoadClientPixmap(u"UI/background.dds"), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
     Pages.side->BuildUI(0, 0, 240, background->size.y, background);
 
     ContentPanel = AddPanel(260, Dark);
@@ -122,6 +123,8 @@ void ScaleWindow(const std::shared_ptr<Display>& display)
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
 {
     std::static_pointer_cast<Interface>(extra)->SetScale(static_cast<float>(event.data) * 0.01f);
+    const iVec2 smallest = MainWindow->GetMinSize(); // may be too large for a smaller scale
+    MainWindow->SetMinSize(std::min(smallest.x, event.size.x), std::min(smallest.y, event.size.y));
     MainWindow->SetShape(event.position, event.size);
     return true;
 }
@@ -151,6 +154,24 @@ void OpenMainWindow(const std::shared_ptr<Display>& display)
 WString GetDataFile(const WString& name)
 {
     return AppDir() + u"/" + name;
+}
+
+template<class T>
+static std::shared_ptr<T> LoadPicture(const WString& name, std::shared_ptr<T> (*load)(const WString& path, int flags))
+{
+    const auto picture = load(GetDataFile(name), LOAD_QUIET);
+    if (!picture) Print(u"Error: Failed to load \"" + GetDataFile(name) + u"\"");
+    return picture;
+}
+
+std::shared_ptr<Icon> LoadClientIcon(const WString& name)
+{
+    return LoadPicture<Icon>(name, LoadIcon);
+}
+
+std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name)
+{
+    return LoadPicture<Pixmap>(name, LoadPixmap);
 }
 
 void ShowSignedIn(bool signedin)

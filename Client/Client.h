@@ -6,7 +6,9 @@
 
 namespace Corvane
 {
+class Icon;
 class Panel;
+class Pixmap;
 class Window;
 }
 
@@ -59,6 +61,8 @@ void KeepWindowAlive();
 
 /// A data file of the client, wherever it was started from: "UI/Icons/Client/Learn.svg".
 WString GetDataFile(const WString& name);
+std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only
+std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 
 /// Runs the client until its window is closed and gives the exit code: 0, 1 when it runs already, -1 without a display.
 int RunClient();

@@ -51,16 +51,21 @@ WString GetArchiveFile(int id)
     return GetFolder(u"Downloads/") + id + u".zip";
 }
 
-/// The picture that an earlier listing has kept, else the one on the web.
-std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
+/// The picture that an earlier listing has kept.
+std::shared_ptr<Pixmap> LoadKeptPicture(int id)
 {
     const WString file = GetPictureFile(id);
-    if (FileType(file, 0) == 1)
-        if (const auto picture = LoadPixmap(file)) return picture;
+    return FileType(file, 0) == 1 ? LoadPixmap(file) : nullptr;
+}
+
+/// The same, else the one on the web, which is then kept.
+std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
+{
+    if (const auto picture = LoadKeptPicture(id)) return picture;
     const json* screenshot = FindMember(entry, "primaryScreenshot");
     const WString address = screenshot ? ToWebAddress(ReadText(*screenshot, "url").value_or("")) : WString();
     const auto picture = address.empty() ? nullptr : LoadPixmap(address);
-    if (picture && CreateDir(ExtractDir(file), true)) picture->Save(file);
+    if (picture && CreateDir(GetFolder(u"Mods"), true)) picture->Save(GetPictureFile(id));
     return picture;
 }
 
@@ -76,14 +81,15 @@ void Light(const DownloadsPanel::ImageBox& tile, bool light)
 WString ToPlainText(const WString& html)
 {
     constexpr std::pair<const char16_t*, const char16_t*> tags[] = {
-        { u"<p>", u"\n" }, { u"<br>", u"\n" },   { u"<li>", u"\n- " }, { u"<ul>", u"" },
+        { u"<p>", u"\n" },   { u"<br>", u"\n" },  { u"<li>", u"\n- " }, { u"<ul>", u"" },
         { u"</ul>", u"\n" }, { u"</li>", u"\n" }, { u"</p>", u"" },
     };
     WString text = html;
     for (const auto& [tag, replacement] : tags) text = text.Replace(tag, replacement);
     WString paragraphs;
     for (const WString& line : text.Split(u"\n"))
-        if (const WString words = line.Trim(); !words.empty()) paragraphs += (paragraphs.empty() ? u"" : u"\n\n") + words;
+        if (const WString words = line.Trim(); !words.empty())
+            paragraphs += (paragraphs.empty() ? u"" : u"\n\n") + words;
     return paragraphs;
 }
 
@@ -106,8 +112,7 @@ void DownloadsPanel::RefreshList()
     for (const auto& [heading, order] : lists)
     {
         CreateLabel(heading, 0, y + 80, 300, 30, page)->SetFontScale(1.4f);
-        const json reply =
-            WebApiGet(String("/downloads/files?sortBy=") + order + "&sortDir=desc", GetStoredToken());
+        const json reply = WebApiGet(String("/downloads/files?sortBy=") + order + "&sortDir=desc", GetStoredToken());
         const json* results = FindMember(reply, "results");
         int x = 0;
         for (const json& entry : results && results->is_array() ? *results : json::array())
@@ -166,8 +171,8 @@ bool DownloadsPanel::ProcessEvent(const Event& event)
 
 bool DownloadsPanel::ProcessTileEvent(const Event& event)
 {
-    const auto tile = std::find_if(tiles.begin(), tiles.end(),
-                                   [&](const ImageBox& tile) { return tile.panel == event.source; });
+    const auto tile =
+        std::find_if(tiles.begin(), tiles.end(), [&](const ImageBox& tile) { return tile.panel == event.source; });
     if (tile == tiles.end()) return true;
     if (event.id == EVENT_MOUSELEAVE) Light(*tile, false);
     if (event.id == EVENT_MOUSEENTER)
@@ -227,7 +232,7 @@ void DownloadsPanel::LoadFileInfo(int id)
 {
     const json info = LoadJson(GetInfoFile(id));
     if (const auto title = ReadText(info, "title")) titlelabel->SetText(*title);
-    picturepanel->SetPixmap(LoadPixmap(GetPictureFile(id)), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    picturepanel->SetPixmap(LoadKeptPicture(id), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
     descriptionarea->SetText(ToPlainText(ReadText(info, "description").value_or("")));
     LayoutDetails();
     detailpanel->SetHidden(false);

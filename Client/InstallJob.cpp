@@ -48,7 +48,7 @@ bool ReportProgress(uint64_t bytes, std::shared_ptr<Object> extra)
 
 bool IsProgram(std::string_view start)
 {
-    return start.starts_with("#!") || start.starts_with("\x7F" "ELF");
+    return start.starts_with("#!") || start.starts_with("\177ELF");
 }
 
 bool IsProgramFile(const fs::path& path)
@@ -68,7 +68,8 @@ std::vector<String> FindPrograms(const fs::path& archive)
         char start[4];
         zip_file_t* file = zip_fopen_index(zip, i, 0);
         const zip_int64_t length = file ? zip_fread(file, start, sizeof start) : 0;
-        if (length > 0 && IsProgram({ start, static_cast<size_t>(length) })) programs.push_back(zip_get_name(zip, i, 0));
+        if (length > 0 && IsProgram({ start, static_cast<size_t>(length) }))
+            programs.push_back(zip_get_name(zip, i, 0));
         if (file) zip_fclose(file);
     }
     if (zip) zip_discard(zip);
@@ -90,9 +91,10 @@ public:
 
 private:
     bool Fail(const WString& message);
-    bool CreateFolder();
     bool LoadList();
-    bool IsInstalled(const ListedFile& file) const;
+    bool PrepareFolder();
+    bool IsCurrent(const ListedFile& file) const;
+    bool IsFetched(const ListedFile& file) const;
     bool Fetch(const ListedFile& file);
     bool Download(const ListedFile& file);
     bool Pause(int milliseconds) const;
@@ -102,15 +104,15 @@ private:
 
     const std::shared_ptr<Job> job;
     const String channel;
-    const fs::path folder;                                                   // of the downloads
-    const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download"; // the file that is being fetched
+    const fs::path folder; // of the downloads
+    const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download";
     std::vector<ListedFile> files;
     InstallPlan plan;
 };
 
 bool Installer::Run()
 {
-    if (!LoadList() || !CreateFolder()) return false;
+    if (!LoadList() || !PrepareFolder()) return false;
     for (const ListedFile& file : files)
     {
         job->currentsize = file.size;
@@ -142,38 +144,51 @@ bool Installer::LoadList()
         return Fail(message.empty() ? WString(u"Failed to retrieve file info.") : WString(message));
     }
     if (!ReadFileList(*list, files, job->message)) return false;
-    std::erase_if(files, [this](const ListedFile& file) { return IsInstalled(file); });
+    std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;
 }
 
-bool Installer::CreateFolder()
+bool Installer::PrepareFolder()
 {
+    if (FileType(plan.installpath, 0) != 2) return Fail(u"The folder to install into does not exist any more.");
     if (!CreatePrivateDir(GetProductFolder()) || !CreateDir(GetDownloadFolder(), true))
         return Fail(u"Failed create directory \"" + GetDownloadFolder() + u"\".");
     for (const std::string& name : Platform::ListFolder(folder.parent_path())) // of a client that was killed
         if (name.ends_with(Platform::TemporaryEnding)) DeleteFile((folder.parent_path() / name).string());
-    return true;
+
+    uint64_t missing = 0;
+    for (const ListedFile& file : files) missing += IsFetched(file) ? 0 : file.size;
+    std::error_code error;
+    const fs::space_info space = fs::space(folder, error);
+    if (error || missing <= space.available) return true;
+    const uint64_t megabytes = ((missing - space.available) >> 20) + 1;
+    return Fail(u"The download needs " + WString(megabytes) + u" MB more free space in \"" + GetDownloadFolder() +
+                u"\".");
 }
 
 /// A newer file is the user's own version. One of the right time but another size was cut off by a crash.
-bool Installer::IsInstalled(const ListedFile& file) const
+bool Installer::IsCurrent(const ListedFile& file) const
 {
     const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
     const int64_t time = info.time / Second, listed = static_cast<int64_t>(file.time);
     return info.kind == Platform::FileKind::FILE && (time > listed || (time == listed && info.size == file.size));
 }
 
-/// Sees to it that the file lies in the download folder. What an earlier job left there counts only when it has exactly
-/// the listed time and size: it may belong to another channel.
+/// What an earlier job has left counts only with exactly the listed time and size: it may belong to another channel.
+bool Installer::IsFetched(const ListedFile& file) const
+{
+    const Platform::FileInfo info = Platform::GetFileInfo(folder / file.localname.c_str());
+    const int64_t time = static_cast<int64_t>(file.time) * Second;
+    return info.kind == Platform::FileKind::FILE && info.time == time && info.size == file.size;
+}
+
+/// Sees to it that a file lies in the download folder.
 bool Installer::Fetch(const ListedFile& file)
 {
-    const fs::path path = folder / file.localname.c_str();
-    const Platform::FileInfo info = Platform::GetFileInfo(path);
-    const int64_t time = static_cast<int64_t>(file.time) * Second;
-    if (info.kind == Platform::FileKind::FILE && info.time == time && info.size == file.size) return true;
-
+    if (IsFetched(file)) return true;
     if (file.size > 0 && !Download(file)) return Fail("Failed to download file \"" + StripDir(file.localname) + "\"");
+    const fs::path path = folder / file.localname.c_str();
     std::error_code error;
     if ((file.size > 0 || CreateFile(incoming)) && MakeRoom(path))
     {

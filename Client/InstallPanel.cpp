@@ -19,6 +19,9 @@
 
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
+#include <filesystem>
+
 namespace Hub
 {
 
@@ -208,8 +211,8 @@ void InstallPanel::PollJob()
     {
         const std::lock_guard guard(*mutex);
         if (job->progresschanged) progressbar->SetProgress(progress);
+        ClearProgressChanged();
     }
-    ClearProgressChanged();
     if (hasended) CompleteJob();
 }
 
@@ -259,12 +262,14 @@ void InstallPanel::Quit()
 
 uint64_t NewestFileTime(const WString& folder, bool recursive)
 {
+    namespace fs = std::filesystem;
     uint64_t newest = FileTime(folder, 0);
-    for (const WString& name : LoadDir(folder, 0))
+    std::error_code error;
+    fs::recursive_directory_iterator entry(folder.ToUtf8().c_str(), error); // does not follow links
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
     {
-        const WString path = folder + u"/" + name;
-        if (FileType(path, 0) == 1) newest = std::max(newest, FileTime(path, 0));
-        if (FileType(path, 0) == 2 && recursive) newest = std::max(newest, NewestFileTime(path, true));
+        if (!recursive) entry.disable_recursion_pending();
+        if (recursive || !entry->is_directory(error)) newest = std::max(newest, FileTime(entry->path().string(), 0));
     }
     return newest;
 }

@@ -54,9 +54,10 @@ public:
         uint64_t lastupdatetime = 0;         // of the installed build; older archives are unpacked already
         std::shared_ptr<Thread> predecessor; // a cancelled job that may still run: the worker waits for it
 
+        uint64_t finishedsize = 0, currentsize = 0, totalsize = 0; // of the files; for the worker only
+
         std::shared_ptr<Mutex> mutex; // the page's; guards its progress and what follows
-        uint64_t finishedsize = 0, currentsize = 0, totalsize = 0;
-        float bytes = 0; // received of the current file
+        float bytes = 0;              // received of the current file
         bool progresschanged = false;
     };
 

@@ -18,7 +18,8 @@ using nlohmann::json;
 namespace
 {
 
-constexpr uint64_t LastTime = 9'000'000'000; // files cannot be much younger: the year 2255
+constexpr uint64_t LastTime = 9'000'000'000; // that a file can have: the year 2255
+constexpr double LargestSize = 1e15;
 
 bool IsForThisMachine(const String& name)
 {
@@ -29,11 +30,13 @@ bool IsForThisMachine(const String& name)
 WString Describe(const WString& name)
 {
     WString text = name.Left(200);
-    std::replace_if(text.begin(), text.end(), [](char16_t unit) { return unit < u' '; }, u'?');
+    for (char16_t& unit : text)
+        if (unit < u' ') unit = u'?';
     return u"\"" + text + u"\"";
 }
 
-// What every install script does. Names reach these functions as arguments, never as text of the script.
+// What every install script does. Names reach these functions as arguments, never as text of the script; few processes
+// serve many files.
 constexpr char Tools[] = R"sh(
 set -e
 umask 022
@@ -45,33 +48,13 @@ trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
 trap 'exit 1' HUP INT TERM
 rm -rf "$NEWPATH"
 mkdir -p "$NEWPATH"/files
-: >"$NEWPATH"/moved
 cd "$NEWPATH"/files
+: >../moved
+: >../programs
 
 fail() {
     echo "$1" >&2
     exit 1
-}
-
-# Links files, which takes neither time nor space, or copies them to another disk.
-place() {
-    cp -lf "$@" 2>/dev/null || cp -f --preserve=timestamps "$@"
-}
-
-# Adds downloaded files. Those that an earlier run has moved are in their place already.
-move() {
-    for name do
-        shift
-        if [ -f "$TEMPPATH/$name" ]; then
-            set -- "$@" "$name"
-        elif [ ! -f "$INSTALLPATH/$name" ]; then
-            fail "$TEMPPATH/$name is missing."
-        fi
-    done
-    if [ $# -gt 0 ]; then
-        (cd "$TEMPPATH" && place --parents -- "$@" "$NEWPATH"/files)
-        printf '%s\0' "$@" >>"$NEWPATH"/moved
-    fi
 }
 
 # Unpacks an archive into a folder. A damaged one is deleted, so that it will be downloaded again.
@@ -80,35 +63,69 @@ unpack() {
         bsdtar -xOf "$TEMPPATH/$2" >/dev/null 2>&1 || rm -f "$TEMPPATH/$2"
         exit 1
     fi
-    if find . -type l \( -lname '/*' -o -lname '*..*' \) | grep -q .; then
-        fail "$2 holds a link that leads out of the program's folder."
-    fi
 }
 
-# Marks programs. An earlier run may have moved some.
+# Notes downloaded files. Those that an earlier run has moved are in their place already.
+move() {
+    for name do
+        if [ -f "$TEMPPATH/$name" ]; then
+            printf '%s\0' "$name"
+        elif [ ! -f "$INSTALLPATH/$name" ]; then
+            fail "$TEMPPATH/$name is missing."
+        fi
+    done >>../moved
+}
+
 runnable() {
-    chmod 755 -- "$@" 2>/dev/null || :
+    printf '%s\0' "$@" >>../programs
 }
 
-# What has changed its kind, or leads elsewhere by now, cannot be replaced.
+# Runs a command with all names of a list.
+each() {
+    list="$NEWPATH/$1"
+    shift
+    xargs -0 -r "$@" <"$list"
+}
+
+# Adds the noted files: as links, which take neither time nor space, or as copies from another disk.
+gather() {
+    cd "$TEMPPATH"
+    each moved cp -lf --parents -t "$NEWPATH"/files -- 2>/dev/null ||
+        each moved cp -f --preserve=timestamps --parents -t "$NEWPATH"/files --
+    cd "$NEWPATH"/files
+    each programs chmod 755 -- 2>/dev/null || : # those of an earlier run are missing
+}
+
+# Everybody may use what the administrator installs, and nobody else may change it.
+protect() {
+    find . \( ! -user 0 -o ! -group 0 \) -exec chown -h 0:0 {} + , \
+        ! -type l ! -perm 644 ! -perm 755 -exec chmod u=rwX,go=rX {} +
+}
+
+# A file cannot replace a folder, nor the other way round. What lies behind a link is not the program's own.
 check() {
-    find . ! -name . -type d | while IFS= read -r name; do
-        old="$INSTALLPATH/$name"
-        if [ -L "$old" ] || { [ -e "$old" ] && [ ! -d "$old" ]; }; then fail "$old is in the way of a folder."; fi
-    done
-    find . ! -type d | while IFS= read -r name; do
-        if [ -d "$INSTALLPATH/$name" ]; then fail "$INSTALLPATH/$name is in the way of a file."; fi
-    done
+    find . -exec sh -c '
+        for name do
+            old="$0/$name"
+            if [ -d "$name" ] && [ ! -L "$name" ]; then
+                [ ! -L "$old" ] && { [ -d "$old" ] || [ ! -e "$old" ]; }
+            else
+                [ ! -d "$old" ]
+            fi || { echo "$old is in the way." >&2; exit 1; }
+        done' "$INSTALLPATH" {} +
 }
 
 # Puts everything in its place, each file in one step.
 finish() {
-    chmod -R u=rwX,go=rX .
-    if [ "$(id -u)" -eq 0 ]; then chown -hR 0:0 .; fi
+    if find . -type l \( -lname '/*' -o -lname '*..*' \) | grep -q .; then
+        fail "An archive holds a link that leads out of the program's folder."
+    fi
+    gather
+    if [ "$(id -u)" -eq 0 ]; then protect; fi
     check
-    place -RPT . "$INSTALLPATH"
+    cp -lf -RPT . "$INSTALLPATH"/. 2>/dev/null || cp -f --preserve=timestamps -RPT . "$INSTALLPATH"/.
     cd "$TEMPPATH"
-    xargs -0 -r rm -f -- <"$NEWPATH"/moved
+    each moved rm -f --
 }
 )sh";
 
@@ -137,7 +154,8 @@ bool ReadFileList(const json& list, std::vector<ListedFile>& files, WString& mes
         const json *type = FindMember(entry, "type"), *size = FindMember(entry, "size");
         const String name = ReadText(entry, "name").value_or("");
         if (!type || *type != 1 || !size || !size->is_number() || !IsForThisMachine(name)) continue;
-        if (!IsSafeName(name) || size->get<double>() < 0)
+        const double bytes = size->get<double>();
+        if (!IsSafeName(name) || bytes < 0 || bytes > LargestSize)
         {
             message = u"The file list has an entry that cannot be installed: " + Describe(name);
             return false;
@@ -157,30 +175,23 @@ bool ReadFileList(const json& list, std::vector<ListedFile>& files, WString& mes
 String InstallPlan::WriteScript() const
 {
     std::set<String> folders;
-    String steps;
-    std::vector<String> moved; // since the last archive
-    const auto writemoves = [&] { steps += WriteCalls("move", std::exchange(moved, {})); };
+    std::vector<String> moved;
+    String archives;
     for (const File& file : files)
     {
         const String folder = ExtractDir(file.name);
         if (!folder.empty()) folders.insert(folder);
         if (file.action == MOVE)
-        {
             moved.push_back(file.name);
-            continue;
-        }
-        writemoves();
-        const String flags = file.action == UNPACK ? "-xmf" : "-xf";
-        steps += "unpack " + flags + " " + QuoteForShell(file.name) + " " + QuoteForShell(folder) + "\n";
+        else
+            archives += String("unpack ") + (file.action == UNPACK ? "-xmf" : "-xf") + " " + QuoteForShell(file.name) +
+                        " " + QuoteForShell(folder) + "\n";
     }
-    writemoves();
-
     String script = "#!/bin/sh\n# Directory where program will be installed\n";
     script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n\n# Directory where temporary files are stored\n";
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n" + Tools + "\n# Create directory structure\n";
-    script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() }) + "\n# Move and extract files\n" + steps;
-    script += WriteCalls("runnable", programs) + "finish\n";
-    return script;
+    script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() }) + "\n# Move and extract files\n" + archives;
+    return script + WriteCalls("move", moved) + WriteCalls("runnable", programs) + "finish\n";
 }
 
 }

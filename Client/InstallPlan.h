@@ -55,7 +55,7 @@ struct InstallPlan
 
     String installpath;
     String downloadpath;
-    std::vector<File> files;      // in the order in which they are put in place
+    std::vector<File> files;      // a downloaded file replaces one of the same name from an archive
     std::vector<String> programs; // what must be executable, archived files included
 
     String WriteScript() const;

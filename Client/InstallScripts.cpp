@@ -79,7 +79,9 @@ void InstallPanel::CompleteJob()
 {
     finishing = true; // scripts and boxes let the timers tick
     const bool byhand = IsByHand();
-    const WString problem = job->message.empty() ? PutInPlace(byhand) : job->message;
+    const auto result = std::dynamic_pointer_cast<String>(jobthread->GetResult());
+    WString problem = job->message;
+    if (problem.empty()) problem = result && *result == "success" ? PutInPlace(byhand) : u"Update failed.";
     jobthread = nullptr;
     progresstimer = nullptr;
     ShowIdle(!problem.empty() || byhand);

@@ -67,7 +67,7 @@ void LinkPage::AddTile(const Tile& link, int x, int y)
     area->SetInteractive(false);
 
     const auto overlay = CreatePanel(0, 0, area->size.x, area->size.y, area);
-    overlay->SetIcon(LoadIcon(GetDataFile(WString(u"UI/Icons/Client/") + link.icon + u".svg")), PIXMAP_CENTER);
+    overlay->SetIcon(LoadClientIcon(WString(u"UI/Icons/Client/") + link.icon + u".svg"), PIXMAP_CENTER);
     overlay->SetInteractive(false);
 
     const auto label = CreateLabel(link.caption, 10, panel->size.y - 43, panel->size.x - 10, 40, panel, LABEL_MIDDLE);

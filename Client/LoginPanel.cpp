@@ -111,19 +111,19 @@ void LoginPanel::BuildForm(const std::shared_ptr<Widget>& parent)
 
     const auto logo = CreatePanel(center - 100, 12, 200, 96, form);
     logo->SetColor(0, 0, 0, 0);
-    logo->SetPixmap(LoadPixmap(GetDataFile(u"UI/Client/logo.png")), PIXMAP_CONTAIN, TEXTUREFILTER_LINEAR);
+    logo->SetPixmap(LoadClientPixmap(u"UI/Client/logo.png"), PIXMAP_CONTAIN, TEXTUREFILTER_LINEAR);
 }
 
 void LoginPanel::BuildOverlay(const std::shared_ptr<Widget>& root)
 {
     overlay = CreatePanel(0, 0, root->size.x, root->size.y, root);
     overlay->SetColor(root->GetColor());
-    overlay->SetIcon(LoadIcon(GetDataFile(u"UI/Icons/Client/gearicon.svg")), PIXMAP_CENTER, 0.5f);
+    overlay->SetIcon(LoadClientIcon(u"UI/Icons/Client/gearicon.svg"), PIXMAP_CENTER, 0.5f);
     overlay->SetLayout(1, 1, 1, 1);
     overlay->SetHidden(true);
 
     for (size_t i = 0; i < spinnericons.size(); ++i)
-        spinnericons[i] = LoadIcon(GetDataFile(u"UI/Icons/spinner/" + WString(i + 1) + u".svg"));
+        spinnericons[i] = LoadClientIcon(u"UI/Icons/spinner/" + WString(i + 1) + u".svg");
     spinnertimer = CreateTimer(100);
     spinner = CreatePanel(0, 0, SpinnerSize, SpinnerSize, root);
     spinner->SetColor(0, 0, 0, 0);
@@ -152,6 +152,13 @@ void LoginPanel::ShowProgress(bool show)
 {
     overlay->SetHidden(!show);
     spinner->SetHidden(!show);
+}
+
+void LoginPanel::ActivateField()
+{
+    if (!emailfield->GetText().empty()) return passwordfield->Activate();
+    emailfield->SelectText(0, 0);
+    emailfield->Activate();
 }
 
 void LoginPanel::Login()
@@ -186,6 +193,7 @@ void LoginPanel::FinishLogin()
         ClearSignIn();
         Notify(info->error, u"Connection Error", true);
         ShowSignedIn(false);
+        ActivateField();
     }
     Pages.side->ProcessEvent(Event(EVENT_MOUSEDOWN, Pages.side->entries.front(), MOUSE_LEFT));
     ShowProgress(false);

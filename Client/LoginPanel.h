@@ -24,6 +24,8 @@ public:
     virtual void Login();
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
+    void ActivateField(); ///< the one to type in next
+
     std::shared_ptr<Widget> form;
     std::shared_ptr<Widget> overlay;
     std::shared_ptr<Widget> emailfield;

@@ -88,8 +88,8 @@ bool EndSession()
     const String token = GetStoredToken();
     if (token.empty() || SessionId.empty()) return false;
     const String session = std::exchange(SessionId, {}), duration = Millisecs() - StartTime;
-    return IsSuccess(
-        AskBuildsService("endsession", { { "authtoken", token }, { "sessionid", session }, { "duration", duration } }));
+    const Parameters parameters = { { "authtoken", token }, { "sessionid", session }, { "duration", duration } };
+    return IsSuccess(AskBriefly([parameters] { return AskBuildsService("endsession", parameters); }));
 }
 
 void Logout()
@@ -103,12 +103,9 @@ void Logout()
         for (const char* key : { "authenticationToken", "authenticationTime" }) UserData.erase(key);
     SaveUserData();
 
-    const auto login = Pages.login;
-    login->passwordfield->SetText(u"");
+    Pages.login->passwordfield->SetText(u"");
     ShowSignedIn(false);
-    if (!login->emailfield->GetText().empty()) return login->passwordfield->Activate();
-    login->emailfield->SelectText(0, 0);
-    login->emailfield->Activate();
+    Pages.login->ActivateField();
 }
 
 }

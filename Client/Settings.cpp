@@ -53,12 +53,16 @@ bool SavePrivateFile(const WString& path, const String& bytes)
 
 // The key lies with the desktop's keeper of secrets, or in a file of its own where there is none.
 
-String FindKey()
+String DecodeKey(const std::string& text)
 {
-    std::string text = LoadString(GetKeyFile());
-    if (text.empty()) text = Platform::FindSecret(KeyName).value_or("");
     const String key = Base64Decode(text);
     return key.GetSize() == KeySize ? key : String();
+}
+
+String FindKey()
+{
+    const String key = DecodeKey(LoadString(GetKeyFile()));
+    return key.empty() ? DecodeKey(Platform::FindSecret(KeyName).value_or("")) : key;
 }
 
 String CreateKey()

@@ -3,6 +3,7 @@
 #include "Client/Client.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "Platform/Process.h"
 
 #include <filesystem>
@@ -17,19 +18,15 @@ String QuoteForShell(const String& text)
 
 String WriteCalls(const String& command, const std::vector<String>& names)
 {
-    constexpr size_t MaxNames = 200, MaxLength = 64 * 1024; // of one call
+    constexpr size_t MaxLength = 64 * 1024; // of one call
     String calls;
-    size_t count = MaxNames, length = 0;
+    size_t length = 0;
     for (const String& name : names)
     {
-        if (count == MaxNames || length + name.size() > MaxLength)
-        {
-            calls += (calls.empty() ? "" : "\n") + command;
-            count = length = 0;
-        }
-        calls += (count > 0 ? " \\\n    " : " ") + QuoteForShell(name);
-        length += name.size();
-        ++count;
+        const bool isfull = length + name.size() > MaxLength;
+        if (length == 0 || isfull) calls += (isfull ? "\n" : "") + command;
+        calls += (length == 0 || isfull ? " " : " \\\n    ") + QuoteForShell(name);
+        length = (isfull ? 0 : length) + name.size();
     }
     return calls.empty() ? calls : calls + "\n";
 }
@@ -60,9 +57,10 @@ ScriptResult RunScript(const WString& path, const WString& folder)
     while (child->Receive(0))
     {
     }
-    const String errors = child->arrived[ChildProcess::ERRORS];
+    const String errors = String(child->arrived[ChildProcess::ERRORS]).Trim();
+    if (!errors.empty()) Print(errors);
     const bool declined = code == 126 || code == 127; // what pkexec says; the scripts themselves end with 0 or 1
-    return { code == 0, !declined, errors.Trim().Split("\n")[0] };
+    return { code == 0, !declined, errors.Split("\n")[0] };
 }
 
 bool TestWriteAccess(const WString& folder)

@@ -25,7 +25,7 @@ struct ScriptResult
 {
     bool succeeded = false;
     bool started = false; // not when the user declined to give the rights for it
-    WString reason;        // the first line of what went wrong, if anything was told
+    WString reason;       // the first line of what went wrong, if anything was told
 };
 
 /// Runs a script that changes a folder, with the rights of the administrator when the user's own do not suffice.

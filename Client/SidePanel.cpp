@@ -53,8 +53,8 @@ std::shared_ptr<Pixmap> LoadPhoto(const json& user)
 {
     if (!ReadText(user, "photoUrl")) return nullptr;
     const WString address = GetPhotoAddress(user);
-    const auto photo = address.empty() ? nullptr : LoadPixmap(address);
-    if (!photo) return LoadPixmap(GetDataFile(u"Icons/defaultphoto.png"));
+    const auto photo = address.empty() ? nullptr : LoadPixmap(address, LOAD_QUIET);
+    if (!photo) return LoadClientPixmap(u"Icons/defaultphoto.png");
     const int side = std::min(photo->size.x, photo->size.y);
     if (photo->size == iVec2(side)) return photo;
     return photo->Extract((photo->size.x - side) / 2, (photo->size.y - side) / 2, side, side);
@@ -73,7 +73,7 @@ void SidePanel::BuildUI(int, int, int width, int height, const std::shared_ptr<W
     photo->SetRadius(25);
     photo->SetCursor(CURSOR_HAND);
     Listen(EVENT_MOUSEDOWN, photo);
-    namelabel = CreateLabel(u"", 80, 20, 100, 40, container, LABEL_TRUNCATE);
+    namelabel = CreateLabel(u"", 80, 20, 150, 40, container, LABEL_TRUNCATE);
     namelabel->SetFontScale(1.5f);
     namelabel->SetFontBold(true);
     accountlabel = CreateLabel(u"", 80, 50, 150, 40, container);
@@ -98,7 +98,7 @@ void SidePanel::AddEntry(const WString& caption)
     const auto picture = CreatePanel(0, 0, EntryHeight, EntryHeight, entry);
     picture->SetInteractive(false);
     picture->SetColor(0, 0, 0, 0);
-    picture->SetIcon(LoadIcon(GetDataFile(u"UI/Icons/Client/" + caption + u".svg")), PIXMAP_CENTER);
+    picture->SetIcon(LoadClientIcon(u"UI/Icons/Client/" + caption + u".svg"), PIXMAP_CENTER);
     const auto label = CreateLabel(caption, 40, 0, entry->size.x, entry->size.y, entry, LABEL_MIDDLE);
     label->SetInteractive(false);
     label->SetFontScale(1.1f);

@@ -16,8 +16,7 @@ namespace Hub
 namespace
 {
 
-constexpr char16_t AllowedCharacters[] =
-    u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
+constexpr char16_t AllowedCharacters[] = u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
 
 /// The message for a name that no script may hold; empty for all others.
 WString FindProblem(const WString& name)
@@ -97,6 +96,7 @@ String UninstallPlan::WriteScript() const
     script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n" + Tools;
     script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
     script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);
+    script += "rm -rf \"$INSTALLPATH\"/.update~ # of an install that was broken off\n";
     script += WriteCallsInside("rm -rf --", folders) + "\n# Remove the folders that are empty now\n";
     for (const String& folder : parents) script += WriteCallsInside("prune", { folder });
     return script;

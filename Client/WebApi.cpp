@@ -9,12 +9,16 @@
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
+#include "Platform/Thread.h"
 
 #include <curl/curl.h>
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 
 namespace Hub
 {
@@ -57,7 +61,8 @@ Transfer OpenTransfer(const String& address)
     curl_easy_setopt(transfer.get(), CURLOPT_URL, address.c_str());
     curl_easy_setopt(transfer.get(), CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(transfer.get(), CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(transfer.get(), CURLOPT_LOW_SPEED_LIMIT, 1L); // a silent server does not hold the sign-in for ever
+    curl_easy_setopt(transfer.get(), CURLOPT_CONNECTTIMEOUT, 30L); // no silent server holds the sign-in for ever
+    curl_easy_setopt(transfer.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(transfer.get(), CURLOPT_LOW_SPEED_TIME, static_cast<long>(GetDownloadPatience()));
     if (IsLoopback(address)) curl_easy_setopt(transfer.get(), CURLOPT_NOPROXY, "*");
     if (const char* file = getenv("SSL_CERT_FILE")) curl_easy_setopt(transfer.get(), CURLOPT_CAINFO, file);
@@ -228,6 +233,15 @@ json AskBuildsService(const String& action, const Parameters& parameters)
     Parameters all = parameters;
     all.emplace_back("clientversion", ClientVersion);
     return ParseJson(FetchUrl(GetBuildsAddress(action, all)));
+}
+
+json AskBriefly(const std::function<json()>& request)
+{
+    const auto task = std::make_shared<std::packaged_task<json()>>(request);
+    auto reply = task->get_future();
+    const std::chrono::seconds patience(std::min(3, GetDownloadPatience()));
+    const bool started = Platform::Thread().Start([task] { (*task)(); });
+    return started && reply.wait_for(patience) == std::future_status::ready ? reply.get() : json();
 }
 
 WString ToWebAddress(const WString& text)

@@ -4,6 +4,7 @@
 
 #include <nlohmann/json_fwd.hpp>
 
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -56,6 +57,10 @@ String GetBuildsAddress(const String& action, const Parameters& parameters);
 
 /// The reply to an action. `clientversion` is added to the parameters.
 nlohmann::json AskBuildsService(const String& action, const Parameters& parameters);
+
+/// For the main thread: asks on a worker and waits three seconds at most, so that no silent server holds the window.
+/// Null when there is no reply by then.
+nlohmann::json AskBriefly(const std::function<nlohmann::json()>& request);
 
 // Addresses that come from replies or lead there.
 

@@ -31,5 +31,7 @@ int main(int count, char** arguments)
     }
     GameEngine::Get(); // on this thread: it becomes the one that runs scripts
     SetArguments(count, arguments);
-    EndProcess(RunScript(path) ? 0 : 1);
+    const bool found = RunScript(path);
+    Core::CloseVirtualMachine();
+    EndProcess(found ? 0 : 1);
 }

@@ -81,7 +81,7 @@ end
 local function addfields(root, x, y, w, h)
     local panel, inside, nextrow = addframe(root, "Text and choice", x, y, w, h)
     local left = 72
-    local function field(text, style)
+    local function field(text)
         local row = nextrow()
         CreateLabel(text, 0, row, left - 8, 24, panel, LABEL_MIDDLE)
         return row

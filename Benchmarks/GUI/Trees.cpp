@@ -70,10 +70,13 @@ void Fill(benchmark::State& state)
     const int nodes = static_cast<int>(state.range(0));
     for (auto _ : state)
     {
-        const Screen screen(0, static_cast<int>(state.range(1)));
-        screen.Fill(nodes);
+        state.PauseTiming();
+        auto screen = std::make_unique<Screen>(0, static_cast<int>(state.range(1)));
+        state.ResumeTiming();
+        screen->Fill(nodes);
         Settle();
-        state.PauseTiming(); // before it is torn down
+        state.PauseTiming();
+        screen = nullptr;
         state.ResumeTiming();
     }
     state.counters["each"] =

@@ -122,7 +122,7 @@ enum class WindowState
 
 void SetState(Id window, WindowState state);
 void SetTitle(Id window, Text title);
-void SetEnabled(Id window, bool enabled); ///< whether mouse and keyboard reach it
+void SetEnabled(Id window, bool enabled); ///< whether mouse and keyboard reach it; they pass through a disabled popup
 void SetParent(Id window, Id parent);
 void SetDarkFrame(Id window, bool dark);
 bool SetBlurBehind(Id window, bool blur); ///< false when the desktop cannot do it

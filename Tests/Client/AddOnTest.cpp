@@ -43,8 +43,12 @@ protected:
 TEST_F(AddOnTest, ListsShowsAndDownloads)
 {
     const std::string picture = LoadString(AppDir() + u"/UI/Client/logo.png"), archive(3000000, 'z');
-    service->Edit([&](ServiceContent& content) { content.pages = { { "/a.png", Text(picture) }, { "/a.zip", Text(archive) } }; });
-    SetAddOns({ { 1, "Pine Forest", "<p>Forty trees. </p><ul><li>with wind</li><li>with snow</li></ul><BR>", GetUrl("/a.png"), GetUrl("/a.zip"), 2, 1 },
+    service->Edit(
+        [&](ServiceContent& content) {
+            content.pages = { { "/a.png", Text(picture) }, { "/a.zip", Text(archive) } };
+        });
+    SetAddOns({ { 1, "Pine Forest", "<p>Forty trees. </p><ul><li>with wind</li><li>with snow</li></ul><BR>",
+                  GetUrl("/a.png"), GetUrl("/a.zip"), 2, 1 },
                 { 2, "Stone Bridge", "", "file:///etc/passwd", "/etc/passwd", 1, 2 } });
     Open();
     ASSERT_EQ(addons().tiles.size(), 4);
@@ -73,7 +77,8 @@ TEST_F(AddOnTest, ListsShowsAndDownloads)
 TEST_F(AddOnTest, AFailedDownloadCanBeRepeated)
 {
     service->Edit([&](ServiceContent& content) { content.pages = { { "/a.zip", Text(std::string(1000000, 'z')) } }; });
-    SetAddOns({ { 1, "Pine Forest", "", "", GetUrl("/a.zip"), 1, 1 }, { 2, "Stone Bridge", "", "", "/etc/passwd", 2, 2 } });
+    SetAddOns(
+        { { 1, "Pine Forest", "", "", GetUrl("/a.zip"), 1, 1 }, { 2, "Stone Bridge", "", "", "/etc/passwd", 2, 2 } });
     Open();
     Click(addons().tiles[1].panel);
     SetFault("/a.zip", { 200, "", 500000, 0, 1 });

@@ -2,8 +2,7 @@
 
 #include "Client/Settings.h"
 #include "Client/SidePanel.h"
-#include "Files/Json.h"
-#include "Client/InstallRecord.h"
+#include "Files/Path.h"
 
 #include <nlohmann/json.hpp>
 
@@ -34,8 +33,12 @@ protected:
 
 TEST_F(ChannelTest, TheBoxFollowsTheService)
 {
-    service->Edit([](ServiceContent& content) { content.channels = { { "Stable", 1, {} }, { "Beta", 2, {} } };
-                                                content.appinfo = R"({"appInfo": {"defaultChannel": "Beta"}})"; });
+    service->Edit(
+        [](ServiceContent& content)
+        {
+            content.channels = { { "Stable", 1, {} }, { "Beta", 2, {} } };
+            content.appinfo = R"({"appInfo": {"defaultChannel": "Beta"}})";
+        });
     Start();
     EXPECT_FALSE(page()->StartChannelsRequest()) << "nobody has signed in";
     EXPECT_TRUE(page()->installbutton->GetDisabled());
@@ -72,4 +75,19 @@ TEST_F(ChannelTest, AnUpdateIsMarkedOnEveryPage)
     EXPECT_THAT(GetItems(), ElementsAre("*Other"));
     Click(Pages.side->entries[0]);
     EXPECT_EQ(GetStatus(), "An update is available") << "as it was";
+}
+
+TEST_F(InstallTest, SmallQuestions)
+{
+    Put("a/b/new", "");
+    SetFileTime(folder, 10);
+    SetFileTime(folder + "/a", 40);
+    SetFileTime(folder + "/a/b", 20);
+    SetFileTime(folder + "/a/b/new", 30);
+    EXPECT_EQ(NewestFileTime(folder, false), 10) << "folders do not count";
+    EXPECT_EQ(NewestFileTime(folder + "/a/b", false), 30);
+    EXPECT_EQ(NewestFileTime(folder, true), 40);
+    EXPECT_TRUE(JsonArrayContains({ "a", 7 }, u"7"));
+    EXPECT_FALSE(JsonArrayContains({ "a", 7 }, u"b"));
+    EXPECT_FALSE(JsonArrayContains(nullptr, u""));
 }

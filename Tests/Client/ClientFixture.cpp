@@ -4,7 +4,9 @@
 #include "Client/Settings.h"
 #include "Client/SidePanel.h"
 #include "Core/Thread.h"
+#include "Files/Dialogs.h"
 #include "Files/Path.h"
+#include "Files/Process.h"
 #include "Files/System.h"
 #include "GUI/Window.h"
 #include "Platform/Desktop.h"
@@ -42,6 +44,15 @@ iVec2 GetMiddle(const std::shared_ptr<Widget>& widget)
 
 }
 
+void MakeCertificate()
+{
+    ASSERT_EQ(RunProgram({ u"openssl", u"req", u"-x509", u"-newkey", u"ec", u"-pkeyopt", u"ec_paramgen_curve:P-256",
+                           u"-nodes", u"-subj", u"/CN=localhost", u"-addext", u"subjectAltName=DNS:localhost",
+                           u"-keyout", u"key.pem", u"-out", u"certificate.pem" },
+                         CreateBufferStream()),
+              0);
+}
+
 ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
 {
     setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
@@ -59,9 +70,15 @@ ClientTest::~ClientTest()
 ServiceContent ClientTest::MakeContent()
 {
     ServiceContent content;
-    content.accounts = { { .email = "ada@example.com", .password = "pass word+&é", .name = "Ada Byron", .id = 7, .group = 4,
-                           .photo = "", .profile = "https://example.com/profile/7" } };
+    content.accounts = { { .email = "ada@example.com",
+                           .password = "pass word+&é",
+                           .name = "Ada Byron",
+                           .id = 7,
+                           .group = 4,
+                           .photo = "",
+                           .profile = "https://example.com/profile/7" } };
     content.channels = { { "Stable", 1000, {} } };
+    content.keepalive = false;
     return content;
 }
 
@@ -74,6 +91,7 @@ void ClientTest::Start()
 void ClientTest::Stop()
 {
     if (Hub::Pages.login && Hub::Pages.login->thread) Hub::Pages.login->thread->Wait();
+    SetDialogHook(nullptr);
     Hub::Pages = {};
     Hub::BackgroundPanel = Hub::ContentPanel = Hub::DialogBackdrop = nullptr;
     Hub::MainWindow = nullptr;

@@ -11,6 +11,9 @@
 
 #include <functional>
 
+/// Writes key.pem and certificate.pem for the host "localhost" into the current folder.
+void MakeCertificate();
+
 /// The client against a web service of its own, with a fresh home for what it keeps.
 ///
 ///     Start();

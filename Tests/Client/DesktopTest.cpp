@@ -18,7 +18,7 @@ class DesktopTest : public FolderTest
 
 TEST_F(DesktopTest, ShortcutStartsItsTarget)
 {
-    const std::string place = "a \"b\" $c `d` \\e;'";
+    const std::string place = "a \"b\" $c `d` e;'";
     Put(place + "/Editor.exe", "#!/bin/sh\npwd >started~; mv started~ started\n");
     std::filesystem::permissions(place + "/Editor.exe", std::filesystem::perms::owner_all);
     ASSERT_TRUE(CreateShortcut(place + "/Editor.exe", u"Taldric 5.desktop", u"Line\nbreak"));

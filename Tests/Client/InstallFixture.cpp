@@ -1,5 +1,6 @@
 #include "Tests/Client/InstallFixture.h"
 
+#include "Client/DesktopHelpers.h"
 #include "Client/InstallRecord.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
@@ -30,6 +31,8 @@ InstallTest::InstallTest() : folder(fs::temp_directory_path() / "the program's f
     fs::remove_all(folder);
     fs::create_directories(folder);
     ChangeDir(folder);
+    for (const WString& place : { GetPath(PATH_DESKTOP), Hub::GetShellFolderPath(0) })
+        DeleteFile(place + u"/Taldric 5.desktop");
     Hub::InstallPanel::retrypause = 10;
 }
 
@@ -98,8 +101,7 @@ InstallTest::Tree InstallTest::GetTree() const
 {
     Tree tree;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if (!entry.is_directory())
-            tree[entry.path().lexically_relative(folder)] = LoadString(entry.path().string());
+        if (!entry.is_directory()) tree[entry.path().lexically_relative(folder)] = LoadString(entry.path().string());
     return tree;
 }
 
@@ -118,6 +120,14 @@ InstallTest::Lines InstallTest::GetRecord()
 void InstallTest::PrepareElevation(const std::string& code)
 {
     Write(fs::path(getenv("STAND_IN")) / "pkexec.sh", code + "\n");
+}
+
+std::string InstallTest::MakeSlowPath()
+{
+    const fs::path program = fs::temp_directory_path() / "slow" / "bsdtar";
+    Write(program, "#!/bin/sh\n[ \"$1\" = -tf ] || sleep 1\nexec /usr/bin/bsdtar \"$@\"\n");
+    fs::permissions(program, fs::perms::owner_all);
+    return program.parent_path().string() + ":" + getenv("PATH");
 }
 
 void InstallTest::OrdinaryRights::Set(bool all)

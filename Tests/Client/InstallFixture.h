@@ -27,8 +27,8 @@ protected:
     void SetBuild(uint64_t time, std::vector<File> files, const std::string& channel = "Stable");
     void SetFault(const std::string& request, const ServiceContent::Fault& fault);
 
-    bool OpenPage();                                                    ///< starts the client and signs in
-    Lines Press(const std::shared_ptr<Corvane::Widget>& button);        ///< and waits for the job; gives the boxes
+    bool OpenPage();                                             ///< starts the client and signs in
+    Lines Press(const std::shared_ptr<Corvane::Widget>& button); ///< and waits for the job; gives the boxes
     Lines Install() { return Press(page()->installbutton); }
     Lines Update() { return Press(page()->updatebutton); }
 
@@ -42,6 +42,8 @@ protected:
 
     /// What the elevation's stand-in does; its arguments are the command to elevate.
     static void PrepareElevation(const std::string& code);
+
+    static std::string MakeSlowPath(); ///< a PATH on which unpacking an archive takes a second
 
     /// While it lives, this thread has an ordinary user's rights, also when the tests run as root. New processes have
     /// all of them.

@@ -46,9 +46,10 @@ TEST(FileListTest, OnlyFilesForThisMachineAreTaken)
 
 TEST(FileListTest, AnUnsafeEntryStopsTheInstall)
 {
-    const char* names[] = { "common/../../.bashrc", "common/a/../b", "common/./a",      "common//etc/passwd",
-                            "win32/",               "common/a/",     "common/a\\..\\b", "common/a\nrm -rf ~",
-                            "common/a\x7F",         "common/.." };
+    const char* names[] = {
+        "common/../../.bashrc", "common/a/../b",      "common/./a",   "common//etc/passwd", "win32/", "common/a/",
+        "common/a\\..\\b",      "common/a\nrm -rf ~", "common/a\x7F", "common/.."
+    };
     for (const std::string name : names)
     {
         std::vector<ListedFile> files;
@@ -129,9 +130,10 @@ TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
     ASSERT_EQ(Run(plan.WriteScript()), 0);
     Tree tree = GetTree();
     EXPECT_EQ(std::erase_if(tree, [](const auto& entry) { return entry.first.starts_with("Many/"); }), 450);
-    const Tree expected = { { "Editor.exe", "#!/bin/sh\nexit 7\n" }, { "Scripts/" + hostile, "script" },
-                            { "-rf", "dash" },                       { "Data/Sounds/-rf", "sound" },
-                            { "Data/tool", "#!/bin/sh\n" },          { "Projects/mine", "mine" } };
+    const Tree expected = {
+        { "Editor.exe", "#!/bin/sh\nexit 7\n" }, { "Scripts/" + hostile, "script" }, { "-rf", "dash" },
+        { "Data/Sounds/-rf", "sound" },          { "Data/tool", "#!/bin/sh\n" },     { "Projects/mine", "mine" }
+    };
     EXPECT_EQ(tree, expected);
     EXPECT_EQ(RunProgram({ plan.installpath + "/Editor.exe" }), 7);
     EXPECT_EQ(RunProgram({ plan.installpath + "/Data/tool" }), 0);
@@ -141,35 +143,57 @@ TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
     EXPECT_EQ(GetTree().size(), expected.size() + 450);
 }
 
+TEST_F(ScriptTest, InstallsFromOneDiskToAnother)
+{
+    plan.installpath = "/dev/shm/" + folder.parent_path().parent_path().filename().string();
+    fs::create_directories(plan.installpath.c_str());
+    Download("a/b", "b");
+    Put("archived/c", "c");
+    DownloadArchive("a.zip", "archived");
+    SetFileTime(plan.downloadpath + "/a/b", 5);
+    for (int run = 0; run < 2; ++run)
+    {
+        EXPECT_EQ(Run(plan.WriteScript()), 0);
+        EXPECT_EQ(GetTree(), Tree({ { "a/b", "b" }, { "c", "c" } }));
+        EXPECT_EQ(FileTime(plan.installpath + "/a/b"), 5);
+    }
+    fs::remove_all(plan.installpath.c_str());
+}
+
 TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
 {
     Put(plan.installpath + "/Editor.exe", "old");
     const Tree before = GetTree();
+    const fs::path downloads = plan.downloadpath.c_str();
     Put("leak/away", "");
     fs::create_symlink("/tmp", "leak/way");
     Put("fine/file", std::string(100000, 'x'));
 
-    const std::pair<const char*, std::function<void()>> cases[] = {
+    const struct
+    {
+        const char* name;
+        std::function<void()> prepare;
+        const char* limit = "";
+    } cases[] = {
         { "a missing file", [&] { plan.files.push_back({ "nowhere" }); } },
-        { "a damaged archive",
-          [&]
-          {
-              DownloadArchive("a.zip", "fine");
-              Put(fs::path(plan.downloadpath.c_str()) / "a.zip", "PK\3\4 but not really");
-          } },
-        { "an archive with a link that leads out", [&] { DownloadArchive("b.zip", "leak"); } },
-        { "a folder in the way", [&] { fs::create_directories((plan.installpath + "/Editor.exe.d").c_str()); Download("Editor.exe.d", ""); } },
+        { "a damaged archive", [&] { DownloadArchive("a.zip", "fine"), Put(downloads / "a.zip", "PK\3\4 no more"); } },
+        { "a full disk", [&] { DownloadArchive("b.zip", "fine"); }, "ulimit -f 20\n" },
+        { "a link that leads out", [&] { DownloadArchive("c.zip", "leak"); } },
+        { "a folder in the way", [&] { Put(plan.installpath + "/folder/mine", ""), Download("folder", ""); } },
     };
-    for (const auto& [name, prepare] : cases)
+    for (const auto& one : cases)
     {
         plan.files.clear();
         Download("Editor.exe", "new");
-        prepare();
-        EXPECT_EQ(Run(plan.WriteScript()), 1) << name;
-        EXPECT_EQ(GetTree(), before) << name;
-        EXPECT_EQ(Get(fs::path(plan.downloadpath.c_str()) / "Editor.exe"), "new") << name;
+        one.prepare();
+        EXPECT_EQ(Run(one.limit + plan.WriteScript()), 1) << one.name;
+        Tree tree = GetTree();
+        tree.erase("folder/mine");
+        EXPECT_EQ(tree, before) << one.name;
+        EXPECT_EQ(Get(downloads / "Editor.exe"), "new") << one.name;
     }
-    EXPECT_FALSE(fs::exists(fs::path(plan.downloadpath.c_str()) / "a.zip")) << "would fail for ever";
+    EXPECT_FALSE(fs::exists(downloads / "a.zip")) << "would fail for ever";
+    EXPECT_TRUE(fs::exists(downloads / "b.zip"));
 }
 
 TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
@@ -186,17 +210,17 @@ TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
     const json names = { "Editor.exe", "/Scripts/Start/a.lua", "Scripts//./b.lua", "-rf", "Cache", "Mixed/own", "gone",
                          "Linked/Start.lua",
                          // What names the folder itself, leads out of it or is no name
-                         "", ".", "/", "./", "//", "..", "../outside/Start.lua", "Elsewhere/../mine", 7, nullptr, json::array({ "mine" }),
+                         "", ".", "/", "./", "//", "..", "../outside/Start.lua", "Elsewhere/../mine", 7, nullptr,
+                         json::array({ "mine" }),
                          // What no script may hold
                          "mine'; rm -rf .", "100%", "caf\u00E9" };
     UninstallPlan removal;
     removal.installpath = plan.installpath;
     removal.shortcuts = { (folder / "Old.desktop").string() };
     removal.Add(names, [&](const String& name) { return LookBelow(removal.installpath, name); });
-    EXPECT_THAT(removal.problems,
-                ElementsAre(u"Illegal character \"'\" detected in uninstall file(mine'; rm -rf .)",
-                            u"Illegal character \"%\" detected in uninstall file(100%)",
-                            u"Illegal character \"\u00E9\" detected in uninstall file(caf\u00E9)"));
+    EXPECT_THAT(removal.problems, ElementsAre(u"Illegal character \"'\" detected in uninstall file(mine'; rm -rf .)",
+                                              u"Illegal character \"%\" detected in uninstall file(100%)",
+                                              u"Illegal character \"\u00E9\" detected in uninstall file(caf\u00E9)"));
 
     const String script = removal.WriteScript();
     for (const char* run : { "first", "second" })

@@ -4,10 +4,13 @@
 #include "Client/Session.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
+#include "Core/Timer.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
+#include "GUI/Window.h"
+#include "Platform/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -28,19 +31,20 @@ TEST_F(InstallTest, InstallsLaunchesAndUpdates)
     std::vector<File> files = { { "common/Editor.exe", Text(program), 1000 },
                                 { "win32/Scripts/Start.lua", Text("one"), 1000 },
                                 { "common/Logs/\u00E9.log", Text(""), 1000 },
-                                { "common/Assets.zip", Archive({ { "Sounds/a b.wav", "sound" }, { "Tools/run", "#!/bin/sh\n" } }), 1000 },
+                                { "common/Assets.zip",
+                                  Archive({ { "Sounds/a b.wav", "sound" }, { "Tools/run", "#!/bin/sh\n" } }), 1000 },
                                 { "common/Templates/New.zip", Archive({ { "New/start.map", "map" } }), 1000 },
                                 { "linux/notes.txt", Text("notes"), 1000 } };
     SetBuild(2000, files);
     Put("Projects/mine", "mine");
     ASSERT_TRUE(OpenPage());
     EXPECT_EQ(GetStatus(), "Install");
-    Screenshot("install-first");
 
     EXPECT_THAT(Install(), IsEmpty());
-    Tree expected = { { "Editor.exe", program }, { "Scripts/Start.lua", "one" }, { "Logs/\u00E9.log", "" },
-                      { "Sounds/a b.wav", "sound" }, { "Tools/run", "#!/bin/sh\n" },
-                      { "Templates/New/start.map", "map" }, { "Projects/mine", "mine" } };
+    Tree expected = { { "Editor.exe", program },      { "Scripts/Start.lua", "one" },
+                      { "Logs/\u00E9.log", "" },      { "Sounds/a b.wav", "sound" },
+                      { "Tools/run", "#!/bin/sh\n" }, { "Templates/New/start.map", "map" },
+                      { "Projects/mine", "mine" } };
     EXPECT_EQ(GetTree(), expected);
     EXPECT_THAT(GetRecord(), ElementsAre("/Sounds/a b.wav", "/Tools/run", "Editor.exe", "Logs/\u00E9.log",
                                          "Scripts/Start.lua", "Templates/New/start.map"));
@@ -51,7 +55,6 @@ TEST_F(InstallTest, InstallsLaunchesAndUpdates)
     EXPECT_EQ(FileType(GetPath(PATH_PROGRAMDATA) + u"/applications/Taldric 5.desktop"), 1);
     EXPECT_EQ(GetStatus(), "Application is up to date");
     EXPECT_TRUE(IsShown(page()->launchbutton) && IsShown(page()->uninstallbutton) && !IsShown(page()->updatebutton));
-    Screenshot("install-done");
 
     Click(page()->launchbutton);
     EXPECT_TRUE(Until([&] { return GetTree()["launched"] == folder + "\n"; }));
@@ -62,7 +65,6 @@ TEST_F(InstallTest, InstallsLaunchesAndUpdates)
     service->TakeLog();
     page()->StartChannelsRequest();
     EXPECT_EQ(GetStatus(), "An update is available");
-    Screenshot("install-update");
     EXPECT_THAT(Update(), IsEmpty());
     expected["Scripts/Start.lua"] = "two";
     EXPECT_EQ(GetTree(), expected);
@@ -110,7 +112,8 @@ TEST_F(InstallTest, AFailedDownloadIsToldAndTheNextTryFinishes)
         { "download", Fault{ 200, "a login page", -1, 0, 4 }, "Failed to download file \"Editor.exe\"" },
         { "download", Fault{ 200, "", 100000, 0, 9 }, "Failed to download file \"large\"" },
     };
-    SetBuild(2000, { { "common/Editor.exe", Text("editor"), 1000 }, { "common/large", Text(std::string(300000, 'x')), 1000 } });
+    SetBuild(2000, { { "common/Editor.exe", Text("editor"), 1000 },
+                     { "common/large", Text(std::string(300000, 'x')), 1000 } });
     ASSERT_TRUE(OpenPage());
     for (const auto& one : cases)
     {
@@ -134,7 +137,6 @@ TEST_F(InstallTest, CancelWorksAtOnceAndNothingOfItGoesIntoAnotherChannel)
     SetFault("download", { 200, "", -1, 500, 2 });
     Click(page()->installbutton);
     EXPECT_TRUE(Until([&] { return page()->progressbar->GetProgress() > 0.5; })) << "the first file is there";
-    Screenshot("install-running");
     EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
     EXPECT_EQ(GetStatus(), "Install");
     page()->channelbox->SelectItem(page()->channelbox->FindItem(u"Stable"));
@@ -162,7 +164,7 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
     const File bad = { "common/Assets.zip", Text("PK\3\4 and then nothing that makes sense"), 3000 };
     SetBuild(2000, { bad, { "common/Editor.exe", Text("one"), 1000 } });
     Put("Editor.exe", "mine"); // older than the build's, which would replace it
-    std::filesystem::last_write_time(folder + "/Editor.exe", {});
+    SetFileTime(folder + "/Editor.exe", 1);
     ASSERT_TRUE(OpenPage());
     EXPECT_THAT(Install(), ElementsAre("Installation failed."));
     EXPECT_EQ(GetStatus(), "Install");
@@ -216,7 +218,7 @@ TEST_F(InstallTest, ByHandTheUserRunsTheScript)
     EXPECT_FALSE(IsShown(page()->updatebutton));
     EXPECT_THAT(GetTree(), IsEmpty());
     const WString update = ExtractDir(GetDownloadFolder());
-    EXPECT_THAT(TakeOpened(), ElementsAre(update.ToUtf8()));
+    EXPECT_TRUE(Until([&] { return TakeOpened() == Lines{ update.ToUtf8() }; }));
     EXPECT_THAT(LoadString(update + u"/README.txt"), HasSubstr("Run \"patch.bat\" as administrator"));
     for (int run = 0; run < 2; ++run)
     {
@@ -231,17 +233,13 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
     ASSERT_TRUE(OpenPage());
     const iVec2 install = GetMiddle(page()->installbutton);
     Stop();
-    // Unpacking takes a while.
-    Put("../slow/bsdtar", "#!/bin/sh\n[ \"$1\" = -tf ] || sleep 1\nexec /usr/bin/bsdtar \"$@\"\n");
-    const std::string slow = folder + "/../slow";
-    std::filesystem::permissions(slow + "/bsdtar", std::filesystem::perms::owner_all);
-    const std::pair<const char*, const char*> cases[] = { { "download", "Install" },
-                                                          { "", "An update is available" } };
+    const std::string slow = MakeSlowPath();
+    const std::pair<const char*, const char*> cases[] = { { "download", "Install" }, { "", "An update is available" } };
     for (const auto& [request, status] : cases)
     {
         SetFault("download", { 200, "", -1, *request ? 1000 : 0, 1 });
         service->TakeLog();
-        const auto client = StartProcess({ "PATH=" + slow + ":" + getenv("PATH") });
+        const auto client = StartProcess({ "PATH=" + slow });
         Lines log;
         const auto hasasked = [&](const char* name)
         {
@@ -251,17 +249,87 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
         ASSERT_TRUE(Await([&] { return hasasked("getversions") == 2; }));
         Sleep(300);
         Input::Click(install.x, install.y);
-        if (*request) ASSERT_TRUE(Await([&] { return hasasked(request) > 0; }));
-        else ASSERT_TRUE(Await([&] { return FileType(InstallRecord::GetPath()) == 1; }));
+        if (*request)
+            ASSERT_TRUE(Await([&] { return hasasked(request) > 0; }));
+        else
+            ASSERT_TRUE(Await([&] { return FileType(InstallRecord::GetPath()) == 1; }));
         client->Kill();
         client->Wait();
 
         Start();
         ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden(); }));
         EXPECT_EQ(GetStatus(), status);
-        if (!*request) EXPECT_THAT(Update(), IsEmpty());
-        else Stop();
+        if (!*request)
+            EXPECT_THAT(Update(), IsEmpty());
+        else
+            Stop();
     }
     EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b", "b" } }));
     EXPECT_EQ(GetStatus(), "Application is up to date");
+}
+
+TEST_F(InstallTest, TheDemoCanBeTried)
+{
+    const WString runner = AppDir() + u"/CorvaneScript";
+    if (FileType(runner) != 1) GTEST_SKIP() << "CorvaneScript is not built";
+    service->Edit(
+        [&](ServiceContent& content)
+        {
+            content = MakeDemoContent(runner.ToUtf8());
+            content.speed = 0;
+        });
+    Start();
+    ASSERT_TRUE(SignIn(u"ada@example.com", u"demo"));
+    EXPECT_THAT(Install(), IsEmpty());
+    Click(page()->launchbutton);
+    const auto find = [] { return Platform::FindWindows(u"Taldric 5 - Stable"); };
+    ASSERT_TRUE(Until([&] { return !find().empty(); }));
+    Wait(500);
+    Input::Screenshot("demo-editor");
+    const iVec2 center = MainWindow->GetPosition(true) + MainWindow->GetSize() / 2; // of both windows
+    Input::Click(center.x, center.y + 155);                                         // its "Close" button
+    EXPECT_TRUE(Until([&] { return find().empty(); }));
+}
+
+TEST_F(InstallTest, Pictures)
+{
+    const std::string path = getenv("PATH");
+    setenv("PATH", MakeSlowPath().c_str(), 1);
+    for (const std::string dpi : { "96", "144" })
+    {
+        const auto shoot = [&](const std::string& state)
+        {
+            const iVec2 corner = MainWindow->GetPosition(true), size = MainWindow->GetSize();
+            Input::Screenshot("install-" + state + (dpi == "96" ? "" : "-150"), { corner.x, corner.y, size.x, size.y });
+        };
+        ASSERT_EQ(std::system(("echo 'Xft.dpi: " + dpi + "' | xrdb -merge -nocpp").c_str()), 0);
+        SetBuild(2000, { { "common/a", Text("a"), 1000 },
+                         { "common/b", Text("b"), 1000 },
+                         { "common/c.zip", Archive({ { "c", "c" } }), 1000 } });
+        ASSERT_TRUE(OpenPage());
+        Wait(200);
+        shoot("first");
+        SetFault("download", { 200, "", -1, 300, 2 });
+        Click(page()->installbutton);
+        ASSERT_TRUE(Until([] { return page()->progress > 0; }));
+        Wait(200);
+        shoot("downloading");
+        const auto timer = CreateTimer(500); // the script keeps this thread
+        ListenEvent(EVENT_TIMERTICK, timer,
+                    [&]
+                    {
+                        if (page()->finishing) shoot("installing");
+                    });
+        ASSERT_TRUE(Until([] { return GetStatus() == "Application is up to date"; }));
+        Wait(200);
+        shoot("done");
+        SetBuild(3000, {});
+        page()->StartChannelsRequest();
+        Wait(200);
+        shoot("update");
+        Click(page()->uninstallbutton);
+        Stop();
+    }
+    std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
+    setenv("PATH", path.c_str(), 1);
 }

@@ -7,6 +7,7 @@
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
 #include "Client/SidePanel.h"
+#include "Files/Buffer.h"
 #include "Graphics/Pixmap.h"
 
 #include <nlohmann/json.hpp>
@@ -55,10 +56,10 @@ TEST_F(PageTest, EntriesSwitchThePages)
     EXPECT_EQ(getmarks(), "S---");
     for (int i = 3; i >= 0; --i)
     {
-        Pages.install->updateavailable = i == 2;
+        Pages.install->updateavailable = i >= 2;
         Click(side->entries[i]);
         EXPECT_THAT(GetShownPages(), ElementsAre(i));
-        EXPECT_EQ(getmarks(), std::vector<std::string>({ "S---", "-S--", "u-S-", "---S" })[i]);
+        EXPECT_EQ(getmarks(), std::vector<std::string>({ "S---", "-S--", "u-S-", "u--S" })[i]);
     }
 }
 
@@ -110,9 +111,9 @@ TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
 {
     const auto side = Pages.side;
     const std::pair<json, const char16_t*> groups[] = {
-        { { { "id", 4 } }, u"Admin account" },         { { { "id", 23.0 } }, u"Staff account" },
-        { { { "id", 25 } }, u"Partner account" },      { { { "id", "4" } }, u"Partner account" },
-        { { { "id", 1e300 } }, u"Personal account" },  { 4, u"Personal account" },
+        { { { "id", 4 } }, u"Admin account" },        { { { "id", 23.0 } }, u"Staff account" },
+        { { { "id", 25 } }, u"Partner account" },     { { { "id", "4" } }, u"Partner account" },
+        { { { "id", 1e300 } }, u"Personal account" }, { 4, u"Personal account" },
     };
     for (const auto& [group, text] : groups)
     {
@@ -120,7 +121,8 @@ TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
         EXPECT_EQ(side->accountlabel->GetText(), WString(text)) << group;
     }
     EXPECT_EQ(side->photo->GetPixmap(), nullptr);
-    side->UpdateProfile({ { "photoUrl", service->GetAddress() + "/photo.png" }, { "profileUrl", "file:///etc/passwd" } });
+    side->UpdateProfile(
+        { { "photoUrl", service->GetAddress() + "/photo.png" }, { "profileUrl", "file:///etc/passwd" } });
     EXPECT_TRUE(side->photo->GetPixmap()); // the default one
     service->TakeLog();
     Click(side->photo);
@@ -130,6 +132,31 @@ TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
     Lines opened;
     Until([&] { return !(opened = TakeOpened()).empty(); });
     EXPECT_THAT(opened, ElementsAre("https://example.com/7"));
+}
+
+TEST_F(PageTest, PhotoIsCutToItsMiddle)
+{
+    const auto photo = CreatePixmap(300, 200);
+    for (int i = 0; i < 300 * 200; ++i)
+        photo->WritePixel(i % 300, i / 300, Rgba(i % 300 < 50 ? 255 : i % 300 - 50, 0, 0, 255));
+    ASSERT_TRUE(photo->SaveImage(u"photo.png"));
+    MakeCertificate();
+    setenv("SSL_CERT_FILE", "certificate.pem", 1);
+    ServiceContent content;
+    content.pages["/photo.png"] = std::make_shared<const std::string>(LoadString(u"photo.png"));
+    content.keepalive = false;
+    WebService server(content, 0, "certificate.pem", "key.pem");
+
+    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/photo.png" } }); // "//localhost..."
+    const auto shown = Pages.side->photo->GetPixmap();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->size, iVec2(200, 200));
+    EXPECT_EQ(Red(shown->ReadPixel(0, 0)), 0);
+    EXPECT_EQ(Red(shown->ReadPixel(199, 199)), 199);
+    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/missing.png" } });
+    ASSERT_TRUE(Pages.side->photo->GetPixmap());
+    EXPECT_NE(Pages.side->photo->GetPixmap(), shown); // the default one
+    unsetenv("SSL_CERT_FILE");
 }
 
 TEST_F(PageTest, Pictures)

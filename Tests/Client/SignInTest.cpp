@@ -84,6 +84,7 @@ TEST_F(SignInTest, FailureIsToldAndTheFormComesBack)
         EXPECT_FALSE(SignIn());
         EXPECT_THAT(TakeBoxes(), ElementsAre(one.message));
         EXPECT_TRUE(IsFormShown() && Pages.login->overlay->GetHidden());
+        EXPECT_EQ(GetFocus(), Pages.login->passwordfield);
         EXPECT_EQ(GetStoredToken(), "");
     }
     EXPECT_FALSE(SignIn(u"ada@example.com", u"wrong"));
@@ -149,7 +150,8 @@ TEST_F(SignInTest, SignInElsewhereEndsTheSession)
         ASSERT_TRUE(Until([] { return !SessionThread; }));
     };
     check();
-    service->Edit([](ServiceContent& content) { content.faults["checksessionid"] = { .status = 502, .body = "busy" }; });
+    service->Edit([](ServiceContent& content)
+                  { content.faults["checksessionid"] = { .status = 502, .body = "busy" }; });
     check();
     EXPECT_TRUE(IsSignedIn()); // no answer is no verdict
     EXPECT_THAT(TakeBoxes(), IsEmpty());

@@ -2,6 +2,7 @@
 
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
+#include "Files/Download.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "GUI/Display.h"
@@ -76,6 +77,16 @@ TEST_F(StartTest, OnlySupportedVersionsGoOn)
     }
 }
 
+TEST_F(StartTest, SilentServiceDoesNotHoldTheWindow)
+{
+    SetDownloadPatience(1);
+    service->Edit([](ServiceContent& content) { content.faults["appinfo"] = { .delay = 2000 }; });
+    const uint64_t start = Millisecs();
+    Start();
+    EXPECT_LT(Millisecs() - start, 1900u);
+    SetDownloadPatience(60);
+}
+
 TEST_F(StartTest, OneWindowForEachScreen)
 {
     const auto first = StartProcess();
@@ -83,10 +94,13 @@ TEST_F(StartTest, OneWindowForEachScreen)
     ASSERT_TRUE(window);
     const auto cover = CreateWindow(u"Cover", 0, 0, 1600, 1200, GetDisplays()[0], 0);
     cover->Activate();
+    Sleep(50);
+    Platform::PumpAll(); // the keyboard has arrived
     EXPECT_NE(Platform::GetWindowAt({ 800, 600 }), 0u);
 
     EXPECT_EQ(StartProcess()->Wait(10000), 1);
     EXPECT_EQ(Platform::GetWindowAt({ 800, 600 }), 0u); // the client lies in front
+    Platform::PumpAll();
     EXPECT_NE(ActiveWindow(), cover);
     EXPECT_TRUE(first->IsRunning());
 

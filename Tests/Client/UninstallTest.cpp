@@ -88,8 +88,9 @@ TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
 TEST_F(UninstallTest, AHostileRecordHarmsNothing)
 {
     Prepare();
-    SaveJson({ { "files", { "Editor.exe", "", "/", ".", "Scripts/..", "../Editor.exe", "Scripts/mine'", 5, nullptr } } },
-             InstallRecord::GetPath());
+    SaveJson(
+        { { "files", { "Editor.exe", "", "/", ".", "Scripts/..", "../Editor.exe", "Scripts/mine'", 5, nullptr } } },
+        InstallRecord::GetPath());
     EXPECT_THAT(Uninstall(), ElementsAre("Illegal character \"'\" detected in uninstall file(Scripts/mine')"));
     EXPECT_EQ(GetTree().size(), 3);
 }
@@ -98,9 +99,10 @@ TEST_F(UninstallTest, WithoutARecordTheUserIsTold)
 {
     Prepare();
     SaveJson({ { "files", "Editor.exe" } }, InstallRecord::GetPath());
-    EXPECT_THAT(Uninstall(), ElementsAre("Uninstall info was not found for this application. Please manually delete its "
-                                         "folder and shortcut."));
-    EXPECT_THAT(TakeOpened(), ElementsAre(folder));
+    EXPECT_THAT(Uninstall(),
+                ElementsAre("Uninstall info was not found for this application. Please manually delete its "
+                            "folder and shortcut."));
+    EXPECT_TRUE(Until([&] { return TakeOpened() == Lines{ folder }; }));
     EXPECT_EQ(GetTree().size(), 4);
 }
 
@@ -112,7 +114,7 @@ TEST_F(UninstallTest, ByHandTheUserRunsTheScript)
     EXPECT_EQ(GetTree().size(), 4);
     EXPECT_EQ(GetStatus(), "Install");
     const WString remove = GetProductFolder() + u"/Temp/Remove";
-    EXPECT_THAT(TakeOpened(), ElementsAre(remove.ToUtf8()));
+    EXPECT_TRUE(Until([&] { return TakeOpened() == Lines{ remove.ToUtf8() }; }));
     EXPECT_EQ(RunProgram({ remove + u"/remove.bat" }), 0);
     EXPECT_EQ(GetTree(), Tree({ { "Scripts/mine", "mine" } }));
 }

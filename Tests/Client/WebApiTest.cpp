@@ -1,8 +1,7 @@
 #include "Client/Client.h"
 #include "Client/WebApi.h"
-#include "Files/Process.h"
+#include "Tests/Client/ClientFixture.h"
 #include "Tests/Files/Folder.h"
-#include "Tests/Service/WebService.h"
 
 #include <httplib.h>
 #include <nlohmann/json.hpp>
@@ -24,8 +23,10 @@ protected:
         const auto answer = [this](const httplib::Request& request, httplib::Response& response)
         {
             std::string line = request.method + " " + request.target;
-            for (const char* header : { "Authorization", "Content-Type", "Expect" })
+            for (const char* header : { "Authorization", "Content-Type" })
                 if (request.has_header(header)) line += "\n" + (header + (": " + request.get_header_value(header)));
+            for (const auto& [name, part] : request.files)
+                line += "\n" + name + " (" + part.filename + "): " + part.content;
             requests.push_back(request.body.empty() ? line : line + "\n" + request.body);
             response.status = status;
             response.set_header("Location", "/elsewhere");
@@ -33,8 +34,10 @@ protected:
         };
         server.Get(".*", answer);
         server.Post(".*", answer);
+        server.set_keep_alive_max_count(1); // else it waits for open connections at the end
         const int port = server.bind_to_any_port("127.0.0.1");
         thread = std::thread([this] { server.listen_after_bind(); });
+        while (!server.is_running()) std::this_thread::yield();
         SetSite("http://127.0.0.1:" + std::to_string(port) + "/");
     }
 
@@ -67,11 +70,12 @@ TEST_F(WebApiTest, RequestsHaveTheFormThatTheServiceKnows)
     WebApiPost("/posts", "T", "");
     AskBuildsService("listfiles", { { "version", "Beta 2+é/x&y" }, { "authtoken", "a-b_c.d~e" } });
     const std::string form = "\nAuthorization: Bearer T\nContent-Type: application/x-www-form-urlencoded";
-    EXPECT_THAT(Take(), ElementsAre("GET /community/api/core/me\nAuthorization: Bearer T",
-                                    "GET /community/api/core/me?a=b\nAuthorization: Bearer ",
-                                    "POST /community/api/posts" + form + "\na=b&c=d", "POST /community/api/posts" + form,
-                                    "GET /appdata/taldric/?action=listfiles&version=Beta%202%2B%C3%A9/x%26y"
-                                    "&authtoken=a-b_c.d~e&clientversion=25"));
+    EXPECT_THAT(Take(),
+                ElementsAre("GET /community/api/core/me\nAuthorization: Bearer T",
+                            "GET /community/api/core/me?a=b\nAuthorization: Bearer",
+                            "POST /community/api/posts" + form + "\na=b&c=d", "POST /community/api/posts" + form,
+                            "GET /appdata/taldric/?action=listfiles&version=Beta%202%2B%C3%A9/x%26y"
+                            "&authtoken=a-b_c.d~e&clientversion=25"));
 
     reply = R"({"access_token": "new"})";
     EXPECT_EQ(RequestAccessToken(u"a+b@x.org", u"p&=Ж", "profile"), "new");
@@ -121,8 +125,7 @@ TEST_F(WebApiTest, UploadsTellWhetherTheyWorked)
     Take();
     reply = "{}";
     WebApiUpload("/files", "T", "a & b.png", "{}");
-    ASSERT_THAT(requests, testing::SizeIs(1));
-    EXPECT_THAT(requests[0], testing::HasSubstr("name=\"files[Bamboo001A.zip]\"; filename=\"a & b.png\""));
+    EXPECT_THAT(Take(), ElementsAre(testing::EndsWith("\ndata (): {}\nfiles[Bamboo001A.zip] (a & b.png): \xFF\xFE")));
 }
 
 TEST_F(WebApiTest, SecretsStayOnThisMachineOrBehindACertificate)
@@ -142,10 +145,7 @@ TEST_F(WebApiTest, SecretsStayOnThisMachineOrBehindACertificate)
     SetSite("http://LOCALHOST" + port);
     EXPECT_EQ(WebApiGet("/x", "T"), json::object());
 
-    ASSERT_EQ(RunProgram({ u"openssl", u"req", u"-x509", u"-newkey", u"ec", u"-pkeyopt", u"ec_paramgen_curve:P-256",
-                           u"-nodes", u"-subj", u"/CN=localhost", u"-addext", u"subjectAltName=DNS:localhost",
-                           u"-keyout", u"key.pem", u"-out", u"certificate.pem" },
-                         CreateBufferStream()), 0);
+    MakeCertificate();
     ServiceContent content;
     content.accounts = { { .email = "a", .password = "b", .name = "A" } };
     WebService service(content, 0, "certificate.pem", "key.pem");
@@ -161,7 +161,7 @@ TEST_F(WebApiTest, SecretsStayOnThisMachineOrBehindACertificate)
     unsetenv("SSL_CERT_FILE");
 }
 
-TEST_F(WebApiTest, OnlyWebAddressesAreOpened)
+TEST(WebAddressTest, OnlyWebAddressesAreOpened)
 {
     const std::pair<const char16_t*, const char16_t*> cases[] = {
         { u"https://a.org/b", u"https://a.org/b" },

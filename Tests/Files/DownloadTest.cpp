@@ -71,6 +71,8 @@ protected:
         get("/large", [text](const Request&, Response& response) { response.set_content(text, "text/plain"); });
         get("/echo.*",
             [](const Request& request, Response& response) { response.set_content(request.target, "text/plain"); });
+        get("/",
+            [](const Request& request, Response& response) { response.set_content(request.target, "text/plain"); });
         get("/missing",
             [](const Request&, Response& response)
             {
@@ -96,6 +98,18 @@ protected:
             });
         get("/moved", [](const Request&, Response& response) { response.set_redirect("/echo/here"); });
         get("/around", [](const Request&, Response& response) { response.set_redirect("/around"); });
+        get("/nowhere",
+            [](const Request&, Response& response)
+            {
+                response.status = 302;
+                response.set_content("stay", "text/plain");
+            });
+        get("/choice",
+            [](const Request&, Response& response)
+            {
+                response.set_redirect("/echo/here", 300);
+                response.set_content("one of many", "text/plain");
+            });
         get("/ftp", [](const Request&, Response& response) { response.set_redirect("ftp://127.0.0.1/x"); });
         get("/file", [](const Request&, Response& response) { response.set_redirect("file:///etc/passwd"); });
         service.Start();
@@ -112,6 +126,8 @@ TEST_F(DownloadTest, FetchingGivesTheBodyWhateverTheStatus)
     EXPECT_EQ(FetchUrl(At("/large")).size(), Large);
     EXPECT_EQ(FetchUrl(At("/missing")), "{\"error\":1}");
     EXPECT_EQ(FetchUrl(At("/moved")), "/echo/here");
+    EXPECT_EQ(FetchUrl(At("/nowhere")), "stay");
+    EXPECT_EQ(FetchUrl(At("?a b")), "/?a%20b");
     EXPECT_EQ(FetchUrl(At("/echo/a b+c%20d\xC3\xA9?q=1&r=x y#part")), "/echo/a%20b+c%20d%C3%A9?q=1&r=x%20y");
     for (const char* path : { "/cut", "/around", "/ftp", "/file" }) EXPECT_EQ(FetchUrl(At(path)), "") << path;
     for (const char* address : { "", "file:///etc/passwd", "127.0.0.1", "http://127.0.0.1:1/" })
@@ -129,6 +145,7 @@ TEST_F(DownloadTest, FilesArriveWholeOrNotAtAll)
         { "/large", std::string(Large, 'x') },
         { "/echo/a+b", "/echo/a%2Bb" },
         { "/moved", "/echo/here" },
+        { "/choice", "/echo/here" },
         { "/missing", "old" },
         { "/cut", "old" },
         { "/around", "old" },

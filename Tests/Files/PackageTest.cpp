@@ -44,6 +44,7 @@ TEST_F(PackageTest, ArchivesAreExchangedWithOthers)
     EXPECT_EQ(package->AddFile(u"stored.txt", MakeBuffer("plain"), 0), 0);
     EXPECT_EQ(package->AddFile(u"Deep/caf\u00E9.txt", MakeBuffer(large), 9), 1);
     EXPECT_EQ(package->AddFile(u"stored.txt", MakeBuffer("again")), -1);
+    EXPECT_EQ(package->AddFile(u"STORED.txt", MakeBuffer("again")), -1);
     EXPECT_EQ(Read(package, u"stored.txt"), "plain") << "readable before it is written";
     package->SetComment("about");
     EXPECT_TRUE(package->Close());
@@ -57,14 +58,17 @@ TEST_F(PackageTest, ArchivesAreExchangedWithOthers)
            "z.writestr('A/B/one.txt', 'first' * 1000)\n"
            "z.writestr('A/empty/', '')\n"
            "z.writestr('./C\\\\two.txt', 'second')\n"
+           "z.writestr('../../D//up.txt', 'third')\n"
            "z.comment = 'caf\xC3\xA9'.encode()\n"
            "z.close()");
     const auto theirs = LoadPackage(u"theirs.zip");
     ASSERT_TRUE(theirs);
-    EXPECT_EQ(theirs->CountFiles(), 3);
+    EXPECT_EQ(theirs->CountFiles(), 4);
     EXPECT_EQ(theirs->GetFileName(0), u"A/B/one.txt");
     EXPECT_EQ(theirs->GetFileName(2), u"C/two.txt");
-    EXPECT_EQ(theirs->GetFileName(3), u"");
+    EXPECT_EQ(theirs->GetFileName(3), u"D/up.txt") << "no name leads out of the folder that it is unpacked into";
+    EXPECT_EQ(Read(theirs, u"D/up.txt"), "third");
+    EXPECT_EQ(theirs->GetFileName(4), u"");
     EXPECT_EQ(theirs->GetFileName(-1), u"");
     EXPECT_EQ(theirs->GetComment(), u"caf\u00E9");
     EXPECT_EQ(theirs->FileSize(u"a/b/ONE.txt"), 5000);
@@ -100,7 +104,10 @@ TEST_F(PackageTest, ChangesReachTheFileOnlyWhole)
         {
             EXPECT_GE(done, last);
             last = done;
-            return package != nullptr;
+            const auto archive = std::static_pointer_cast<Package>(package); // may be looked at, no more
+            EXPECT_EQ(archive->CountFiles(), 3);
+            EXPECT_FALSE(archive->ReadFile(u"two") || archive->DeleteFile(u"two") || archive->Close());
+            return true;
         }));
     EXPECT_EQ(last, 1);
     EXPECT_EQ(Read(package, u"one"), "(none)");

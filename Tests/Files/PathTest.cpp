@@ -141,6 +141,24 @@ TEST_F(PathTest, ADeletedSpellingIsForgotten)
     }
 }
 
+/// Files that were made in other ways than by writing are found in another case at once, too.
+TEST_F(PathTest, NewSpellingsAreKnownAtOnce)
+{
+    Put("Source/One.txt", "");
+    EXPECT_TRUE(CreateDir(u"Target"));
+    for (int i = 0; i < 100; ++i)
+    {
+        const WString number(i);
+        EXPECT_TRUE(CreateFile(u"Target/other" + number));
+        EXPECT_TRUE(CreateFile(u"new"));
+        EXPECT_TRUE(RenameFile(u"new", u"Target/File" + number));
+        EXPECT_TRUE(CreateFile(u"Target/FILE" + number));
+    }
+    EXPECT_TRUE(CopyDir(u"Source", u"Target"));
+    EXPECT_TRUE(CreateFile(u"Target/ONE.txt"));
+    EXPECT_EQ(List("Target").size(), 201u);
+}
+
 TEST_F(PathTest, ListingsFollowTheirFolder)
 {
     Put("Data/One.txt", "1");
@@ -203,6 +221,7 @@ TEST_F(PathTest, RenamingNeverOverwrites)
     EXPECT_TRUE(RenameFile(u"a.txt", u"A.TXT"));
     EXPECT_EQ(List(), (std::vector<std::string>{ "A.TXT", "b.txt" }));
     EXPECT_TRUE(RenameFile(u"b.txt", u"c.txt"));
+    EXPECT_FALSE(RenameFile(u"c.txt", u"https://host/d.txt"));
     EXPECT_EQ(Get("c.txt"), "b");
 }
 
@@ -240,6 +259,7 @@ TEST_F(PathTest, FoldersAreMadeAndCopied)
     EXPECT_FALSE(CopyDir(u"a", u"a/b/copy", true));
     EXPECT_FALSE(CopyDir(u"a", u"a", true));
     EXPECT_FALSE(CopyDir(u"missing", u"x", true));
+    EXPECT_FALSE(CopyDir(u"/", u"x")) << "everything lies inside";
 }
 
 TEST_F(PathTest, CopyFileTellsWhatFailed)
@@ -254,10 +274,12 @@ TEST_F(PathTest, CopyFileTellsWhatFailed)
     EXPECT_FALSE(CopyFile(u"a.txt", u"./A.txt"));
     EXPECT_FALSE(CopyFile(u"a.txt", u"link"));
     EXPECT_FALSE(CopyFile(u"none", u"c.txt"));
+    EXPECT_FALSE(CopyFile(u"http://127.0.0.1:1/a?token=secret", u"c.txt"));
     EXPECT_FALSE(CopyFile(u"a.txt", u"missing/c.txt"));
     EXPECT_EQ(log.GetLines(), (std::vector<std::string>{ "CopyFile source and destination are the same.",
                                                          "CopyFile source and destination are the same.",
                                                          "Error: Failed to read file \"none\".",
+                                                         "Error: Failed to read file \"http://127.0.0.1:1/a\".",
                                                          "Error: Failed to write file \"missing/c.txt\"." }));
 }
 
@@ -317,6 +339,8 @@ TEST_F(PathTest, PlacesAreSearchedInOrder)
     GameEngine::Get()->overlays.clear();
     EXPECT_EQ(read(), "disk");
     EXPECT_EQ(LoadDir(u"Data"), std::vector<WString>{ u"a.txt" });
+    fs::rename("Data/a.txt", "Data/A.txt");
+    EXPECT_EQ(LoadDir(u"Data"), std::vector<WString>{ u"A.txt" }) << "the file on disk hides the packages'";
     fs::remove_all("Data");
     EXPECT_EQ(read(0), "(none)");
     EXPECT_EQ(read(), "one");

@@ -101,6 +101,7 @@ TEST_F(ProcessTest, WritingToAnEndedProgramIsHarmless)
     EXPECT_EQ(process->writestream->Write("text", 4), 0u);
     EXPECT_ERROR(process->readstream->WriteByte(1), "Stream has no write permission.");
     EXPECT_FALSE(CreateProcess(u"no-such-program"));
+    EXPECT_TRUE(CreateProcess(u"cat")->writestream->Eof()) << "nothing ever comes out of an input";
     EXPECT_EQ(Process().Close(), 0);
 }
 

@@ -99,6 +99,20 @@ TEST_F(FileScriptTest, PointersAreCheckedWhereTheyCanBe)
               "");
 }
 
+TEST_F(FileScriptTest, WhatScriptsLeftOpenIsWrittenAtTheEnd)
+{
+    EXPECT_EQ(Run(R"(
+        file = WriteFile("a.txt")
+        file:WriteString("text", false)
+        archive = CreatePackage("a.zip")
+        archive:AddFile("b.txt", CreateBuffer(4))
+    )"),
+              "");
+    Core::CloseVirtualMachine();
+    EXPECT_EQ(Get("a.txt"), "text");
+    EXPECT_EQ(LoadPackage(u"a.zip")->FileSize(u"b.txt"), 4);
+}
+
 TEST_F(FileScriptTest, ScriptsCannotReadRestrictedPackages)
 {
     {

@@ -84,9 +84,15 @@ TEST_F(DrawingTest, NoPixelStaysBehind)
     widget->SetHidden(false);
     Settle();
     EXPECT_EQ(Red(210, 110), 255);
-    widget->SetParent(nullptr);
+    const auto panel = Add("", 20, 20, 300, 200);
+    Settle();
+    widget->SetParent(panel);
     Settle();
     EXPECT_EQ(Red(210, 110), 51);
+    EXPECT_EQ(Red(230, 130), 255);
+    widget->SetParent(nullptr);
+    Settle();
+    EXPECT_EQ(Red(230, 130), 51);
 }
 
 TEST_F(DrawingTest, ColoursFade)

@@ -69,7 +69,7 @@ TEST_F(FocusTest, ADisabledWidgetTakesNothing)
     other->Activate();
     Log();
     Input::Click(X + 20, Y + 20);
-    EXPECT_EQ(Log(), Lines({ "other up 1 10,-80" }));
+    EXPECT_EQ(Log(), Lines({ "other close popup", "other up 1 10,-80" }));
     Input::Click(X + 120, Y + 20); // disabled through its parent
     EXPECT_EQ(Log(), Lines({ "other lose" }));
 

@@ -77,6 +77,21 @@ TEST_F(MouseTest, LeavesTheWidgetThatIsHidden)
     EXPECT_EQ(Log(), Lines({ "a enter" }));
 }
 
+TEST_F(MouseTest, LeavesTheWidgetThatAPopupCovers)
+{
+    const auto widget = Add("a", 0, 0, 100, 100);
+    const auto popup = CreateWindow(u"", X + 20, Y + 20, 60, 60, window, WINDOW_HIDDEN);
+    MoveTo(50, 50);
+    EXPECT_EQ(Log(), Lines({ "a enter" }));
+    popup->Show();
+    MoveTo(55, 55);
+    EXPECT_EQ(Log(), Lines({ "a leave" }));
+    EXPECT_EQ(gui->GetHover(), nullptr);
+    popup->Hide();
+    MoveTo(55, 55); // where it is already
+    EXPECT_EQ(Log(), Lines({ "a enter" }));
+}
+
 TEST_F(MouseTest, ShowsATipAfterAWhile)
 {
     const auto widget = Add("a", 10, 10, 100, 20);
@@ -103,8 +118,10 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     ASSERT_TRUE(gui->tooltiptimer);
     EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
     EXPECT_FALSE(tip->GetHidden());
-    MoveTo(15, 100);
+    widget->SetHidden(true);
     EXPECT_TRUE(tip->GetHidden());
+    widget->SetHidden(false);
+    MoveTo(15, 100);
 
     window->SetShape(1560, 1150, WIDTH, HEIGHT); // the tip stays on the screen
     Settle();
@@ -113,6 +130,9 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     ASSERT_TRUE(gui->tooltiptimer);
     EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
     EXPECT_EQ(tip->GetPosition(true) + tip->GetSize(), iVec2(1600, 1200));
+    Input::Move(1590, 1175); // where the tip covers the widget
+    Settle();
+    EXPECT_FALSE(tip->GetHidden());
 
     const std::weak_ptr<Window> weak = tip;
     gui = nullptr;

@@ -95,6 +95,24 @@ TEST_F(CanvasTest, WidthsAddUp)
               font->MeasureText(u"same"));
 }
 
+/// Plain texts are drawn character by character, others as a whole.
+TEST_F(CanvasTest, PlainTextsLookLikeOthers)
+{
+    for (const double pixels : { 11.0, 14.67, 24.0 })
+        for (const int weight : { 400, 800 })
+        {
+            font = OpenFont({ .family = "DejaVu Sans", .file = {}, .pixels = pixels, .weight = weight });
+            for (const char16_t* text : { u"AVATo, fi. \u00E9\u0416\u0442", u" a\u0007b ", u"\u0378x" })
+                for (const int flags : { 0, TEXTFLAG_CENTER | TEXTFLAG_MIDDLE, TEXTFLAG_RIGHT | 0 })
+                {
+                    Draw(text, { 0, 0, 200, 50 }, flags);
+                    const auto plain = canvas->GetPixels();
+                    Draw(text, { 0, 0, 200, 50 }, flags | TEXTFLAG_WORDBREAK);
+                    EXPECT_TRUE(canvas->GetPixels() == plain) << pixels << ' ' << weight << ' ' << flags;
+                }
+        }
+}
+
 TEST_F(CanvasTest, TextStandsWhereItIsAsked)
 {
     const int width = font->MeasureText(u"HEH"), height = font->GetHeight();

@@ -140,6 +140,18 @@ TEST_P(ManagedTest, MaximizesAndMinimizes)
     EXPECT_EQ(GetFrame(window), Place);
 }
 
+TEST_P(ManagedTest, ReshapesAMaximizedWindow)
+{
+    const Id window = Open({ .frame = { 10, 10, 200, 200 }, .titled = true, .resizable = true });
+    SetState(window, WindowState::MAXIMIZED);
+    EXPECT_TRUE(Until([&] { return GetFrame(window) == GetMonitors()[0].workarea; }));
+    Rest();
+    SetState(window, WindowState::NORMAL);
+    SetFrame(window, Place); // before a window manager has answered, which may change the borders too
+    Rest();
+    EXPECT_EQ(GetFrame(window), Place);
+}
+
 // The second copy of the program, which finds the first one.
 TEST_F(WindowTest, DISABLED_Raiser)
 {

@@ -96,7 +96,7 @@ TEST_F(PumpTest, DISABLED_NoDisplay)
     EXPECT_EQ(OpenWindow({ .frame = { 0, 0, 10, 10 } }), 0u);
     EXPECT_TRUE(GetMonitors().empty());
     SetClipboard(u"text");
-    EXPECT_EQ(GetClipboard(), u"");
+    EXPECT_EQ(GetClipboard(), u"text");
     EXPECT_TRUE(FindWindows(u"x").empty());
     EXPECT_EQ(GetPointerPosition(), Point());
     SetPointerPosition({ 5, 5 });

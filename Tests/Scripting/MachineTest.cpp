@@ -76,6 +76,9 @@ TEST_F(Machine, EngineFailureEndsTheScript)
         "coroutine.wrap(function() pcall(Fail) end)()",
         "pcall(coroutine.wrap(function() coroutine.yield() Fail() end)) coroutine.wrap(function() pcall(Fail) end)()",
         "local ok = pcall(table.sort, { 3, 2, 1 }, function(a, b) Fail() end)",
+        "load(Fail)",
+        "local co = coroutine.create(function() local t <close> = setmetatable({}, { __close = Fail }) "
+        "coroutine.yield() end) coroutine.resume(co) coroutine.close(co)",
         "local t <close> = setmetatable({}, { __close = function() closed = true end }) Fail()",
     };
     for (const char* code : cases)

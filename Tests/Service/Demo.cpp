@@ -36,17 +36,20 @@ ServiceContent::Bytes Archive(const std::vector<std::pair<const char16_t*, std::
     return Text(bytes);
 }
 
-std::string EditorProgram(const std::string& scriptrunner)
+std::string EditorProgram(const String& scriptrunner)
 {
-    return "#!/bin/sh\n# Starts the editor's window.\nexec '" + scriptrunner + "' \"$(dirname \"$0\")/Scripts/Editor.lua\"\n";
+    return "#!/bin/sh\n# Starts the editor's window.\nexec '" + scriptrunner.Replace("'", "'\\''") +
+           "' \"$(dirname \"$0\")/Scripts/Editor.lua\"\n";
 }
 
 std::string EditorScript(const std::string& version)
 {
-    return "local window = CreateWindow(\"Taldric 5 - " + version + R"(", 0, 0, 640, 400, GetDisplays()[1], WINDOW_TITLEBAR + WINDOW_CENTER)
+    return "local window = CreateWindow(\"Taldric 5 - " + version +
+           R"(", 0, 0, 640, 400, GetDisplays()[1], WINDOW_TITLEBAR + WINDOW_CENTER)
 local ui = CreateInterface(window)
 local size = ui.background:ClientSize()
-CreateLabel("This is the )" + version + R"( build of the editor.", 0, 0, size.x, size.y - 60, ui.background, LABEL_CENTER + LABEL_MIDDLE)
+CreateLabel("This is the )" +
+           version + R"( build of the editor.", 0, 0, size.x, size.y - 60, ui.background, LABEL_CENTER + LABEL_MIDDLE)
 local close = CreateButton("Close", size.x / 2 - 50, size.y - 60, 100, 30, ui.background)
 while true do
     local event = WaitEvent()
@@ -58,12 +61,17 @@ end
 
 ServiceContent::Channel Build(const std::string& version, uint64_t time, const std::string& scriptrunner)
 {
-    const auto picture = Text(std::string(4 << 20, 'p')); // enough to see the progress bar move
-    return { version, time,
+    const auto picture = Text(std::string(4 << 20, 'p'));
+    return { version,
+             time,
              { { "common/Editor.exe", Text(EditorProgram(scriptrunner)), time },
                { "common/Scripts/Editor.lua", Text(EditorScript(version)), time },
-               { "common/Templates/Blank.zip", Archive({ { u"Blank/Maps/start.map", "{}\n" }, { u"Blank/readme.txt", "An empty project.\n" } }), time },
-               { "common/Assets.zip", Archive({ { u"Materials/Ground/gravel.mat", "{}\n" }, { u"Sounds/readme.txt", "Sounds go here.\n" } }), time },
+               { "common/Templates/Blank.zip",
+                 Archive({ { u"Blank/Maps/start.map", "{}\n" }, { u"Blank/readme.txt", "An empty project.\n" } }),
+                 time },
+               { "common/Assets.zip",
+                 Archive({ { u"Materials/Ground/gravel.mat", "{}\n" }, { u"Sounds/readme.txt", "Sounds go here.\n" } }),
+                 time },
                { "common/Materials/Ground/gravel.dds", picture, time },
                { "common/Materials/Ground/grass.dds", picture, time },
                { "common/Logs/editor.log", Text(""), time },
@@ -75,9 +83,16 @@ ServiceContent::Channel Build(const std::string& version, uint64_t time, const s
 ServiceContent MakeDemoContent(const std::string& scriptrunner)
 {
     ServiceContent content;
-    content.accounts = { { .email = "ada@example.com", .password = "demo", .name = "Ada Byron", .id = 7, .group = 4,
-                           .photo = "", .profile = "https://example.com/profile/7" } };
+    content.accounts = { { .email = "ada@example.com",
+                           .password = "demo",
+                           .name = "Ada Byron",
+                           .id = 7,
+                           .group = 4,
+                           .photo = "",
+                           .profile = "https://example.com/profile/7" } };
     content.channels = { Build("Stable", Monday, scriptrunner), Build("Beta", Monday + 86400, scriptrunner) };
-    content.addons = { { 1, "Pine Forest", "Forty trees with wind.", "", "", 2, 1 }, { 2, "Stone Bridge", "A bridge in three lengths.", "", "", 1, 2 } };
+    content.speed = 2 << 20; // slow enough to see the progress, and to cancel
+    content.addons = { { 1, "Pine Forest", "Forty trees with wind.", "", "", 2, 1 },
+                       { 2, "Stone Bridge", "A bridge in three lengths.", "", "", 1, 2 } };
     return content;
 }

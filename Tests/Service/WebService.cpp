@@ -25,6 +25,7 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
     if (certificate.empty()) server = std::make_unique<httplib::Server>();
     else server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
     server->set_keep_alive_timeout(0); // an idle connection would hold up the end
+    if (!this->content.keepalive) server->set_keep_alive_max_count(1);
     AddRoutes();
     if (port == 0) port = server->bind_to_any_port("127.0.0.1");
     else if (!server->bind_to_port("127.0.0.1", port)) port = -1;
@@ -103,15 +104,18 @@ void WebService::Answer(const std::string& name, const Request& request, Respons
     std::this_thread::sleep_for(std::chrono::milliseconds(delay));
 }
 
-/// Sends bytes without copying them, and breaks off where a fault wants it.
+/// Sends bytes without copying them, no faster than allowed, and breaks off where a fault wants it.
 void WebService::SendBytes(const ServiceContent::Bytes& bytes, Response& response) const
 {
+    constexpr int64_t Piece = 1 << 16;
     const size_t end = cut < 0 ? bytes->size() : std::min(bytes->size(), static_cast<size_t>(cut));
+    const std::chrono::microseconds pause(content.speed > 0 ? Piece * 1'000'000 / content.speed : 0);
     response.set_content_provider(bytes->size(), "application/octet-stream",
-        [bytes, end](size_t offset, size_t length, httplib::DataSink& sink)
+        [bytes, end, pause](size_t offset, size_t length, httplib::DataSink& sink)
         {
             if (offset >= end) return false;
-            return sink.write(bytes->data() + offset, std::min({ length, end - offset, size_t(1) << 16 }));
+            if (offset > 0) std::this_thread::sleep_for(pause);
+            return sink.write(bytes->data() + offset, std::min({ length, end - offset, size_t(Piece) }));
         });
 }
 

@@ -53,7 +53,7 @@ struct ServiceContent
     struct Fault
     {
         int status = 200;
-        std::string body;
+        std::string body = {};
         int64_t cut = -1; // bytes after which the connection breaks
         int delay = 0;    // milliseconds
         int times = 1;
@@ -63,9 +63,11 @@ struct ServiceContent
     std::vector<Account> accounts;
     std::vector<Channel> channels;
     std::vector<AddOn> addons;
+    int64_t speed = 0;                    // bytes of a file in a second; 0: as fast as it goes
     std::map<std::string, Bytes> pages;   // anything else, by path
     std::map<std::string, Fault> faults;  // by request name
     std::map<std::string, std::string> sessions; // the session of each token
+    bool keepalive = true; // connections stay open; the service waits a few seconds for them when it ends
 };
 
 /// A stand-in for the maker's web service on a loopback port: for the tests, and for trying the client without an

@@ -21,11 +21,8 @@ TEST(Half, EveryValueComesBack)
                            : exponent     ? std::ldexp(1024.0f + mantissa, exponent - 25)
                                           : std::ldexp(float(mantissa), -24);
         const float expected = half & 0x8000 ? -size : size;
-        if (std::isnan(expected))
-            ASSERT_TRUE(std::isnan(value)) << half;
-        else
-            ASSERT_EQ(value, expected) << half;
-        if (half != 0x8000) ASSERT_EQ(FloatToHalf(value), half); // zero loses its sign
+        ASSERT_TRUE(value == expected || (std::isnan(value) && std::isnan(expected))) << half;
+        ASSERT_EQ(FloatToHalf(value), half == 0x8000 ? 0 : half) << "zero loses its sign";
     }
 }
 
@@ -53,7 +50,8 @@ TEST(Half, RoundsToTheNearest)
         const uint16_t half = FloatToHalf(value);
         const float error = std::fabs(HalfToFloat(half) - value);
         ASSERT_LE(error, std::fabs(HalfToFloat(half + 1) - value));
-        if (half & 0x7FFF) ASSERT_LE(error, std::fabs(HalfToFloat(half - 1) - value));
+        if (!(half & 0x7FFF)) continue;
+        ASSERT_LE(error, std::fabs(HalfToFloat(half - 1) - value));
     }
 }
 

@@ -499,8 +499,10 @@ TEST_F(TreeViewTest, Gallery)
         const std::string name = "treeview-" + std::to_string(static_cast<int>(scale * 100));
         Press(dragging, 60, Point(*dragging, 3).y);
         MoveTo(dragging, 60, Point(*dragging, 1, 0.05f).y);
+        Settle();
         Input::Screenshot(name, { X, Y, At(450), At(200) });
         MoveTo(dragging, 60, Point(*dragging, 1).y);
+        Settle();
         Input::Screenshot(name + "-into", { X, Y, At(450), At(200) });
         Release();
         for (const Widget& kid : std::vector(gui->background->kids)) kid->SetParent(nullptr);

@@ -93,5 +93,6 @@ void AddMode(const std::string& name, const std::string& timing)
 {
     const std::string command = "xrandr --newmode " + name + " " + timing + " && xrandr --addmode screen " + name;
     static std::set<std::string> added;
-    if (added.insert(name).second) ASSERT_EQ(std::system(command.c_str()), 0);
+    if (!added.insert(name).second) return;
+    ASSERT_EQ(std::system(command.c_str()), 0);
 }

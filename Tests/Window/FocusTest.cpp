@@ -70,6 +70,21 @@ TEST_F(FocusTest, StaysWhenAPopupIsClicked)
     EXPECT_EQ(Events(), Log({ "owner: mousedown 1 at 110,70", "owner: mouseup 1 at 110,70" }));
 }
 
+TEST_F(FocusTest, GivesKeysToTheParentOfTheWindowUnderTheMouse)
+{
+    const auto owner = OpenNamed("owner", 100);
+    const auto child = CreateWindow(u"child", 20, 20, 80, 60, owner, WINDOW_CHILD);
+    owner->Activate();
+    Input::Click(130, 130);
+    Events();
+    Input::Key(KEY_ESCAPE);
+    EXPECT_EQ(Events(), Log({ "owner: keydown 27", "owner: keyup 27" }));
+    child->Activate();
+    Events();
+    Input::Key(KEY_ESCAPE);
+    EXPECT_EQ(Events(), Log({ "child: keydown 27", "child: keyup 27" }));
+}
+
 TEST_F(FocusTest, SurvivesAListenerThatDropsTheWindow)
 {
     static std::shared_ptr<Window> doomed;

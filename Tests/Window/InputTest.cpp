@@ -50,6 +50,9 @@ TEST_F(InputTest, TellsEachInputInOrder)
         { "select all is no text",
           [] { Input::Key(KEY_CONTROL, KEY_A); },
           { "keydown 17", "keydown 65", "keyup 65", "keyup 17" } },
+        { "no hot key is text",
+          [] { Input::Key(KEY_CONTROL, KEY_D1); },
+          { "keydown 17", "keydown 49", "keyup 49", "keyup 17" } },
         { "backspace", [] { Input::Key(KEY_BACKSPACE); }, { "keydown 8", "keychar 8", "keyup 8" } },
         { "delete", [] { Input::Key(KEY_DELETE); }, { "keydown 46", "keyup 46" } },
         { "enter", [] { Input::Key(KEY_ENTER); }, { "keydown 13", "keyup 13" } },
@@ -77,6 +80,14 @@ TEST_F(InputTest, CountsClicksAtOneSpot)
                               "mousedown 1 at 5,6", "doubleclick 1 at 5,6", "mouseup 1 at 5,6", //
                               "mousedown 1 at 5,6", "tripleclick 1 at 5,6", "mouseup 1 at 5,6", //
                               "mousedown 1 at 5,6", "doubleclick 1 at 5,6", "mouseup 1 at 5,6" }));
+}
+
+TEST_F(InputTest, TellsMovesThatTheProgramHasSeenItself)
+{
+    const auto window = Open();
+    Input::Move(X + 10, Y + 10);
+    EXPECT_EQ(window->GetMousePosition(), iVec3(10, 10, 0));
+    EXPECT_EQ(Events(true), Log({ "mousemove at 10,10" }));
 }
 
 TEST_F(InputTest, KeepsTheMouseWhileAButtonIsDown)

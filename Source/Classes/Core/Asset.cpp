@@ -75,7 +75,7 @@ bool Asset::Save(const WString&, int)
 
 void PrintAssetLine(const char* action, const WString& path, const WString& folder)
 {
-    Print(action + WString(u" \"") + path.Replace(folder + u"/", u"") + u"\"");
+    Print(action + WString(u" ") + QuotePath(path).Replace(folder + u"/", u""));
 }
 
 }

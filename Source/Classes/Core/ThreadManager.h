@@ -38,6 +38,7 @@ public:
     // For the owner.
     void AddCommand(Command command);
     void Submit();
+    void Flush() { Submit(); }
     std::shared_ptr<Object> GetResult(bool newest = false); ///< the newest one discards the others
     bool HasResults();
     std::shared_ptr<Object> WaitResult(); ///< the oldest; discards the others. Empty once the worker has ended

@@ -97,7 +97,7 @@ public:
         for (int redirects = 0; handle && redirects <= MaxRedirects; ++redirects)
         {
             Set(CURLOPT_URL, address.c_str());
-            if (IsLoopback(address)) Set(CURLOPT_NOPROXY, "*"); // no proxy can reach it
+            Set(CURLOPT_NOPROXY, IsLoopback(address) ? "*" : nullptr); // no proxy can reach it
             const CURLcode result = curl_easy_perform(handle);
             if (failure) std::rethrow_exception(failure);
             if (result != CURLE_OK) return false;
@@ -131,11 +131,14 @@ private:
         return to.starts_with("https://") || (to.starts_with("http://") && !from.starts_with("https://"));
     }
 
+    /// Whether the reply only names the next address: its body is none of the document then.
     bool IsRedirect()
     {
         long status = 0;
         curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
-        return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+        curl_header* location = nullptr;
+        return status / 100 == 3 &&
+               curl_easy_header(handle, "Location", 0, CURLH_HEADER, -1, &location) == CURLHE_OK;
     }
 
     static size_t Receive(char* bytes, size_t, size_t count, void* transfer)
@@ -168,7 +171,7 @@ private:
 std::string EscapeAddress(const std::string& address, bool plus)
 {
     const size_t host = address.find("://") + 3;
-    const size_t start = std::min(address.find('/', host), address.size());
+    const size_t start = std::min(address.find_first_of("/?#", host), address.size());
     std::string escaped = address.substr(0, start);
     for (const unsigned char character : address.substr(start))
     {

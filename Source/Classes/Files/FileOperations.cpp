@@ -23,14 +23,15 @@ using Platform::FileKind;
 namespace
 {
 
-WString Quote(const WString& path)
-{
-    return u"\"" + path + u"\".";
-}
-
 bool IsFolder(const std::string& path)
 {
     return Platform::GetFileInfo(path).kind == FileKind::FOLDER;
+}
+
+/// Whether a path is the folder or lies below it.
+bool IsInside(const fs::path& path, const fs::path& folder)
+{
+    return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
 }
 
 /// Writes what was found into a new version of the destination.
@@ -57,7 +58,8 @@ bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std:
 {
     const bool found = source.file || source.entry;
     if (found && CopyBytes(source, destination)) return true;
-    Print(found ? u"Error: Failed to write file " + Quote(to) : u"Error: Failed to read file " + Quote(from));
+    const WString failure = found ? u"write file " + QuotePath(to) : u"read file " + QuotePath(from);
+    Print(u"Error: Failed to " + failure + u".");
     return false;
 }
 
@@ -65,14 +67,16 @@ bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std:
 /// their content may lead back to where the copy began.
 bool CopyTree(const std::string& from, const std::string& to, bool recursive)
 {
-    std::error_code error;
+    std::error_code error, unreadable;
     fs::create_directories(to, error);
-    bool complete = IsFolder(to);
+    fs::directory_iterator(from, unreadable);
+    bool complete = IsFolder(to) && !unreadable;
     for (const std::string& name : Platform::ListFolder(from))
     {
         const std::string source = from + "/" + name, target = to + "/" + name;
         const bool folder = IsFolder(source);
         if (folder && !recursive) continue;
+        Core::NoteSpelling(target);
         if (!folder)
             complete &= CopyOrReport({ Platform::File(source, Platform::File::READ), nullptr }, source, target, target);
         else if (!fs::is_symlink(source))
@@ -92,13 +96,13 @@ class FileIndex
 public:
     std::string Find(const std::string& folder, const std::string& name)
     {
-        const std::string lower = String(name).Lower();
+        const std::string folded = Core::FoldName(name);
         const std::lock_guard guard(mutex);
         if (indices.size() > 16) indices.clear();
         Index& index = indices[folder];
         for (bool fresh = false;; fresh = true)
         {
-            const std::string found = Pick(index.files, name, lower);
+            const std::string found = Pick(index.files, name, folded);
             if (!found.empty() && Platform::GetFileInfo(found).kind == FileKind::FILE) return found;
             const bool trusted = found.empty() && Clock::now() - index.time < std::chrono::seconds(1);
             if (fresh || trusted) return std::string();
@@ -108,7 +112,7 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    using Files = std::unordered_multimap<std::string, std::string>; // paths by their name in lower case
+    using Files = std::unordered_multimap<std::string, std::string>; // paths by their folded name
 
     struct Index
     {
@@ -117,14 +121,14 @@ private:
     };
 
     /// The name as it is spelt comes first, then the path that does.
-    static std::string Pick(const Files& files, const std::string& name, const std::string& lower)
+    static std::string Pick(const Files& files, const std::string& name, const std::string& folded)
     {
         const auto before = [&](const auto& one, const auto& other)
         {
             const bool oneexact = one.second.ends_with("/" + name), otherexact = other.second.ends_with("/" + name);
             return oneexact != otherexact ? oneexact : one.second < other.second;
         };
-        const auto [first, last] = files.equal_range(lower);
+        const auto [first, last] = files.equal_range(folded);
         const auto best = std::min_element(first, last, before);
         return best == last ? std::string() : best->second;
     }
@@ -138,7 +142,7 @@ private:
         {
             std::error_code unreadable;
             if (entry->is_regular_file(unreadable))
-                index.files.emplace(String(entry->path().filename().string()).Lower(), entry->path().string());
+                index.files.emplace(Core::FoldName(entry->path().filename()), entry->path());
         }
         index.time = Clock::now();
     }
@@ -209,9 +213,12 @@ bool RenameFile(const WString& from, const WString& to)
 {
     const fs::path source = GetDiskPath(from), destination = GetDiskPath(to);
     std::error_code error;
-    if (source != destination && fs::exists(fs::symlink_status(destination, error))) return false;
+    if (destination.empty() || (source != destination && fs::exists(fs::symlink_status(destination, error))))
+        return false;
     // A new spelling of the same name must not be turned back into the old one.
-    fs::rename(source, destination.parent_path() / StripDir(RealPath(to)).ToUtf8(), error);
+    const fs::path target = destination.parent_path() / StripDir(RealPath(to)).ToUtf8();
+    fs::rename(source, target, error);
+    if (!error) Core::NoteSpelling(target);
     return !error;
 }
 
@@ -235,6 +242,7 @@ bool CreateDir(const WString& path, bool recursive)
         fs::create_directories(folder, error);
     else
         fs::create_directory(folder, error);
+    Core::NoteSpelling(folder);
     return IsFolder(folder);
 }
 
@@ -254,8 +262,8 @@ bool CopyDir(const WString& from, const WString& to, bool recursive)
 {
     const std::string source = GetDiskPath(from), destination = GetDiskPath(to);
     std::error_code error;
-    const std::string inside = fs::weakly_canonical(destination, error).string() + "/";
-    if (!IsFolder(source) || inside.starts_with(fs::canonical(source, error).string() + "/")) return false;
+    if (!IsFolder(source) || IsInside(fs::weakly_canonical(destination, error), fs::canonical(source, error)))
+        return false;
     return CopyTree(source, destination, recursive);
 }
 

@@ -145,10 +145,14 @@ private:
         if (count > 0 && !file.Write(buffer.get(), count, target)) ReportFailure();
     }
 
-    void ReportFailure() { Print(u"Error: Failed to write file \"" + path + u"\"."); }
+    /// Once: a full disk refuses every piece that follows, too.
+    void ReportFailure()
+    {
+        if (!std::exchange(failed, true)) Print(u"Error: Failed to write file " + QuotePath(path) + u".");
+    }
 
     Platform::File file;
-    bool writable;
+    bool writable, failed = false;
     std::unique_ptr<char[]> buffer;
     uint64_t start = 0;   // position in the file at which the buffer begins
     uint64_t size = 0;    // of the file, with what is pending

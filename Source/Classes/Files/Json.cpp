@@ -1,6 +1,7 @@
 #include "Files/Json.h"
 
 #include "Files/Buffer.h"
+#include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
 
@@ -64,7 +65,7 @@ void PrintReason(const WString& path, std::string_view text)
     catch (const json::exception& error)
     {
         const std::string reason = error.what(); // begins with the parser's own number in brackets
-        Print(u"Error: Failed to read file \"" + path + u"\": " + reason.substr(reason.find("] ") + 2));
+        Print(u"Error: Failed to read file " + QuotePath(path) + u": " + reason.substr(reason.find("] ") + 2));
     }
 }
 

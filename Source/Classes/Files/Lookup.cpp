@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <set>
 #include <unordered_map>
@@ -26,36 +27,41 @@ namespace
 class FolderIndex
 {
 public:
-    /// As spelt in the folder; the name itself when there is none like it. `create` tells that it will exist then.
-    std::string Find(const std::string& folder, const std::string& name, bool create)
+    /// How the name is spelt in the folder; some of the spellings may have gone meanwhile.
+    std::vector<std::string> Find(const std::string& folder, const std::string& name)
     {
+        std::vector<std::string> spellings;
         const FileInfo info = Platform::GetFileInfo(folder);
-        if (info.kind != FileKind::FOLDER) return name;
+        if (info.kind != FileKind::FOLDER) return spellings;
         const std::string key = FoldName(name);
-        const auto now = std::chrono::steady_clock::now();
 
         const std::lock_guard guard(mutex);
         Listing& listing = listings[folder];
-        // Who makes many files in a row does not want the folder listed for each: what changed since the last one was
-        // that one.
-        const bool series = create && now - listing.lastcreation < std::chrono::milliseconds(1);
-        if (!series && (listing.time != info.time || !IsSettled(info.time))) Read(folder, info.time, listing);
-        if (!create)
+        if (listing.time != info.time && Clock::now() >= listing.trusted) Read(folder, info.time, listing);
+        for (auto entry = listing.names.lower_bound({ key, "" }); entry != listing.names.end(); ++entry)
         {
-            const auto found = listing.names.find(key);
-            return found == listing.names.end() ? name : found->second;
+            if (entry->first != key) break;
+            spellings.push_back(entry->second);
         }
-        listing.lastcreation = now;
-        listing.time = -1;
-        return listing.names.try_emplace(key, name).first->second;
+        return spellings;
+    }
+
+    /// Takes in a name that is about to be made.
+    void Note(const std::string& folder, const std::string& name)
+    {
+        const std::lock_guard guard(mutex);
+        const auto listing = listings.find(folder);
+        if (listing != listings.end()) listing->second.names.emplace(FoldName(name), name);
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     struct Listing
     {
-        int64_t time = -1; // of the folder when it was listed
-        std::chrono::steady_clock::time_point lastcreation;
-        std::unordered_map<std::string, std::string> names; // by their folded form
+        int64_t time = -1; // of the folder when it was listed; -1 when later changes may leave it the same
+        Clock::time_point trusted;
+        std::set<std::pair<std::string, std::string>> names; // behind their folded form
     };
 
     /// A folder's time moves in steps: what is added within one step of the last change would go unnoticed.
@@ -69,13 +75,13 @@ private:
 
     static void Read(const std::string& folder, int64_t time, Listing& listing)
     {
+        const Clock::time_point start = Clock::now();
+        listing.time = IsSettled(time) ? time : -1;
         listing.names.clear();
-        listing.time = time;
-        for (std::string& entry : Platform::ListFolder(folder))
-        {
-            std::string& name = listing.names[FoldName(entry)];
-            if (name.empty() || entry < name) name = std::move(entry);
-        }
+        for (const std::string& name : Platform::ListFolder(folder)) listing.names.emplace(FoldName(name), name);
+        // While a folder is being filled it is listed again and again, but never for more than half of the time. What
+        // the engine itself adds between is noted.
+        listing.trusted = Clock::now() + (Clock::now() - start);
     }
 
     std::mutex mutex;
@@ -100,9 +106,14 @@ FoundPath Locate(const std::string& path, bool create = false)
     const size_t slash = path.rfind('/');
     if (const FileInfo info = Platform::GetFileInfo(path); info || slash == std::string::npos) return { path, info };
     const std::string folder = slash == 0 ? "" : Locate(path.substr(0, slash)).path, name = path.substr(slash + 1);
-    const std::string spelling = GetFolderIndex().Find(folder.empty() ? "/" : folder, name, create);
-    const FileInfo info = spelling == name ? FileInfo() : Platform::GetFileInfo(folder + "/" + spelling);
-    return { folder + "/" + (info || !create ? spelling : name), info };
+    const std::string place = folder.empty() ? "/" : folder;
+    for (const std::string& spelling : GetFolderIndex().Find(place, name))
+    {
+        std::string found = folder + "/" + spelling;
+        if (const FileInfo info = Platform::GetFileInfo(found)) return { std::move(found), info };
+    }
+    if (create) GetFolderIndex().Note(place, name);
+    return { folder + "/" + name, FileInfo() };
 }
 
 /// The path in the system's form, spelt as given. Empty when it can be no file on disk.
@@ -181,6 +192,11 @@ std::string GetPathToWrite(const WString& path)
     return Locate(ToSystemPath(RealPath(path)), true).path;
 }
 
+void NoteSpelling(const std::string& path)
+{
+    GetFolderIndex().Note(ExtractDir(path), StripDir(path));
+}
+
 FoundFile OpenForReading(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
@@ -253,18 +269,31 @@ uint64_t FileTime(const WString& path, int flags)
 
 std::vector<WString> LoadDir(const WString& path, int flags)
 {
-    std::vector<WString> names;
     const WString realpath = RealPath(path);
-    if (realpath.empty() || IsUrl(realpath)) return names;
+    if (realpath.empty() || IsUrl(realpath)) return {};
+    std::multimap<WString, WString> names; // by their form in lower case
+    const auto add = [&names](const std::vector<WString>& found)
+    {
+        // What differs only in case is two files within one place, but one file in two: the first place hides it.
+        std::set<std::pair<WString, WString>> fresh;
+        for (const WString& name : found)
+            if (WString key = name.Lower(); !names.contains(key)) fresh.emplace(std::move(key), name);
+        names.insert(fresh.begin(), fresh.end());
+    };
     for (const WString& place : GetPlaces(realpath))
-        for (const std::string& name : Platform::ListFolder(Core::GetDiskPath(place))) names.emplace_back(name);
-    for (const auto& package : GetPackages(flags)) package->LoadDir(names, realpath);
-
-    std::set<std::pair<std::u16string, std::u16string>> sorted; // each name behind its form in lower case
-    for (const WString& name : names) sorted.emplace(name.Lower(), name);
-    names.clear();
-    for (const auto& [key, name] : sorted) names.emplace_back(name);
-    return names;
+    {
+        const std::vector<std::string> found = Platform::ListFolder(Core::GetDiskPath(place));
+        add({ found.begin(), found.end() });
+    }
+    for (const auto& package : GetPackages(flags))
+    {
+        std::vector<WString> found;
+        package->LoadDir(found, realpath);
+        add(found);
+    }
+    std::vector<WString> sorted;
+    for (auto& [key, name] : names) sorted.push_back(std::move(name));
+    return sorted;
 }
 
 WString CasedPath(const WString& path)

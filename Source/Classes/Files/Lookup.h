@@ -14,6 +14,9 @@ namespace Corvane::Core
 std::string GetDiskPath(const WString& path);
 std::string GetPathToWrite(const WString& path); ///< the same for a file that is about to be written
 
+/// Tells of a file or folder that was made under exactly this path, other than through `GetPathToWrite`.
+void NoteSpelling(const std::string& path);
+
 /// The same for all names that differ only in the case of A to Z. Names that are no UTF-8 read as they do in a WString.
 std::string FoldName(const std::string& name);
 

@@ -5,6 +5,7 @@
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
+#include "Files/System.h"
 #include "Files/ZipFile.h"
 
 #include <algorithm>
@@ -17,8 +18,6 @@
 namespace Corvane
 {
 
-using Core::FoldName;
-
 static std::shared_ptr<Buffer> CopyBuffer(Buffer& buffer)
 {
     auto copy = CreateUnfilledBuffer(buffer.GetSize());
@@ -26,7 +25,8 @@ static std::shared_ptr<Buffer> CopyBuffer(Buffer& buffer)
     return copy;
 }
 
-/// The open archive. Its lock is recursive: a progress callback may ask the package something.
+/// The open archive. Its lock is recursive: a progress callback may ask the package something. What it finds open then
+/// is only to look at.
 struct Package::Archive
 {
     using Entry = zip_uint64_t; // libzip's number; deleted entries leave gaps
@@ -62,10 +62,12 @@ struct Package::Archive
     std::vector<Entry> entries;
     std::map<Entry, std::shared_ptr<Buffer>> added; // libzip reads them when the archive is written
     bool changed = false;
+    bool writing = false;
 
 private:
     bool WriteEmpty();
     void FoldNames();
+    void FoldName(Entry entry);
     void ForgetNames();
 
     bool folded = false;
@@ -107,15 +109,17 @@ void Package::Archive::ForgetNames()
     folders.clear();
 }
 
-/// With slashes, and without a slash or "./" in front: archives of all origins are found in the same way.
+/// As a path below the archive's root, so that files of all origins are found in the same way and none can be unpacked
+/// outside of its folder. Folders end with a slash.
 std::string Package::Archive::GetName(Entry entry) const
 {
     const char* raw = zip_get_name(zip, entry, 0);
-    std::string name = raw ? raw : "";
-    std::replace(name.begin(), name.end(), '\\', '/');
-    std::string_view rest = name;
-    while (rest.starts_with('/') || rest.starts_with("./")) rest.remove_prefix(1);
-    return std::string(rest);
+    const std::string name = raw ? raw : "";
+    const bool plain = !name.starts_with('/') && name.find('\\') == name.npos && name.find("//") == name.npos &&
+                       name.find("./") == name.npos && !name.ends_with("..");
+    if (plain) return name;
+    const bool folder = name.ends_with('/') || name.ends_with('\\');
+    return RealPath(u"/" + WString(name)).ToUtf8().substr(1) + (folder ? "/" : "");
 }
 
 /// What a path may be called inside: an absolute one counts from the current directory, then from the package's folder.
@@ -137,15 +141,17 @@ void Package::Archive::FoldNames()
 {
     if (folded) return;
     folded = true;
-    for (const Entry entry : entries)
+    for (const Entry entry : entries) FoldName(entry);
+}
+
+void Package::Archive::FoldName(Entry entry)
+{
+    std::string name = GetName(entry);
+    if (!name.ends_with('/')) files.emplace(Core::FoldName(name), entry);
+    while (name.find('/') != std::string::npos)
     {
-        std::string name = GetName(entry);
-        if (!name.ends_with('/')) files.emplace(FoldName(name), entry);
-        while (name.find('/') != std::string::npos)
-        {
-            name.resize(name.rfind('/'));
-            if (!folders.emplace(FoldName(name), name).second) break;
-        }
+        name.resize(name.rfind('/'));
+        if (!folders.emplace(Core::FoldName(name), name).second) break;
     }
 }
 
@@ -160,7 +166,7 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
     for (const std::string& name : names)
     {
         if (name.empty()) return { 2, 0, name };
-        const std::string key = FoldName(name);
+        const std::string key = Core::FoldName(name);
         if (const auto match = files.find(key); match != files.end())
             return { 1, match->second, GetName(match->second) };
         if (const auto match = folders.find(key); match != folders.end()) return { 2, 0, match->second };
@@ -170,7 +176,7 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
 
 void Package::Archive::AddNames(std::vector<WString>& names, const std::string& folder)
 {
-    const std::string start = folder.empty() ? "" : FoldName(folder) + "/";
+    const std::string start = folder.empty() ? "" : Core::FoldName(folder) + "/";
     const auto isinside = [&](const std::string& name) {
         return name.size() > start.size() && name.starts_with(start) &&
                name.find('/', start.size()) == std::string::npos;
@@ -186,7 +192,7 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
 {
     if (const auto pending = added.find(entry); pending != added.end()) return CopyBuffer(*pending->second);
     zip_stat_t status;
-    if (zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
+    if (writing || zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
     // libzip would leak the archive's file over a method that it does not know.
     const bool known =
         zip_compression_method_supported(status.comp_method, 0) &&
@@ -228,13 +234,13 @@ bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer
     entries.push_back(entry);
     added[entry] = std::move(copy);
     changed = true;
-    ForgetNames();
+    if (folded) FoldName(entry);
     return true;
 }
 
 bool Package::Archive::Delete(Entry entry)
 {
-    if (zip_delete(zip, entry) != 0) return false;
+    if (writing || zip_delete(zip, entry) != 0) return false;
     std::erase(entries, entry);
     added.erase(entry);
     changed = true;
@@ -286,7 +292,9 @@ bool Package::Archive::Write(Progress progress, const std::shared_ptr<Object>& p
         zip_register_progress_callback_with_state(zip, 0.01, report, nullptr, &state);
         zip_register_cancel_callback_with_state(zip, cancel, nullptr, &state);
     }
+    writing = true;
     const bool written = zip_close(zip) == 0;
+    writing = false;
     if (written)
         zip = nullptr;
     else if (progress)
@@ -302,7 +310,14 @@ Package::Package() : archive(std::make_unique<Archive>()) {}
 
 Package::~Package()
 {
-    if (archive->zip) archive->Write(nullptr, nullptr);
+    if (!archive->zip || archive->Write(nullptr, nullptr)) return;
+    try
+    {
+        Print(u"Error: Failed to write file " + QuotePath(path) + u".");
+    }
+    catch (const std::exception&) // from a listener of the message
+    {
+    }
 }
 
 void Package::Restrict()
@@ -334,7 +349,7 @@ void Package::SetComment(const String& comment)
 bool Package::Close(bool (*progress)(float done, std::shared_ptr<Object> package))
 {
     const std::lock_guard guard(archive->mutex);
-    if (!archive->zip) return false;
+    if (!archive->zip || archive->writing) return false;
     if (!archive->Write(progress, weak_from_this().lock())) return false;
     archive->Discard();
     return true;
@@ -436,7 +451,7 @@ bool Package::DeleteFile(const WString& path)
 int Package::AddFile(const WString& path, const std::shared_ptr<Buffer>& data, int level)
 {
     const std::lock_guard guard(archive->mutex);
-    if (!archive->zip || !data) return -1;
+    if (!archive->zip || archive->writing || !data || archive->Find(path).type == 1) return -1;
     const std::vector<std::string> names = archive->GetInnerNames(path);
     if (names.empty() || names[0].empty() || !archive->Add(names[0], data, level, password)) return -1;
     return CountFiles() - 1;
@@ -450,6 +465,7 @@ void Package::Clear()
 bool Package::Reload(int)
 {
     const std::lock_guard guard(archive->mutex);
+    if (archive->writing) return false;
     filetime = Corvane::FileTime(path, 0);
     return archive->Open(Core::GetDiskPath(path), false);
 }

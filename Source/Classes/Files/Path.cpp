@@ -188,6 +188,11 @@ bool IsUrl(const WString& path)
     return path.starts_with(u"http://") || path.starts_with(u"https://") || path.starts_with(u"ftp://");
 }
 
+WString QuotePath(const WString& path)
+{
+    return u"\"" + path.substr(0, IsUrl(path) ? path.find(u'?') : WString::npos) + u"\"";
+}
+
 WString ExtractDir(const WString& path)
 {
     return GetDir<char16_t>(path);

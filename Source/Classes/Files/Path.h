@@ -27,6 +27,9 @@ WString RelativePath(const WString& path, const WString& base = WString());
 WString AssetKey(const WString& path); ///< under which the asset cache knows a file
 bool IsUrl(const WString& path);
 
+/// In quotes, for messages. A web address ends before its query, which may hold a token.
+WString QuotePath(const WString& path);
+
 /// Full path of a file of this name anywhere below the base folder, which is the current one when empty.
 WString FindFile(const WString& name, const WString& base = WString());
 

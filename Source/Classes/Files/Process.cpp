@@ -108,10 +108,10 @@ PipeStream::~PipeStream()
     PipeStream::Close();
 }
 
-/// Waits until so many bytes can be read. False when the process closes the pipe before.
+/// Waits until so many bytes can be read. False when the process closes the pipe before, and from its input.
 bool PipeStream::Receive(uint64_t size)
 {
-    while (child && data)
+    while (child && data && channel != ChildProcess::INPUT)
     {
         std::string& arrived = child->arrived[channel];
         if (!arrived.empty())

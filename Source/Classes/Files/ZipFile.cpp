@@ -9,6 +9,7 @@ namespace Corvane::Core
 
 zip_source_t* ZipFile::CreateSource(const std::string& path, bool create)
 {
+    if (path.empty()) return nullptr;
     std::unique_ptr<ZipFile> self(new ZipFile(path));
     if (!create)
     {

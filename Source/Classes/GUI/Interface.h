@@ -68,7 +68,7 @@ public:
     void SetCursor(MouseCursor cursor, bool drag = false);
     void Enable() { enabled = true; }
     void Disable() { enabled = false; } ///< takes no events
-    void UpdateTip();                   ///< the tip of the widget under the mouse changed
+    void UpdateTip();                   ///< the widget under the mouse has another tip, or was hidden
     void UpdateHover();                 ///< the widget under the mouse moved; another one may lie there now
 
     // Look

@@ -275,6 +275,11 @@ bool Interface::PressEscape(const std::shared_ptr<Widget>& focus)
 
 // Tooltip
 
+static bool HasTip(const std::shared_ptr<Widget>& widget)
+{
+    return widget && !widget->tip.empty() && !widget->GetHidden(true);
+}
+
 void Interface::StartTip()
 {
     tooltiptimer = CreateTimer(TipDelay);
@@ -290,16 +295,15 @@ void Interface::StopTip()
 
 void Interface::UpdateTip()
 {
-    const auto widget = GetHover();
-    const bool empty = !widget || widget->tip.empty();
+    const bool hastip = HasTip(GetHover());
     if (!tooltipwindow || tooltipwindow->GetHidden())
     {
-        if (!empty && !tooltiptimer) StartTip();
+        if (hastip && !tooltiptimer) StartTip();
     }
-    else if (empty)
-        StopTip();
-    else
+    else if (hastip)
         ShowTip();
+    else
+        StopTip();
 }
 
 bool Interface::TipTick(const Event& event, std::shared_ptr<Object> extra)
@@ -317,6 +321,7 @@ bool Interface::CreateTipWindow()
     tooltipwindow = CreateWindow(WString(), 0, 0, 300, 50, GetWindow(), WINDOW_HIDDEN);
     tooltipinterface = CreateInterface(tooltipwindow);
     if (!tooltipinterface) return false;
+    tooltipwindow->Disable(); // where it covers the widget, the mouse is still over the widget
     const auto& panel = tooltipinterface->background;
     panel->SetColor(0, 0, 0, 1);
     const auto label = CreateLabel(WString(), 8, 0, panel->size.x - 8, panel->size.y, panel, LABEL_MIDDLE);
@@ -329,7 +334,7 @@ void Interface::ShowTip()
 {
     const auto widget = GetHover();
     const auto owner = GetWindow();
-    if (!widget || widget->tip.empty() || !owner || (!tooltipinterface && !CreateTipWindow())) return;
+    if (!HasTip(widget) || !owner || (!tooltipinterface && !CreateTipWindow())) return;
 
     tooltipinterface->SetScale(scale);
     const auto& label = tooltipinterface->background->kids.front();

@@ -290,6 +290,15 @@ void Menu::Draw(int, int, int, int)
     }
 }
 
+void Menu::Redraw()
+{
+    const auto above = std::dynamic_pointer_cast<Menu>(GetParent());
+    if (above && above->IsBar())
+        above->Redraw();
+    else
+        Widget::Redraw();
+}
+
 /// An item whose list hangs on it becomes a tab of the list.
 void Menu::DrawHighlight(const Menu& item, int x, int width)
 {

@@ -18,7 +18,7 @@ static bool Scrolled(const Event& event, std::shared_ptr<Object>)
     return result;
 }
 
-static int GetThickness(const Widget& owner)
+int Scrollbars::GetThickness(const Widget& owner)
 {
     const auto gui = owner.GetInterface();
     return static_cast<int>(Interface::ScrollbarWidth * (gui ? gui->scale : 1));
@@ -95,9 +95,11 @@ void Scrollbars::AddFrame(Widget& owner) const
     const auto gui = owner.GetInterface();
     const auto focus = gui ? gui->focus.lock() : nullptr;
     const bool focused = focus && focus->IsInside(owner);
+    const Vec4& border = owner.color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
+    for (const auto& slider : { horizontal, vertical })
+        if (slider) slider->color[WIDGETCOLOR_BORDER] = border;                   // they cover the frame's other sides
     owner.AddBlock(view, owner.size - view, owner.color[WIDGETCOLOR_BACKGROUND]); // between the scrollbars
-    owner.AddBlock(iVec2(0, 0), GetFrame(), owner.color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER], true,
-                   GetCorner(owner));
+    owner.AddBlock(iVec2(0, 0), GetFrame(), border, true, GetCorner(owner));
 }
 
 void Scrollbars::ShowRow(int row)

@@ -19,6 +19,7 @@ public:
     void ShowRow(int row); ///< scrolls no farther than needed
     void MouseWheel(int delta, int x, int y);
 
+    static int GetThickness(const Widget& owner);
     iVec2 GetOffset() const; ///< that the rows are scrolled by, in pixels
     iVec2 GetFrame() const;  ///< size of the border around the rows; it overlaps the scrollbars' own
 

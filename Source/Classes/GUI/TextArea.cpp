@@ -93,7 +93,7 @@ bool TextArea::LayOut()
     if (style & TEXTAREA_WORDWRAP)
     {
         // The rows' number decides about the scrollbar, and that takes width from them.
-        const int narrow = size.x - Round(Interface::ScrollbarWidth * GetScale());
+        const int narrow = size.x - Scrollbars::GetThickness(*this);
         const int visible = (size.y - GetTopMargin()) / GetRowHeight();
         const bool scrolls = format.width == narrow;
         BreakText(scrolls ? narrow : size.x);

@@ -38,7 +38,6 @@ public:
     Scrollbars scrollbars;
 
 private:
-    friend std::shared_ptr<TextArea> CreateTextArea(int, int, int, int, const std::shared_ptr<Widget>&, int);
     struct Row;
 
     /// What the rows were made for.

@@ -208,8 +208,9 @@ void TextField::ApplyEdit(int start, int removed, const WString& inserted)
 
 void TextField::ReplaceText(int start, int removed, const WString& inserted)
 {
+    if (IsReadOnly()) undostack.clear();
     if (undostack.size() >= MaxUndo) undostack.erase(undostack.begin(), undostack.begin() + MaxUndo / 2);
-    if (!IsReadOnly()) undostack.push_back({ start, inserted.GetSize(), text.Mid(start, removed) });
+    undostack.push_back({ start, inserted.GetSize(), text.Mid(start, removed) });
     ApplyEdit(start, removed, inserted);
 }
 

@@ -112,6 +112,8 @@ int TextLine::FindBorder(int x, bool nearest) const
         else
             low = middle + 1;
     }
+    const int edge = position(low);
+    while (!nearest && low < text.GetSize() && position(low + 1) == edge) ++low; // accents belong to their letter
     return GetCharacterStart(text, low);
 }
 

@@ -77,7 +77,6 @@ public:
 
 private:
     friend class TreeViewNode;
-    friend std::shared_ptr<TreeView> CreateTreeView(int, int, int, int, const std::shared_ptr<Widget>&, int);
     using Node = std::shared_ptr<TreeViewNode>;
 
     /// What the rows were laid out for.
@@ -103,7 +102,6 @@ private:
     Node GetNode(int row) const;
     int GetRow(int y) const;
     bool IsListed(const TreeViewNode& node) const;
-    iVec2 GetContentPoint(int x, int y) const;
     int Scale(int length) const;
     Columns GetColumns(const TreeViewNode& node) const;
     iVec4 GetExpander(const TreeViewNode& node) const;

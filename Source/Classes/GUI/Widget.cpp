@@ -287,6 +287,7 @@ void Widget::ApplyHide()
 
     const iVec2 corner = GetPosition(true);
     gui->Redraw(corner.x, corner.y, size.x, size.y);
+    if (const auto hover = gui->GetHover(); hover && hover->IsInside(*this)) gui->UpdateTip();
     if (const auto below = gui->GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y))
         gui->SetCursor(below->cursor);
     if (const auto parent = GetParent(); parent && !parent->GetHidden(true)) parent->Redraw();

@@ -27,6 +27,7 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent)
     const auto self = This(); // the old parent may be the last owner
     const auto old = GetParent();
     if (parent == old || (parent && parent->IsInside(*this))) return;
+    Redraw(); // the place that it leaves
     Lock();
     if (old)
         if (const auto place = std::find(old->kids.begin(), old->kids.end(), self); place != old->kids.end())
@@ -42,6 +43,7 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent, int index)
     RequireParent(parent);
     if (index < 0 || index > static_cast<int>(parent->kids.size())) RuntimeError("Index out of range.");
     if (parent->IsInside(*this)) return;
+    Redraw();
     const auto self = This();
     if (const auto old = GetParent())
         if (const auto place = std::find(old->kids.begin(), old->kids.end(), self); place != old->kids.end())

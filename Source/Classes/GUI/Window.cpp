@@ -386,7 +386,6 @@ Vec3 Window::GetMouseAxis(int divisor)
 iVec3 Window::GetMousePosition()
 {
     const Platform::Point pointer = Platform::ToClient(handle, Platform::GetPointerPosition());
-    lastmouseposition = iVec2(pointer.x, pointer.y);
     return iVec3(pointer.x, pointer.y, wheelposition);
 }
 

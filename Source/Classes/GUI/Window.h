@@ -181,7 +181,7 @@ private:
     std::array<bool, 7> mousedown{}, mousehit{}; // by button code
     std::array<iVec2, 7> doubleclickposition{};
     std::array<uint64_t, 7> doubleclicktime{}; // 0 when no triple click can follow
-    iVec2 lastmouseposition;
+    iVec2 lastmouseposition; // that EVENT_MOUSEMOVE told
     Vec2 mouseaxis;
     float wheel = 0;
     int wheelposition = 0;

@@ -8,6 +8,8 @@
 #include "Math/Math.h"
 #include "Platform/WindowSystem.h"
 
+#include <climits>
+
 namespace Corvane
 {
 
@@ -48,6 +50,7 @@ struct Window::Procedure
     static void ReshapeEnds(Window& window);
 
     static void PointerMoved(Window& window, const iVec2& position);
+    static void PointerLeft(Window& window);
     static void ButtonPressed(Window& window, const Message& message);
     static void ButtonReleased(Window& window, const Message& message);
     static void WheelTurned(Window& window, const Message& message);
@@ -121,10 +124,7 @@ void Window::Procedure::Handle(Window& window, const Message& message)
     case MessageType::RESHAPE_END: return ReshapeEnds(window);
 
     case MessageType::POINTER_MOVE: return PointerMoved(window, iVec2(x, y));
-    case MessageType::POINTER_LEAVE:
-        window.DispatchToInterfaces(EVENT_MOUSELEAVE);
-        window.GetMousePosition();
-        return window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, window.lastmouseposition.x, window.lastmouseposition.y);
+    case MessageType::POINTER_LEAVE: return PointerLeft(window);
     case MessageType::BUTTON_DOWN:
     case MessageType::BUTTON_DOUBLE: return ButtonPressed(window, message);
     case MessageType::BUTTON_UP: return ButtonReleased(window, message);
@@ -157,7 +157,7 @@ void Window::Procedure::Moved(Window& window, const Message& message)
 void Window::Procedure::Resized(Window& window, const Message& message)
 {
     window.minimized = message.type == MessageType::MINIMIZE;
-    window.maximized = message.type == MessageType::MAXIMIZE;
+    window.maximized = message.type == MessageType::MAXIMIZE && !window.reshaping;
     if (window.minimized) return;
 
     window.UpdateRects();
@@ -223,6 +223,18 @@ void Window::Procedure::PointerMoved(Window& window, const iVec2& position)
     if (window.lastmouseposition == position) return;
     window.lastmouseposition = position;
     window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, position.x, position.y);
+}
+
+void Window::Procedure::PointerLeft(Window& window)
+{
+    window.DispatchToInterfaces(EVENT_MOUSELEAVE);
+    window.lastmouseposition = iVec2(INT_MIN); // wherever it comes back is news
+    const auto [x, y, wheel] = window.GetMousePosition();
+    const bool covered = x >= 0 && y >= 0 && x < window.clientsize.x && y < window.clientsize.y;
+    if (covered) // by another window, such as an open list: no widget is under the mouse
+        EmitEvent(EVENT_MOUSEMOVE, window.Self(), 0, x, y);
+    else
+        window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, x, y);
 }
 
 void Window::Procedure::ButtonPressed(Window& window, const Message& message)

@@ -144,24 +144,24 @@ void DecodeImage(void (*decode)(const uint8_t*, Texel*), const uint8_t* blocks, 
 }
 
 /// The block's texels; beyond the image's edge the last row and column go on.
-void ReadBlock(const uint8_t* texels, const iVec2& size, int x, int y, uint8_t (&block)[64])
+void ReadBlock(const uint8_t* texels, const iVec2& size, int x, int y, uint32_t (&block)[16])
 {
     for (int row = 0; row < 4; ++row)
     {
         const uint8_t* const source = texels + size_t(std::min(y + row, size.y - 1)) * size.x * 4;
         if (x + 4 <= size.x)
-            std::memcpy(block + row * 16, source + size_t(x) * 4, 16);
+            std::memcpy(block + row * 4, source + size_t(x) * 4, 16);
         else
             for (int i = 0; i < 4; ++i)
-                std::memcpy(block + row * 16 + i * 4, source + size_t(std::min(x + i, size.x - 1)) * 4, 4);
+                block[row * 4 + i] = Load<uint32_t>(source + size_t(std::min(x + i, size.x - 1)) * 4);
     }
 }
 
 /// One channel in the form that DecodeChannel reads. The same block as stb_dxt's, but these loops become vector code.
-void EncodeChannel(const uint8_t (&texels)[64], int channel, uint8_t* result)
+void EncodeChannel(const uint32_t (&texels)[16], int channel, uint8_t* result)
 {
     uint8_t values[16], lowest = 255, highest = 0;
-    for (int i = 0; i < 16; ++i) values[i] = texels[i * 4 + channel];
+    for (int i = 0; i < 16; ++i) values[i] = static_cast<uint8_t>(texels[i] >> channel * 8);
     for (int i = 0; i < 16; ++i) lowest = std::min(lowest, values[i]);
     for (int i = 0; i < 16; ++i) highest = std::max(highest, values[i]);
 
@@ -179,7 +179,7 @@ void EncodeChannel(const uint8_t (&texels)[64], int channel, uint8_t* result)
     std::memcpy(result, &block, sizeof(block));
 }
 
-void EncodeBlock(TextureFormat format, uint8_t (&texels)[64], uint8_t* result)
+void EncodeBlock(TextureFormat format, uint32_t (&texels)[16], uint8_t* result)
 {
     if (format == TEXTURE_BC4 || format == TEXTURE_BC5)
     {
@@ -192,8 +192,8 @@ void EncodeBlock(TextureFormat format, uint8_t (&texels)[64], uint8_t* result)
         EncodeChannel(texels, 3, result);
         result += 8;
     }
-    for (int i = 3; i < 64; i += 4) texels[i] = 255; // stb_dxt knows blocks of one colour by their whole texels
-    stb_compress_dxt_block(result, texels, false, STB_DXT_HIGHQUAL);
+    for (uint32_t& texel : texels) texel |= OPAQUE; // stb_dxt knows a block of one colour by its whole texels
+    stb_compress_dxt_block(result, reinterpret_cast<const uint8_t*>(texels), false, STB_DXT_HIGHQUAL);
 }
 
 }
@@ -235,7 +235,7 @@ bool EncodeBlocks(TextureFormat format, const uint8_t* texels, const iVec2& size
     for (int y = 0; y < size.y; y += 4)
         for (int x = 0; x < size.x; x += 4, blocks += blocksize)
         {
-            uint8_t block[64];
+            uint32_t block[16];
             ReadBlock(texels, size, x, y, block);
             EncodeBlock(format, block, blocks);
         }

@@ -139,8 +139,6 @@ iVec2 GetLevelSize(const iVec2& size, int level)
 /// Makes `TEXTURE_RGBA` of texels whose channels lie anywhere in their bits.
 std::shared_ptr<Buffer> Unpack(const Masks& masks, Buffer& packed)
 {
-    const uint32_t channels[] = { masks.red, masks.green, masks.blue, masks.alpha };
-    const uint32_t missing[] = { 0, 0, 0, 255 };
     const size_t texelbytes = masks.bits / 8;
     const auto result = CreateUnfilledBuffer(packed.GetSize() / texelbytes * 4);
     auto texel = reinterpret_cast<uint8_t*>(result->Data());
@@ -148,13 +146,10 @@ std::shared_ptr<Buffer> Unpack(const Masks& masks, Buffer& packed)
     {
         uint32_t bits = 0;
         std::memcpy(&bits, packed.Data() + i, texelbytes);
-        for (int channel = 0; channel < 4; ++channel)
-        {
-            const uint32_t mask = channels[channel], shift = std::countr_zero(mask | 1u << 31);
-            const uint64_t largest = mask >> shift;
-            texel[channel] = static_cast<uint8_t>(
-                mask ? (uint64_t((bits & mask) >> shift) * 255 + largest / 2) / largest : missing[channel]);
-        }
+        texel[0] = UnpackChannel(bits, masks.red);
+        texel[1] = UnpackChannel(bits, masks.green);
+        texel[2] = UnpackChannel(bits, masks.blue);
+        texel[3] = masks.alpha ? UnpackChannel(bits, masks.alpha) : 255;
     }
     return result;
 }

@@ -57,6 +57,12 @@ std::span<const TexelFormat> GetTexelFormats();
 void ConvertTexels(const TexelFormat& from, const uint8_t* source, const TexelFormat& to, uint8_t* destination,
                    size_t count);
 
+/// The channel that lies in some bits of a texel, as a byte.
+constexpr uint8_t UnpackChannel(uint32_t texel, uint32_t mask)
+{
+    return static_cast<uint8_t>(mask ? (uint64_t(texel & mask) * 255 + mask / 2) / mask : 0);
+}
+
 /// The format that differs only in that its colours are not sRGB.
 TextureFormat GetPlainFormat(TextureFormat format);
 

@@ -4,8 +4,7 @@
 #include "Files/Stream.h"
 #include "Files/System.h"
 #include "Graphics/Pixmap.h"
-
-#include <FreeImage.h>
+#include "Loaders/ImageDecoder.h"
 
 #include <atomic>
 #include <cstring>
@@ -15,54 +14,6 @@ namespace Corvane::Core
 
 namespace
 {
-
-using Bitmap = std::unique_ptr<FIBITMAP, decltype(&FreeImage_Unload)>;
-
-Bitmap Own(FIBITMAP* bitmap)
-{
-    return { bitmap, FreeImage_Unload };
-}
-
-/// Damaged headers claim pictures that would fill the memory before their pixels turn out to be missing.
-bool IsPlausible(FIBITMAP* header, uint64_t filesize)
-{
-    constexpr uint64_t largestside = 65536, large = 1 << 26, texelsperbyte = 8192; // a blank PNG reaches this density
-    const uint64_t width = FreeImage_GetWidth(header), height = FreeImage_GetHeight(header);
-    return width <= largestside && height <= largestside &&
-           (width * height <= large || width * height / texelsperbyte <= filesize);
-}
-
-/// The library knows only the first BMP header of 40 bytes. Later ones continue it: what they add is cut out.
-void SimplifyBitmapHeader(Buffer& file)
-{
-    constexpr uint32_t start = 14, known = 40, masks = 12; // the masks stay behind the header when there are any
-    if (file.GetSize() < start + known || file.PeekShort(0) != ('B' | 'M' << 8)) return;
-    const auto size = static_cast<uint32_t>(file.PeekInt(start));
-    if (size != 52 && size != 56 && size != 108 && size != 124) return;
-    const uint32_t keep = start + known + (file.PeekInt(30) == 3 ? masks : 0), next = start + size;
-    const auto pixels = static_cast<uint32_t>(file.PeekInt(10));
-    if (pixels < next || pixels > file.GetSize()) return;
-    std::memmove(file.Data() + keep, file.Data() + next, file.GetSize() - next);
-    file.PokeInt(10, static_cast<int32_t>(pixels - (next - keep)));
-    file.PokeInt(start, known);
-}
-
-Bitmap Decode(Buffer& file)
-{
-    SimplifyBitmapHeader(file);
-    const auto data = reinterpret_cast<BYTE*>(file.Data());
-    const std::unique_ptr<FIMEMORY, decltype(&FreeImage_CloseMemory)> memory(
-        FreeImage_OpenMemory(data, static_cast<DWORD>(file.GetSize())), FreeImage_CloseMemory);
-    const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromMemory(memory.get());
-    if (format == FIF_UNKNOWN || format == FIF_DDS) return Own(nullptr);
-    if (FreeImage_FIFSupportsNoPixels(format))
-    {
-        const Bitmap header = Own(FreeImage_LoadFromMemory(format, memory.get(), FIF_LOAD_NOPIXELS));
-        if (!header || !IsPlausible(header.get(), file.GetSize())) return Own(nullptr);
-        FreeImage_SeekMemory(memory.get(), 0, SEEK_SET);
-    }
-    return Own(FreeImage_LoadFromMemory(format, memory.get()));
-}
 
 /// Brings the bitmap into a form that has a pixel format; the bitmap becomes empty when it has none.
 TextureFormat ChooseFormat(Bitmap& bitmap)
@@ -97,7 +48,7 @@ bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     if (!pixmap || size == 0 || size > UINT32_MAX) return false;
     const auto file = CreateUnfilledBuffer(size);
     stream->Read(file->Data(), size);
-    Bitmap bitmap = Decode(*file);
+    Bitmap bitmap = DecodeImage(*file);
     if (!bitmap) return false;
 
     const TextureFormat format = ChooseFormat(bitmap);

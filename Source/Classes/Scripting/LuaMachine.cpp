@@ -29,7 +29,7 @@ bool LuaIsScriptEnd(lua_State* L, int index)
     return lua_islightuserdata(L, index) && lua_touserdata(L, index) == &ScriptEnd;
 }
 
-// The protected calls of the standard library, which let the end of the script pass.
+// What the standard library calls under protection, here with the end of the script let through.
 
 static int FinishProtectedCall(lua_State* L, int status, lua_KContext belowresults)
 {
@@ -72,7 +72,8 @@ static int ProtectedCallWithHandler(lua_State* L)
     return FinishProtectedCall(L, status, 2);
 }
 
-static int ResumeCoroutine(lua_State* L) // upvalue: the library's function
+/// Stands for a function of the library that gives back the error it met, behind nil or false.
+static int CallErrorCatcher(lua_State* L) // upvalue: that function
 {
     lua_pushvalue(L, lua_upvalueindex(1));
     lua_insert(L, 1);
@@ -85,11 +86,14 @@ static void ReplaceProtectedCalls(lua_State* L)
 {
     lua_register(L, "pcall", ProtectedCall);
     lua_register(L, "xpcall", ProtectedCallWithHandler);
-    lua_getglobal(L, "coroutine");
-    lua_getfield(L, -1, "resume");
-    lua_pushcclosure(L, ResumeCoroutine, 1);
-    lua_setfield(L, -2, "resume");
-    lua_pop(L, 1);
+    for (const auto& [library, name] : { std::pair("coroutine", "resume"), { "coroutine", "close" }, { "_G", "load" } })
+    {
+        lua_getglobal(L, library);
+        lua_getfield(L, -1, name);
+        lua_pushcclosure(L, CallErrorCatcher, 1);
+        lua_setfield(L, -2, name);
+        lua_pop(L, 1);
+    }
 }
 
 std::shared_ptr<LuaMachine> LuaMachine::Open()

@@ -136,7 +136,7 @@ String ReadScript(Stream& stream)
 
 bool PrintReadError(const WString& path)
 {
-    Print(u"Error: Failed to read file \"" + path + u"\".");
+    Print(u"Error: Failed to read file " + QuotePath(path) + u".");
     return false;
 }
 
@@ -144,16 +144,20 @@ bool PrintReadError(const WString& path)
 
 // Creation
 
+void Core::CloseVirtualMachine()
+{
+    auto& machine = GetInterpreter().machine;
+    if (!machine || IsRunning(machine->main)) return;
+    LuaScriptThread = std::thread::id();
+    machine->Close();
+    machine = nullptr;
+}
+
 GameEngine* Core::CreateVirtualMachine()
 {
     Interpreter& interpreter = GetInterpreter();
-    if (interpreter.machine)
-    {
-        if (IsRunning(interpreter.machine->main))
-            RuntimeError(u"The script machine cannot be replaced while a script runs.");
-        LuaScriptThread = std::thread::id();
-        interpreter.machine->Close();
-    }
+    CloseVirtualMachine();
+    if (interpreter.machine) RuntimeError(u"The script machine cannot be replaced while a script runs.");
     interpreter.imported.clear();
     interpreter.machine = LuaMachine::Open();
     LuaScriptThread = std::this_thread::get_id();
@@ -190,7 +194,7 @@ bool RunScript(const WString& path)
     if (extension != u"lua" && extension != u"luac") return false;
     lua_State* L = GetLuaState();
     const WString file = RealPath(path);
-    Print(u"Running script \"" + RelativePath(file) + u"\"");
+    Print(u"Running script " + QuotePath(RelativePath(file)));
     const auto stream = ReadFile(file, 1);
     if (!stream) return PrintReadError(file);
     const String text = ReadScript(*stream);
@@ -206,6 +210,7 @@ bool RunScript(const WString& path)
         if (!error.traceback.empty()) Print(error.traceback);
         ReportLuaError(error.message);
     }
+    Core::CloseVirtualMachine();
     EndProcess(1);
 }
 
@@ -213,7 +218,7 @@ bool import(const WString& path)
 {
     const WString file = RealPath(path);
     if (GetInterpreter().imported.contains(AssetKey(file)) || RunScript(file)) return true;
-    RuntimeError(u"Failed to import file \"" + file + u"\".");
+    RuntimeError(u"Failed to import file " + QuotePath(file) + u".");
 }
 
 bool ExecuteString(const String& code, std::vector<LuaObject>* results)

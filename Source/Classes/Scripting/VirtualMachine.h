@@ -16,6 +16,9 @@ void InitLuaBindings(lua_State* L);
 /// (Re)creates the interpreter: what C++ still holds of the old one reads as nil. A runtime error while a script runs.
 GameEngine* CreateVirtualMachine();
 
+/// Frees what only scripts still hold: files that they did not close are written now. Does nothing while one runs.
+void CloseVirtualMachine();
+
 }
 
 /// The main script state, made on first use. For the script thread only.

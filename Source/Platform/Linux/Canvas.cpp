@@ -288,31 +288,47 @@ void CairoCanvas::DrawImage(const Image& image, const Rect& area, const std::arr
     cairo_restore(context.get());
 }
 
-void CairoCanvas::DrawText(Font& font, Text text, const Rect& area, int flags, Color color)
+/// Where a line of this width begins.
+static int AlignLine(const Rect& area, int width, int flags)
 {
-    if (IsEmpty(area) || text.empty()) return;
-    auto& pangofont = static_cast<PangoFont&>(font);
-    const PangoFont::Layout layout = pangofont.LayOut(text, flags & TEXTFLAG_WORDBREAK ? area.width : 0);
-    const int height = font.GetHeight();
-    const Rect visible = clip.value_or(area);
+    const int space = area.width - width;
+    return area.x + (flags & TEXTFLAG_CENTER ? space / 2 : flags & TEXTFLAG_RIGHT ? space : 0);
+}
 
-    cairo_save(context.get());
-    cairo_rectangle(context.get(), visible.x, visible.y, std::max(visible.width, 0), std::max(visible.height, 0));
-    cairo_clip(context.get());
-    SetColor(context.get(), color);
+/// Draws the lines of a laid out text that lie in the visible part.
+static void DrawLayout(cairo_t* context, PangoFont& font, PangoLayout* layout, const Rect& area, const Rect& visible,
+                       int flags)
+{
+    const int height = font.GetHeight();
     int y = area.y;
-    if (flags & TEXTFLAG_MIDDLE) y += (area.height - pango_layout_get_line_count(layout.get()) * height) / 2;
-    for (GSList* next = pango_layout_get_lines_readonly(layout.get()); next; next = next->next, y += height)
+    if (flags & TEXTFLAG_MIDDLE) y += (area.height - pango_layout_get_line_count(layout) * height) / 2;
+    for (GSList* next = pango_layout_get_lines_readonly(layout); next; next = next->next, y += height)
     {
         if (y + height <= visible.y || y >= visible.y + visible.height) continue;
         const auto line = static_cast<PangoLayoutLine*>(next->data);
         PangoRectangle extents;
         pango_layout_line_get_pixel_extents(line, nullptr, &extents);
-        const int space = area.width - extents.width;
-        const int x = area.x + (flags & TEXTFLAG_CENTER ? space / 2 : flags & TEXTFLAG_RIGHT ? space : 0);
-        cairo_move_to(context.get(), x, y + pangofont.GetAscent());
-        pango_cairo_show_layout_line(context.get(), line);
+        cairo_move_to(context, AlignLine(area, extents.width, flags), y + font.GetAscent());
+        pango_cairo_show_layout_line(context, line);
     }
+}
+
+void CairoCanvas::DrawText(Font& font, Text text, const Rect& area, int flags, Color color)
+{
+    if (IsEmpty(area) || text.empty()) return;
+    auto& pangofont = static_cast<PangoFont&>(font);
+    const Rect visible = clip.value_or(area);
+    const bool breaks = flags & TEXTFLAG_WORDBREAK;
+
+    cairo_save(context.get());
+    cairo_rectangle(context.get(), visible.x, visible.y, std::max(visible.width, 0), std::max(visible.height, 0));
+    cairo_clip(context.get());
+    SetColor(context.get(), color);
+    const int x = breaks ? 0 : AlignLine(area, font.MeasureText(text), flags);
+    const int y = flags & TEXTFLAG_MIDDLE ? area.y + (area.height - font.GetHeight()) / 2 : area.y;
+    if (breaks || !pangofont.DrawPlain(context.get(), text, x, y + pangofont.GetAscent()))
+        DrawLayout(context.get(), pangofont, pangofont.LayOut(text, breaks ? area.width : 0).get(), area, visible,
+                   flags);
     cairo_restore(context.get());
 }
 

@@ -139,6 +139,7 @@ std::string MakeTemporaryPath(const std::string& target)
 
 FileReplacement::FileReplacement(const std::string& path, const File& model) : target(FollowLinks(path))
 {
+    if (target.empty()) return;
     const FileInfo old = GetFileInfo(target);
     if (old && (old.kind != FileKind::FILE || access(target.c_str(), W_OK) != 0)) return;
 

@@ -107,7 +107,6 @@ PangoFont::PangoFont(const FontSpec& spec) : context(pango_font_map_create_conte
     descent = Pixels(pango_font_metrics_get_descent(metrics.get()));
     leading = std::max(0, Pixels(pango_font_metrics_get_height(metrics.get())) - ascent - descent);
     tabwidth = std::max(1, 8 * Pixels(pango_font_metrics_get_approximate_char_width(metrics.get())));
-    characterwidths.fill(-1);
 }
 
 int PangoFont::MeasureText(Text text)
@@ -121,7 +120,7 @@ int PangoFont::MeasureText(Text text)
             width = 0;
         }
         else if (StandsAlone(character))
-            width += GetCharacterWidth(character);
+            width += GetCharacter(character).width;
         else
         {
             int complexwidth = 0;
@@ -132,16 +131,44 @@ int PangoFont::MeasureText(Text text)
     return std::max(widest, width);
 }
 
-int PangoFont::GetCharacterWidth(char16_t character)
+const PangoFont::Character& PangoFont::GetCharacter(char16_t character)
 {
-    short& width = characterwidths[character];
-    if (width < 0)
+    Character& known = characters[character];
+    if (known.width >= 0) return known;
+    const Layout layout = MakeLayout({ &character, 1 });
+    pango_layout_get_pixel_size(layout.get(), &known.width, nullptr);
+    const GSList* const runs = pango_layout_get_line_readonly(layout.get(), 0)->runs;
+    known.single = !runs;
+    if (!runs) return known;
+    const auto run = static_cast<const PangoGlyphItem*>(runs->data);
+    known.single = !runs->next && run->glyphs->num_glyphs == 1;
+    known.glyph = run->glyphs->glyphs[0];
+    known.font.reset(g_object_ref(run->item->analysis.font));
+    return known;
+}
+
+bool PangoFont::DrawPlain(cairo_t* context, Text text, int x, int baseline)
+{
+    for (const char16_t character : text)
+        if (character == '\n' || !StandsAlone(character) || !GetCharacter(character).single) return false;
+
+    std::vector<PangoGlyphInfo> glyphs;
+    for (size_t i = 0; i < text.size();) // the characters of one font after the other
     {
-        int pixels = 0;
-        pango_layout_get_pixel_size(MakeLayout({ &character, 1 }).get(), &pixels, nullptr);
-        width = static_cast<short>(pixels);
+        const auto font = GetCharacter(text[i]).font.get();
+        const int left = x;
+        glyphs.clear();
+        for (; i < text.size() && GetCharacter(text[i]).font.get() == font; ++i)
+        {
+            glyphs.push_back(GetCharacter(text[i]).glyph);
+            x += GetCharacter(text[i]).width;
+        }
+        if (!font) continue; // control characters
+        PangoGlyphString line{ static_cast<int>(glyphs.size()), glyphs.data(), nullptr, 0 };
+        cairo_move_to(context, left, baseline);
+        pango_cairo_show_glyph_string(context, font, &line);
     }
-    return width;
+    return true;
 }
 
 PangoFont::Layout PangoFont::LayOut(Text text, int width)

@@ -90,12 +90,24 @@ std::string ReadText(XKeyEvent& event)
     return text;
 }
 
-// Ctrl with a letter gives its control character in every language of the keyboard.
+// Ctrl with a letter gives its control character in every language of the keyboard. With other keys it types nothing
+// that can be seen.
 std::u16string GetTypedText(XKeyEvent& event, int code)
 {
-    if ((event.state & ControlMask) && code >= 'A' && code <= 'Z')
+    const bool control = event.keycode && event.state & ControlMask;
+    if (control && code >= 'A' && code <= 'Z')
         return event.state & Mod1Mask ? std::u16string() : std::u16string(1, static_cast<char16_t>(code - 'A' + 1));
-    return ToUtf16(ReadText(event));
+    std::u16string text = ToUtf16(ReadText(event));
+    if (control) std::erase_if(text, [](char16_t unit) { return unit >= u' '; });
+    return text;
+}
+
+// The server names the child window that lies under the pointer, although its parent has the keyboard.
+const NativeWindow* FindReceiver(const XKeyEvent& event)
+{
+    const NativeWindow* const window = FindNative(event.window);
+    const NativeWindow* const focused = FindNative(GetFocus());
+    return window && window->child && focused ? focused : window;
 }
 
 }
@@ -117,7 +129,7 @@ void OpenInputMethod(Id window)
 
 void HandleKey(XKeyEvent& event, bool filtered)
 {
-    const NativeWindow* const window = FindNative(event.window);
+    const NativeWindow* const window = FindReceiver(event);
     if (!window || (filtered && keyboard.remote)) return;
     SetInputTime(event.time);
 

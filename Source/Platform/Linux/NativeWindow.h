@@ -33,7 +33,8 @@ struct NativeWindow
     Rect normalframe; // to come back to when no window manager keeps it
 
     // The server tells of changes later than the program makes them.
-    std::optional<Rect> awaited; // the client area that was asked for last
+    std::optional<Rect> awaited;     // the client area that was asked for last
+    std::optional<Rect> wantedframe; // for a moment after it was asked for: the borders may change with it
     double quietuntil = 0;       // milliseconds; until then, changes of shape are not the user's
     bool reshaping = false;      // by the user
 
@@ -65,6 +66,7 @@ void WriteHints(NativeWindow& window);
 void WriteSizeHints(const NativeWindow& window, const Rect& client);
 void WriteState(const NativeWindow& window); ///< before the window is shown
 bool ReadBorders(NativeWindow& window);
+void RefreshBorders(NativeWindow& window); ///< the window manager has changed them
 
 /// A window that is shown or maximized finds its place during the next moments.
 void KeepQuiet(NativeWindow& window);

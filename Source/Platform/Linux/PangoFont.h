@@ -2,7 +2,7 @@
 
 #include "Platform/Canvas.h"
 
-#include <pango/pango.h>
+#include <pango/pangocairo.h>
 
 #include <unordered_map>
 
@@ -26,6 +26,9 @@ public:
     int GetAscent() const { return ascent; }
     int MeasureText(Text text) override;
 
+    /// Draws a line of characters that stand alone, which needs no layout. False, and nothing drawn, for other texts.
+    bool DrawPlain(cairo_t* context, Text text, int x, int baseline);
+
     /// Lines from the left edge on. A width above 0 breaks them between words.
     Layout LayOut(Text text, int width = 0);
 
@@ -38,15 +41,24 @@ private:
     };
     using Layouts = std::unordered_map<std::u16string, Layout, TextHash, std::equal_to<>>;
 
-    int GetCharacterWidth(char16_t character);
+    /// A character whose look never depends on its neighbours.
+    struct Character
+    {
+        std::unique_ptr<::PangoFont, Release> font; // the one that has it
+        PangoGlyphInfo glyph = {};
+        int width = -1;      // not yet known
+        bool single = false; // one glyph, or none at all
+    };
+
+    const Character& GetCharacter(char16_t character);
     Layout MakeLayout(Text text) const;
     PangoLayout* Remember(Text text);
 
     std::unique_ptr<PangoContext, Release> context;
     int ascent = 0, descent = 0, leading = 0;
     int tabwidth = 0;
-    std::array<short, 0x530> characterwidths; // of those that stand alone; -1 is not yet known
-    Layouts recent, older;                    // a full `recent` replaces `older`
+    std::array<Character, 0x530> characters;
+    Layouts recent, older; // a full `recent` replaces `older`
 };
 
 }

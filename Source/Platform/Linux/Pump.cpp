@@ -100,14 +100,16 @@ void RunTasks()
     }
 }
 
-// Every window is gone; the program should save its things and end.
+// Every window is gone; the program should save its things and end. Some look only at whether their window was closed.
 void ForgetServer()
 {
     for (const Id window : GetNatives())
     {
+        const bool owned = FindNative(window)->parent;
         RemoveNative(window);
         ForgetFocus(window);
         ForgetWindow(window);
+        if (!owned) Post({ .type = MessageType::CLOSE, .window = window });
     }
     PostQuit();
 }

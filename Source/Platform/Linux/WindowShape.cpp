@@ -4,6 +4,7 @@
 #include "Platform/Linux/Pump.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Corvane::Platform
 {
@@ -42,9 +43,24 @@ void ChangeShape(NativeWindow& window, const Rect& client, void (*tell)(const Me
 void AcceptShape(Id id)
 {
     NativeWindow* const window = FindNative(id);
-    if (!window || !window->awaited) return;
-    window->awaited.reset();
-    if (window->shown) RefreshShape(*window);
+    if (!window) return;
+    window->wantedframe.reset();
+    if (std::exchange(window->awaited, {}) && window->shown) RefreshShape(*window);
+}
+
+// Gives the client area that belongs to the frame.
+Rect AskForFrame(NativeWindow& window, const Rect& frame)
+{
+    const Rect client = window.ToClientArea(frame);
+    if (!window.child) WriteSizeHints(window, client);
+    const Borders& borders = window.borders; // the server takes the frame's corner, but the client area's size
+    XMoveResizeWindow(GetConnection(), window.id, client.x - borders.left, client.y - borders.top, client.width,
+                      client.height);
+    XFlush(GetConnection());
+    window.wantedframe = frame;
+    window.awaited = client;
+    RunLater(window.id, SettlingTime, AcceptShape);
+    return client;
 }
 
 bool IsMouseHeld()
@@ -98,6 +114,18 @@ void RefreshShape(NativeWindow& window)
     ChangeShape(window, ReadClientArea(window), Post);
 }
 
+void RefreshBorders(NativeWindow& window)
+{
+    const Rect before = window.GetFrame();
+    ReadBorders(window);
+    const Rect frame = window.GetFrame();
+    if (frame == before) return;
+    if (window.wantedframe)
+        ChangeShape(window, AskForFrame(window, *window.wantedframe), Post);
+    else if (frame.x != before.x || frame.y != before.y)
+        Post({ .type = MessageType::MOVE, .window = window.id, .position = { frame.x, frame.y } });
+}
+
 void HandleConfigure(const XConfigureEvent& event)
 {
     NativeWindow* const window = FindNative(event.window);
@@ -127,14 +155,7 @@ void SetFrame(Id id, const Rect& frame)
 {
     NativeWindow* const window = FindNative(id);
     if (!window) return;
-    const Rect client = window->ToClientArea(frame);
-    if (!window->child) WriteSizeHints(*window, client);
-    const Borders& borders = window->borders; // the server takes the frame's corner, but the client area's size
-    XMoveResizeWindow(GetConnection(), id, client.x - borders.left, client.y - borders.top, client.width,
-                      client.height);
-    XFlush(GetConnection());
-    window->awaited = client;
-    RunLater(id, SettlingTime, AcceptShape);
+    const Rect client = AskForFrame(*window, frame);
     ForgetShape(id);
     ChangeShape(*window, client, Send);
 }

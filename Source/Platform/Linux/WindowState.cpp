@@ -57,15 +57,6 @@ void AskManager(const NativeWindow& window, WindowState state)
     XFlush(display);
 }
 
-void RefreshBorders(NativeWindow& window)
-{
-    const Rect before = window.GetFrame();
-    ReadBorders(window);
-    const Rect frame = window.GetFrame();
-    if (frame.x != before.x || frame.y != before.y)
-        Post({ .type = MessageType::MOVE, .window = window.id, .position = { frame.x, frame.y } });
-}
-
 Rect GetWorkArea(Id window)
 {
     const Id wanted = GetMonitorOf(window);
@@ -120,7 +111,9 @@ void HandleMap(const XMapEvent& event)
 {
     NativeWindow* const window = FindNative(event.window);
     if (!window) return;
-    if (window->state == WindowState::MINIMIZED && !HasManager()) // restored by another program
+    XWindowAttributes now; // the program may have taken it off the screen again
+    const bool mapped = XGetWindowAttributes(GetConnection(), window->id, &now) && now.map_state != IsUnmapped;
+    if (mapped && window->state == WindowState::MINIMIZED && !HasManager()) // restored by another program
     {
         WriteIconicState(window->id, NormalState);
         ChangeState(*window, WindowState::NORMAL);
@@ -133,6 +126,7 @@ void SetState(Id id, WindowState state)
     NativeWindow* const window = FindNative(id);
     if (!window || window->state == state || window->child) return;
     ShowWindow(id, false);
+    window->wantedframe.reset();
     if (window->IsManaged() && ManagerKnows("_NET_WM_STATE_MAXIMIZED_VERT"))
         AskManager(*window, state);
     else

@@ -5,6 +5,7 @@
 
 #include <X11/Xatom.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/shape.h>
 #include <X11/keysym.h>
 
 #include <algorithm>
@@ -160,7 +161,14 @@ void SetTitle(Id id, Text title)
 
 void SetEnabled(Id id, bool enabled)
 {
-    if (NativeWindow* const window = FindNative(id)) window->enabled = enabled;
+    NativeWindow* const window = FindNative(id);
+    if (!window) return;
+    window->enabled = enabled;
+    if (!window->popup) return;
+    if (enabled)
+        XShapeCombineMask(GetConnection(), id, ShapeInput, 0, 0, 0, ShapeSet);
+    else
+        XShapeCombineRectangles(GetConnection(), id, ShapeInput, 0, 0, nullptr, 0, ShapeSet, Unsorted);
 }
 
 void SetParent(Id id, Id parent)
