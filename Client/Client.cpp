@@ -129,10 +129,11 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
     return true;
 }
 
-void OpenMainWindow(const std::shared_ptr<Display>& display)
+bool OpenMainWindow(const std::shared_ptr<Display>& display)
 {
     MainWindow = CreateWindow(ClientTitle, 0, 0, 960, 600, display,
                               WINDOW_CENTER | WINDOW_HIDDEN | WINDOW_RESIZABLE | WINDOW_TITLEBAR);
+    if (!MainWindow) return false;
     MainWindow->SetMinSize(MainWindow->GetSize());
     SetDarkTitleBar(MainWindow);
     SetDialogHook(KeepWindowAlive);
@@ -147,6 +148,7 @@ void OpenMainWindow(const std::shared_ptr<Display>& display)
     MainWindow->SetHidden(false);
     MainWindow->Activate();
     if (!Pages.login->form->GetHidden()) Pages.login->emailfield->Activate();
+    return true;
 }
 
 }
@@ -203,8 +205,7 @@ std::optional<int> StartClient()
     const auto displays = GetDisplays();
     if (displays.empty()) return -1;
     if (!InitWebApi(GetSite() + "/community/", GetClientId())) Notify(u"CURL failed to initialze.", u"Error", true);
-    OpenMainWindow(displays.front());
-    return std::nullopt;
+    return OpenMainWindow(displays.front()) ? std::nullopt : std::optional(-1);
 }
 
 std::optional<int> UpdateClient()

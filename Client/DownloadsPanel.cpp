@@ -69,6 +69,23 @@ std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
     return picture;
 }
 
+/// Widgets are made for scale 1. Gives the window's scale to the kids from an index on, and to theirs.
+void AdoptScale(const std::shared_ptr<Widget>& parent, size_t first)
+{
+    struct Shape
+    {
+        std::shared_ptr<Widget> widget;
+        iVec4 distances = widget->edgedistance;
+        iVec2 size = widget->size;
+    };
+    const float scale = parent->GetInterface()->GetScale();
+    std::vector<Shape> shapes; // all of them are noted before the first one changes
+    for (size_t i = first; scale != 1 && i < parent->kids.size(); ++i) shapes.push_back({ parent->kids[i] });
+    for (size_t i = 0; i < shapes.size(); ++i)
+        for (const auto& kid : std::vector(shapes[i].widget->kids)) shapes.push_back({ kid });
+    for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, scale);
+}
+
 void Light(const DownloadsPanel::ImageBox& tile, bool light)
 {
     const float text = light ? 1 : 0.75f;
@@ -100,6 +117,7 @@ void DownloadsPanel::BuildUI(int, int, int width, int height, const std::shared_
     page->SetColor(0, 0, 0, 0);
     page->SetLayout(1, 1, 1, 1);
     CreateLabel(u"Mods", 0, 20, 200, 40, page)->SetFontScale(1.8f);
+    AdoptScale(page, 0);
     page->SetHidden(true);
     Listen(EVENT_WINDOWSIZE, parent->GetInterface()->GetWindow());
 }
@@ -108,6 +126,7 @@ void DownloadsPanel::RefreshList()
 {
     constexpr std::pair<const char16_t*, const char*> lists[] = { { u"Most Recent", "updated" },
                                                                   { u"Highest Rated", "popular" } };
+    const size_t first = page->kids.size();
     int y = 0;
     for (const auto& [heading, order] : lists)
     {
@@ -123,6 +142,7 @@ void DownloadsPanel::RefreshList()
         }
         y += 280;
     }
+    AdoptScale(page, first);
 }
 
 void DownloadsPanel::AddTile(const json& entry, int x, int y)
@@ -211,6 +231,7 @@ void DownloadsPanel::ShowDetails()
     uninstallbutton->SetLayout(0, 1, 0, 1);
     progressbar->SetLayout(1, 1, 0, 1);
     descriptionarea->SetLayout(1, 1, 1, 1);
+    AdoptScale(detailpanel, 0);
     for (const auto& button : { downloadbutton, uninstallbutton }) Listen(EVENT_WIDGETACTION, button);
 }
 

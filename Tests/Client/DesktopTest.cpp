@@ -43,6 +43,9 @@ TEST_F(DesktopTest, EnvironmentVariablesAreLinesOfOneFile)
     EXPECT_TRUE(SetSystemEnvironmentVariable(u"B", u"x y", false, file));
     EXPECT_FALSE(SetSystemEnvironmentVariable(u"C", u"1\nLD_PRELOAD=x", true, file));
     EXPECT_EQ(Get("environment"), "LANG=C\nA=3\nB=x y\n");
+    DeleteFile(file);
+    EXPECT_TRUE(SetSystemEnvironmentVariable(u"A", u"1", true, file));
+    EXPECT_EQ(Get("environment"), "A=1\n");
 }
 
 TEST_F(DesktopTest, KeyFileHoldsTypedValues)

@@ -3,13 +3,18 @@
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Files/System.h"
+#include "Models/AnimationThreadManager.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
+#include <set>
 #include <sstream>
+#include <thread>
 
 using namespace Corvane;
 
@@ -95,6 +100,23 @@ TEST_F(EngineStart, LeaksAreStillFound)
         leak(), [](int status) { return status != 0; }, "detected memory leaks");
 }
 #endif
+
+TEST(GameEngine, EveryManagerHasAWorker)
+{
+    GameEngine* engine = GameEngine::Get();
+    std::vector<std::shared_ptr<Core::ThreadManager>> managers = { engine->cullingmanager, engine->renderingmanager };
+    managers.insert(managers.end(), engine->animationmanagers.begin(), engine->animationmanagers.end());
+    std::mutex mutex;
+    std::set<std::thread::id> workers;
+    for (const auto& manager : managers)
+    {
+        manager->AddCommand([&] { std::lock_guard guard(mutex); workers.insert(std::this_thread::get_id()); });
+        manager->Submit();
+    }
+    for (const auto& manager : managers) manager->Finish();
+    EXPECT_EQ(workers.size(), 66u);
+    EXPECT_EQ(engine->animationmanagers[63]->index, 63);
+}
 
 TEST(GameEngine, AnimationBufferHoldsWhatIsWritten)
 {

@@ -217,7 +217,7 @@ TEST_F(Machine, Files)
     EXPECT_TRUE(Run("assert(package.path:find(';' .. AppDir() .. '/Source/?.lua', 1, true))"));
 }
 
-TEST_F(Machine, BadScriptsEndTheProcess)
+TEST_F(Machine, ScriptsEndTheProcess)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [](const char* name, const std::string& text)
@@ -234,6 +234,10 @@ TEST_F(Machine, BadScriptsEndTheProcess)
     EXPECT_EXIT(run("failing.lua", "import('nowhere.lua')"), testing::ExitedWithCode(1),
                 "failing.lua.*:1: in main chunk");
     EXPECT_EXIT(run("cut.luac", "\x1BLuaT\0\x19\x93"), testing::ExitedWithCode(1), "truncated chunk");
+    const std::string left = std::filesystem::temp_directory_path() / "left.txt";
+    EXPECT_EXIT(run("exit.lua", "file = WriteFile('" + left + "') file:WriteString('text', false) os.exit(3)"),
+                testing::ExitedWithCode(3), "");
+    EXPECT_EQ(std::filesystem::file_size(left), 4u) << "files left open are written";
     EXPECT_EXIT(run("deep.lua", "x = " + std::string(100000, '{')), testing::ExitedWithCode(1), "overflow");
 }
 

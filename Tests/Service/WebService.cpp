@@ -26,6 +26,12 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
     else server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
     server->set_keep_alive_timeout(0); // an idle connection would hold up the end
     if (!this->content.keepalive) server->set_keep_alive_max_count(1);
+    server->set_socket_options(
+        [](socket_t socket) // the library's own let two servers share a port
+        {
+            const int yes = 1;
+            setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+        });
     AddRoutes();
     if (port == 0) port = server->bind_to_any_port("127.0.0.1");
     else if (!server->bind_to_port("127.0.0.1", port)) port = -1;

@@ -5,7 +5,9 @@
 #include "Files/Path.h"
 #include "GUI/Window.h"
 #include "Loaders/Loader.h"
+#include "Models/AnimationThreadManager.h"
 #include "Platform/Exit.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>
@@ -80,11 +82,17 @@ void GameEngine::Create()
     Platform::CatchNormalExit(); // engine threads must not outlive what they work on
     instance->LoadProject();
     instance->multithreaded = enginesettings.multithreaded;
+    instance->renderingmanager->SetSingleThreaded(!instance->multithreaded);
+    instance->cullingmanager->SetSingleThreaded(!instance->multithreaded);
 }
 
 void GameEngine::Initialize()
 {
     RegisterWindowClasses();
+    cullingmanager = std::make_shared<Culling::CullingThreadManager>();
+    renderingmanager = std::make_shared<Render::RenderingThreadManager>(cullingmanager);
+    for (int i = 0; i < static_cast<int>(animationmanagers.size()); ++i)
+        animationmanagers[i] = std::make_shared<Animation::AnimationThreadManager>(i);
     AddLoaders(*this);
     bufferpool = std::make_shared<Core::BufferPool>();
 }

@@ -5,6 +5,7 @@
 #include "Core/Thread.h"
 #include "Table/Table.h"
 
+#include <array>
 #include <map>
 #include <thread>
 #include <vector>
@@ -30,6 +31,21 @@ bool SetEngineSettings(const EngineSettings& settings);
 /// Ends the process at once with this exit code: output is flushed, no destructor runs, no thread is waited for.
 /// A program that returns from `main` or calls `exit` ends this way too, once the engine exists.
 [[noreturn]] void EndProcess(int code);
+
+namespace Animation
+{
+class AnimationThreadManager;
+}
+
+namespace Culling
+{
+class CullingThreadManager;
+}
+
+namespace Render
+{
+class RenderingThreadManager;
+}
 
 namespace Core
 {
@@ -61,6 +77,11 @@ public:
 
     bool multithreaded = true;
     const std::shared_ptr<EventSystem> events = CreateEventSystem(); // listeners and queue
+
+    // Each worker starts with the first commands that it is given.
+    std::shared_ptr<Culling::CullingThreadManager> cullingmanager;
+    std::shared_ptr<Render::RenderingThreadManager> renderingmanager;
+    std::array<std::shared_ptr<Animation::AnimationThreadManager>, 64> animationmanagers;
 
     std::vector<std::shared_ptr<Loader>> textureloaders, soundloaders, modelloaders, materialloaders;
     std::shared_ptr<BufferPool> bufferpool;

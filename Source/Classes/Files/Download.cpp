@@ -137,8 +137,7 @@ private:
         long status = 0;
         curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
         curl_header* location = nullptr;
-        return status / 100 == 3 &&
-               curl_easy_header(handle, "Location", 0, CURLH_HEADER, -1, &location) == CURLHE_OK;
+        return status / 100 == 3 && curl_easy_header(handle, "Location", 0, CURLH_HEADER, -1, &location) == CURLHE_OK;
     }
 
     static size_t Receive(char* bytes, size_t, size_t count, void* transfer)

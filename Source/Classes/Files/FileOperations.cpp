@@ -69,7 +69,7 @@ bool CopyTree(const std::string& from, const std::string& to, bool recursive)
 {
     std::error_code error, unreadable;
     fs::create_directories(to, error);
-    fs::directory_iterator(from, unreadable);
+    fs::directory_iterator(from, unreadable); // such a folder would pass for an empty one
     bool complete = IsFolder(to) && !unreadable;
     for (const std::string& name : Platform::ListFolder(from))
     {

@@ -75,13 +75,12 @@ private:
 
     static void Read(const std::string& folder, int64_t time, Listing& listing)
     {
-        const Clock::time_point start = Clock::now();
         listing.time = IsSettled(time) ? time : -1;
         listing.names.clear();
         for (const std::string& name : Platform::ListFolder(folder)) listing.names.emplace(FoldName(name), name);
-        // While a folder is being filled it is listed again and again, but never for more than half of the time. What
-        // the engine itself adds between is noted.
-        listing.trusted = Clock::now() + (Clock::now() - start);
+        // A large folder that is being filled would be listed for every file. A microsecond for each name is longer than
+        // the listing takes; what the engine itself adds meanwhile is noted.
+        listing.trusted = Clock::now() + std::chrono::microseconds(listing.names.size());
     }
 
     std::mutex mutex;

@@ -25,8 +25,8 @@ static std::shared_ptr<Buffer> CopyBuffer(Buffer& buffer)
     return copy;
 }
 
-/// The open archive. Its lock is recursive: a progress callback may ask the package something. What it finds open then
-/// is only to look at.
+/// The open archive. Its lock is recursive: a progress callback may ask the package something, but neither read files
+/// nor change it while libzip writes.
 struct Package::Archive
 {
     using Entry = zip_uint64_t; // libzip's number; deleted entries leave gaps
@@ -451,10 +451,10 @@ bool Package::DeleteFile(const WString& path)
 int Package::AddFile(const WString& path, const std::shared_ptr<Buffer>& data, int level)
 {
     const std::lock_guard guard(archive->mutex);
-    if (!archive->zip || archive->writing || !data || archive->Find(path).type == 1) return -1;
+    if (!archive->zip || archive->writing || !data) return -1;
     const std::vector<std::string> names = archive->GetInnerNames(path);
-    if (names.empty() || names[0].empty() || !archive->Add(names[0], data, level, password)) return -1;
-    return CountFiles() - 1;
+    if (names.empty() || names[0].empty() || archive->Find(names[0]).type == 1) return -1;
+    return archive->Add(names[0], data, level, password) ? CountFiles() - 1 : -1;
 }
 
 void Package::Clear()

@@ -41,7 +41,7 @@ FITextureLoader::FITextureLoader()
                    u"exr", u"ico", u"hdr", u"psd", u"tif", u"jp2" };
 }
 
-bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int)
+bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int flags)
 {
     const auto pixmap = std::dynamic_pointer_cast<Pixmap>(asset);
     const uint64_t size = stream->GetSize() - stream->GetPosition();
@@ -62,7 +62,7 @@ bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     pixmap->SetContent(*image);
 
     static std::atomic<bool> warned = false;
-    if (!warned.exchange(true))
+    if (!(flags & LOAD_QUIET) && !warned.exchange(true))
         Print("Warning: Loading textures from image file formats can be very slow. Loading time will be much faster if "
               "you use the DDS file format.");
     return true;

@@ -2,6 +2,7 @@
 
 #include "Files/Buffer.h"
 #include "Graphics/TexelFormat.h"
+#include "Loaders/PsdFile.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,7 +29,7 @@ struct Reader
         const uint64_t taken = std::min(reader.size - place, uint64_t(itemsize) * count);
         std::memcpy(target, reader.data + place, taken);
         reader.position += taken;
-        constexpr int patience = 1000;
+        constexpr int patience = 20;
         if (taken == 0 && ++reader.misses > patience) throw std::runtime_error("The image is cut off.");
         return itemsize ? static_cast<unsigned>(taken / itemsize) : 0;
     }
@@ -112,10 +113,16 @@ Bitmap DecodeImage(Buffer& file)
     Reader reader = { file.Data(), file.GetSize() };
     const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
     if (format == FIF_UNKNOWN || format == FIF_DDS || (format == FIF_ICO && !IsIconSound(file))) return Own(nullptr);
+    std::shared_ptr<Buffer> unpacked;
+    if (format == FIF_PSD)
+    {
+        unpacked = UnpackPsd(file);
+        reader = { unpacked->Data(), unpacked->GetSize() };
+    }
     if (FreeImage_FIFSupportsNoPixels(format))
     {
         const Bitmap header = Own(FreeImage_LoadFromHandle(format, &functions, &reader, FIF_LOAD_NOPIXELS));
-        if (!header || !IsPlausible(header.get(), file.GetSize())) return Own(nullptr);
+        if (!header || !IsPlausible(header.get(), reader.size)) return Own(nullptr);
         reader.position = 0;
     }
     return Own(FreeImage_LoadFromHandle(format, &functions, &reader));

@@ -1,5 +1,7 @@
 #include "Scripting/LuaMachine.h"
 
+#include "Core/GameEngine.h"
+
 namespace Corvane
 {
 
@@ -82,10 +84,23 @@ static int CallErrorCatcher(lua_State* L) // upvalue: that function
     return lua_gettop(L);
 }
 
-static void ReplaceProtectedCalls(lua_State* L)
+/// Closes the interpreter first, so that files which the script left open are written.
+static int ExitProcess(lua_State* L)
+{
+    const bool isboolean = lua_isboolean(L, 1);
+    const auto code = isboolean ? !lua_toboolean(L, 1) : static_cast<int>(luaL_optinteger(L, 1, 0));
+    LuaMachine::Of(L).Close();
+    EndProcess(code);
+}
+
+static void ReplaceLibraryFunctions(lua_State* L)
 {
     lua_register(L, "pcall", ProtectedCall);
     lua_register(L, "xpcall", ProtectedCallWithHandler);
+    lua_getglobal(L, "os");
+    lua_pushcfunction(L, ExitProcess);
+    lua_setfield(L, -2, "exit");
+    lua_pop(L, 1);
     for (const auto& [library, name] : { std::pair("coroutine", "resume"), { "coroutine", "close" }, { "_G", "load" } })
     {
         lua_getglobal(L, library);
@@ -103,7 +118,7 @@ std::shared_ptr<LuaMachine> LuaMachine::Open()
     if (!L) throw std::bad_alloc();
     *static_cast<LuaMachine**>(lua_getextraspace(L)) = machine.get(); // coroutines get a copy
     luaL_openlibs(L);
-    ReplaceProtectedCalls(L);
+    ReplaceLibraryFunctions(L);
     machine->main = L;
     return machine;
 }

@@ -1,0 +1,96 @@
+#include "Loaders/PsdFile.h"
+
+#include "Files/Buffer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+#include <string_view>
+
+namespace Corvane
+{
+
+namespace
+{
+
+/// Takes a file apart. Numbers begin with the highest byte.
+struct Cutter
+{
+    std::string_view rest;
+
+    std::string_view Take(uint64_t size)
+    {
+        if (size > rest.size()) throw std::runtime_error("The image is cut off.");
+        const std::string_view taken = rest.substr(0, size);
+        rest.remove_prefix(size);
+        return taken;
+    }
+
+    uint32_t TakeNumber(int size)
+    {
+        uint32_t number = 0;
+        for (const char byte : Take(size)) number = number << 8 | static_cast<uint8_t>(byte);
+        return number;
+    }
+
+    std::string_view TakeSection() { return Take(TakeNumber(4)); }
+};
+
+/// Parts of a packed row begin with a number: how many bytes follow, or below 0 how often the next one is repeated.
+void UnpackRow(std::string_view packed, char* row, size_t size)
+{
+    while (packed.size() > 1 && size > 0)
+    {
+        const int number = static_cast<int8_t>(packed[0]);
+        packed.remove_prefix(1);
+        if (number == -128) continue;
+        const size_t count = std::min<size_t>(size, number < 0 ? 1 - number : number + 1);
+        const size_t given = number < 0 ? 1 : std::min(count, packed.size());
+        if (number < 0)
+            std::memset(row, packed[0], count);
+        else
+            std::memcpy(row, packed.data(), given);
+        packed.remove_prefix(given);
+        row += count;
+        size -= count;
+    }
+}
+
+}
+
+std::shared_ptr<Buffer> UnpackPsd(Buffer& file)
+{
+    constexpr uint32_t largestside = 30000, mostchannels = 56, indexed = 2, palettesize = 768, densest = 64;
+    Cutter cutter = { { file.Data(), file.GetSize() } };
+    const std::string_view header = cutter.Take(26);
+    Cutter numbers = { header.substr(12) };
+    const uint32_t channels = numbers.TakeNumber(2), height = numbers.TakeNumber(4), width = numbers.TakeNumber(4);
+    const uint32_t bits = numbers.TakeNumber(2), mode = numbers.TakeNumber(2);
+    const std::string_view colors = cutter.TakeSection();
+    cutter.TakeSection(); // notes on the picture
+    cutter.TakeSection(); // layers
+    const uint32_t packed = cutter.TakeNumber(2);
+
+    const bool known = header.starts_with(std::string_view("8BPS\0\1", 6)) && packed < 2 &&
+                       (bits == 1 || bits == 8 || bits == 16 || bits == 32) &&
+                       (mode != indexed || colors.size() == palettesize);
+    const uint64_t rowsize = (uint64_t(width) * bits + 7) / 8, rows = uint64_t(height) * channels;
+    if (!known || width > largestside || height > largestside || channels > mostchannels ||
+        rowsize * rows > file.GetSize() * densest)
+        throw std::runtime_error("The image is damaged.");
+
+    const uint64_t start = header.size() + 4 + colors.size() + 10; // behind two empty sections and "not packed"
+    const auto result = CreateBuffer(start + rowsize * rows);
+    std::memcpy(result->Data(), file.Data(), header.size() + 4 + colors.size());
+    if (!packed)
+    {
+        std::memcpy(result->Data() + start, cutter.Take(rowsize * rows).data(), rowsize * rows);
+        return result;
+    }
+    Cutter sizes = { cutter.Take(rows * 2) };
+    for (uint64_t row = 0; row < rows; ++row)
+        UnpackRow(cutter.Take(sizes.TakeNumber(2)), result->Data() + start + row * rowsize, rowsize);
+    return result;
+}
+
+}
