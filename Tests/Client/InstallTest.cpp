@@ -88,7 +88,7 @@ TEST_F(InstallTest, HostileListsInstallNothing)
 
 TEST_F(InstallTest, HostileTextsReachNoShell)
 {
-    const std::string name = "$(touch escaped)'`touch escaped`\"; touch escaped #";
+    const std::string name = "$(touch escaped)'`touch escaped`\"; touch escaped # %20+&?=";
     SetBuild(2000, { { "common/" + name, Text("x"), 1000 },
                      { "common/-d/" + name + ".zip", Archive({ { name, "y" } }), 1000 } });
     ASSERT_TRUE(OpenPage());

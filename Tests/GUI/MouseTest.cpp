@@ -133,6 +133,10 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     Input::Move(1590, 1175); // where the tip covers the widget
     Settle();
     EXPECT_FALSE(tip->GetHidden());
+    Input::Click();
+    Settle();
+    EXPECT_TRUE(tip->GetHidden());
+    EXPECT_EQ(gui->GetFocus(), widget);
 
     const std::weak_ptr<Window> weak = tip;
     gui = nullptr;

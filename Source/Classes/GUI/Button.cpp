@@ -86,7 +86,7 @@ void Button::Hover()
 
 void Button::MouseMove(int x, int y)
 {
-    if (x >= 0 && y >= 0 && x < size.x && y < size.y) Hover();
+    if (x >= 0 && y >= 0 && x < size.x && y < size.y) MouseEnter(x, y);
 }
 
 void Button::MouseEnter(int x, int y)

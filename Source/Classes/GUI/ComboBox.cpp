@@ -209,7 +209,7 @@ iVec4 ComboBox::GetListShape() const
         const int picture = item.icon     ? Round(static_cast<float>(item.icon->size.x) * fontscale * GetScale())
                             : item.pixmap ? row
                                           : 0;
-        width = std::max(width, inset + picture + GetTextWidth(item.text));
+        width = std::max(width, inset + picture + GetTextWidth(JoinLines(item.text)));
     }
     width = std::min(width, area.z);
     return iVec4(PlacePopup(corner.x, corner.x + size.x - width, width, area.x, area.x + area.z),
@@ -246,7 +246,7 @@ void ComboBox::MouseDown(int button, int, int)
 
 void ComboBox::MouseWheel(int delta, int, int)
 {
-    if (!open) Step(delta);
+    if (!open && CountItems() > 1) Step(delta);
 }
 
 /// The item so many shown rows farther, stopping at the first and the last one.
@@ -274,7 +274,7 @@ bool ComboBox::KeyDown(int key)
         const int step = key == KEY_LEFT || key == KEY_UP ? -1 : 1;
         if (open)
             list->SelectItem(GetNeighbour(list->GetSelectedItem(), step));
-        else
+        else if (GetSelectedItem() + step >= 0)
             Step(step);
         return true;
     }
@@ -321,7 +321,7 @@ void ComboBox::Draw(int, int, int, int)
     caption.size = iVec2(size.x - size.y - inset, size.y);
     caption.alignment = TEXT_MIDDLE;
     caption.color = textcolor;
-    caption.SetText(selected == -1 ? WString() : TruncateText(items[selected].text, caption.size.x, *this));
+    caption.SetText(selected == -1 ? WString() : TruncateText(JoinLines(items[selected].text), caption.size.x, *this));
 
     WidgetBlock& arrow = blocks[ARROW];
     arrow.hidden = false;

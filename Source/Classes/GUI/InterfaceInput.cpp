@@ -120,6 +120,8 @@ void Interface::MouseLeave(int x, int y)
 
 void Interface::MouseDown(int button, int x, int y)
 {
+    StopTip(); // it would cover the list that opens
+    if (popupmenu && GetFocus() == popupmenu) SetFocus(nullptr); // before a listener opens it anew
     const auto target = GetWidgetAtPoint(x, y);
     const auto previous = GetFocus();
     if (!target || target->disabled)
@@ -349,8 +351,8 @@ void Interface::ShowTip()
     if (const auto display = owner->display)
     {
         const iVec4 area = display->ClientArea();
-        place.x = std::min(std::max(place.x, area.x), area.x + area.z - size.x);
-        place.y = std::min(std::max(place.y, area.y), area.y + area.w - size.y);
+        place.x = std::max(std::min(place.x, area.x + area.z - size.x), area.x); // a long tip shows its beginning
+        place.y = std::max(std::min(place.y, area.y + area.w - size.y), area.y);
     }
     tooltipwindow->SetShape(place, size);
     tooltipwindow->SetHidden(false);

@@ -3,6 +3,7 @@
 #include "GUI/ComboBox.h"
 #include "GUI/Interface.h"
 #include "GUI/Slider.h"
+#include "GUI/TextLine.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
@@ -224,7 +225,7 @@ void ListBox::ChooseItem(int index)
     if (index == previous) return;
     Emit(EVENT_WIDGETDESELECT, previous);
     SelectItem(index);
-    Emit(EVENT_WIDGETSELECT, index);
+    if (selecteditem == index) Emit(EVENT_WIDGETSELECT, index); // the listener may have removed it
 }
 
 /// What a click does in a list for several.
@@ -280,7 +281,7 @@ void ListBox::MouseDown(int button, int x, int y)
     }
     else if (const auto combobox = owner.lock())
     {
-        combobox->ChooseItem(index);
+        if (!combobox->GetDisabled()) combobox->ChooseItem(index);
         combobox->CloseList();
     }
     else if (style & LISTBOX_MULTISELECT)
@@ -323,7 +324,7 @@ bool ListBox::KeyDown(int key)
     {
         anchor = -1;
         SelectItem(next);
-        Emit(EVENT_WIDGETSELECT, next);
+        if (selecteditem == next) Emit(EVENT_WIDGETSELECT, next);
     }
     return Widget::KeyDown(key);
 }
@@ -341,12 +342,14 @@ void ListBox::Draw(int, int, int, int)
 {
     const auto shown = std::exchange(blocks, {}); // keeps the pictures of icons until they are shown again
     const auto gui = GetInterface();
-    const bool focused = gui && gui->focus.lock().get() == this;
+    const bool focused = owner.expired() && gui && gui->focus.lock().get() == this;
+    const Vec4& border = color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
     const int height = GetItemHeight(), rows = std::min(CountRows() - firstrow, CountVisibleRows());
     blocks.reserve(shown.size());
     AddBlock(iVec2(0, 0), size, color[WIDGETCOLOR_SUNKEN]);
     for (int i = 0; i < rows; ++i) DrawItem(RowToItem(firstrow + i), Border + i * height, height);
-    AddBlock(iVec2(0, 0), size, color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER], true);
+    AddBlock(iVec2(0, 0), size, border, true);
+    if (scrollbar) scrollbar->color[WIDGETCOLOR_BORDER] = border; // it covers the right side
 }
 
 void ListBox::DrawItem(int index, int y, int height)
@@ -374,7 +377,7 @@ void ListBox::DrawItem(int index, int y, int height)
         picture.position = iVec2(x, y + (height - picture.size.y) / 2);
         x += picture.size.x + gap;
     }
-    const int text = AddBlock(item.text, iVec2(x, y), iVec2(width - x, height), textcolor, TEXT_MIDDLE);
+    const int text = AddBlock(JoinLines(item.text), iVec2(x, y), iVec2(width - x, height), textcolor, TEXT_MIDDLE);
     if (selected && gui && gui->selectedtextbold) blocks[text].bold = 1;
 }
 

@@ -1,6 +1,7 @@
 #include "GUI/MenuPanel.h"
 
 #include "GUI/Menu.h"
+#include "GUI/TextLine.h"
 #include "GUI/Window.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
@@ -59,7 +60,7 @@ iVec2 MenuPanel::GetListSize() const
     {
         const auto entry = GetEntry(i);
         const WString shortcut = entry->GetShortcutText();
-        int room = Round(TextInset * scale) + GetTextWidth(entry->text) + Round(IconInset * scale);
+        int room = Round(TextInset * scale) + GetTextWidth(JoinLines(entry->text)) + Round(IconInset * scale);
         if (!shortcut.empty() || !entry->GetEntries().empty())
             room += Round(ShortcutGap * scale) + GetTextWidth(shortcut);
         width = std::max(width, room);
@@ -141,7 +142,7 @@ void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
     }
     Vec4 textcolor = entry.color[WIDGETCOLOR_FOREGROUND];
     if (entry.GetDisabled()) textcolor = Mix(textcolor, entry.color[WIDGETCOLOR_POPUP], 0.5f);
-    AddBlock(entry.text, iVec2(x, y), iVec2(size.x - x, height), textcolor, TEXT_MIDDLE);
+    AddBlock(JoinLines(entry.text), iVec2(x, y), iVec2(size.x - x, height), textcolor, TEXT_MIDDLE);
     if (entry.shortcutkey)
         AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(size.x - Round(ShortcutInset * scale), height), textcolor,
                  TEXT_RIGHT | TEXT_MIDDLE);

@@ -304,6 +304,14 @@ static void SetRectangle(WidgetBlock& block, const iVec2& position, const iVec2&
     block.radius = radius;
 }
 
+/// A scrollbar leaves the keyboard to what it scrolls.
+const Vec4& Slider::GetBorder() const
+{
+    const auto gui = GetInterface();
+    const bool focused = !IsScrollbar() && gui && gui->focus.lock().get() == this;
+    return color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
+}
+
 void Slider::DrawScrollbar()
 {
     blocks.resize(5);
@@ -322,7 +330,7 @@ void Slider::DrawStepper()
     const iVec2 area = Turn(size), half(area.x / 2, area.y);
     SetRectangle(blocks[0], iVec2(0, 0), size, color[WIDGETCOLOR_RAISED]);
     DrawArrows(0.75f, iVec2(0, 0), Turn(iVec2(area.x - half.x, 0)), Turn(half));
-    SetRectangle(blocks[4], iVec2(0, 0), size, color[WIDGETCOLOR_BORDER], true);
+    SetRectangle(blocks[4], iVec2(0, 0), size, GetBorder(), true);
 }
 
 void Slider::DrawTrackbar()
@@ -334,9 +342,9 @@ void Slider::DrawTrackbar()
     const iVec2 area = Turn(size);
     const int thickness = Round(4 * scale), radius = Round(2 * scale);
     const iVec2 corner = Turn(iVec2(0, (area.y - thickness + 1) / 2)), track = Turn(iVec2(area.x, thickness));
-    const bool focused = gui->focus.lock().get() == this, lit = dragging || hoverpart == THUMB;
+    const bool lit = dragging || hoverpart == THUMB;
     SetRectangle(blocks[0], corner, track, color[WIDGETCOLOR_SUNKEN], false, radius);
-    SetRectangle(blocks[1], corner, track, color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER], true, radius);
+    SetRectangle(blocks[1], corner, track, GetBorder(), true, radius);
 
     Vec4 tint = color[WIDGETCOLOR_SELECTION] * (lit ? 1.1f : 1);
     if (GetDisabled()) tint = Mix(tint, color[WIDGETCOLOR_BACKGROUND], 0.5f);

@@ -75,6 +75,7 @@ private:
     void StartRepeat(int milliseconds);
     static bool RepeatTick(const Event& event, std::shared_ptr<Object> extra);
 
+    const Vec4& GetBorder() const;
     void DrawArrows(float scale, const iVec2& first, const iVec2& second, const iVec2& area);
     void DrawScrollbar();
     void DrawStepper();

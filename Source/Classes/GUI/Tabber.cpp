@@ -1,5 +1,6 @@
 #include "GUI/Tabber.h"
 
+#include "GUI/Interface.h"
 #include "Math/Math.h"
 
 #include <algorithm>
@@ -82,6 +83,12 @@ void Tabber::Draw(int, int, int, int)
         DrawNotebook();
 }
 
+/// Pale when no tab can be chosen.
+Vec4 Tabber::GetTint(WidgetColor role) const
+{
+    return Mix(color[role], color[WIDGETCOLOR_BACKGROUND], GetDisabled() ? 0.5f : 0);
+}
+
 void Tabber::DrawFlat()
 {
     const int height = GetTabHeight(), line = Round(4 * GetScale()), selected = GetSelectedItem();
@@ -90,9 +97,9 @@ void Tabber::DrawFlat()
     for (int i = 0, x = 0; i < CountItems(); ++i)
     {
         const int width = GetTabWidth(i);
-        Vec4 textcolor = color[WIDGETCOLOR_FOREGROUND];
+        Vec4 textcolor = GetTint(WIDGETCOLOR_FOREGROUND);
         if (i == selected)
-            AddBlock(iVec2(x, height - line), iVec2(width, line), color[WIDGETCOLOR_SELECTION]);
+            AddBlock(iVec2(x, height - line), iVec2(width, line), GetTint(WIDGETCOLOR_SELECTION));
         else
             textcolor = Mix(textcolor, background, 0.4f);
         AddBlock(items[i].text, iVec2(x, 1), iVec2(width, height), textcolor, TEXT_CENTER | TEXT_MIDDLE);
@@ -141,10 +148,12 @@ void Tabber::DrawNotebookTab(int index, bool selected)
     const int body = height + (selected ? 1 : 0) - top - corner; // the selected one opens the page's frame
     AddBlock(position, iVec2(width, 2 * corner), face, false, static_cast<float>(corner));
     AddBlock(position + iVec2(0, corner), iVec2(width, body), face);
-    AddBlock(position, iVec2(width, height - top + 2 * corner), color[WIDGETCOLOR_BORDER], true,
-             static_cast<float>(corner));
+    const auto gui = GetInterface();
+    const bool focused = selected && gui && gui->focus.lock().get() == this;
+    AddBlock(position, iVec2(width, height - top + 2 * corner),
+             color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER], true, static_cast<float>(corner));
     AddBlock(items[index].text, iVec2(tabrects[index].x, top), iVec2(tabrects[index].z, height - rise),
-             color[WIDGETCOLOR_FOREGROUND], TEXT_CENTER | TEXT_MIDDLE);
+             GetTint(WIDGETCOLOR_FOREGROUND), TEXT_CENTER | TEXT_MIDDLE);
 }
 
 }

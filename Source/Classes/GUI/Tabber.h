@@ -33,6 +33,7 @@ private:
     int GetTabHeight() const;
     int GetTabWidth(int index) const;
     void ChooseTab(int index);
+    Vec4 GetTint(WidgetColor role) const;
     void DrawFlat();
     void DrawNotebook();
     void DrawNotebookTab(int index, bool selected);

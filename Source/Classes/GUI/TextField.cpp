@@ -267,9 +267,7 @@ void TextField::Cut()
 void TextField::Paste()
 {
     if (IsReadOnly()) return;
-    WString pasted = GetClipboardText();
-    std::replace_if(
-        pasted.begin(), pasted.end(), [](char16_t c) { return c == '\n' || c == '\r'; }, u' ');
+    const WString pasted = JoinLines(GetClipboardText());
     if (pasted.empty()) return;
     const auto self = Self();
     Erase(GetSelection().x, GetSelection().y);
@@ -487,8 +485,14 @@ void TextField::Draw(int, int, int, int)
     if (!text.empty()) DrawText(blocks[TEXT]);
 
     blocks[ICON].hidden = !icon;
-    blocks[ICON].SetIcon(gui, icon, fontscale * iconscale, color[WIDGETCOLOR_FOREGROUND]);
+    blocks[ICON].SetIcon(gui, icon, fontscale * iconscale, GetTextColor());
     blocks[ICON].position = iVec2(Round(IconMargin * scale), (size.y - blocks[ICON].size.y) / 2);
+}
+
+Vec4 TextField::GetTextColor() const
+{
+    const Vec4& text = color[WIDGETCOLOR_FOREGROUND];
+    return GetDisabled() ? Mix(text, color[WIDGETCOLOR_BACKGROUND], 0.5f) : text;
 }
 
 /// Only the characters in sight; none may stand under the icon.
@@ -501,8 +505,7 @@ void TextField::DrawText(WidgetBlock& block) const
     block.position = iVec2(left + line.GetPosition(shown.x), 0);
     block.size = iVec2(size.x - block.position.x, size.y);
     block.alignment = TEXT_MIDDLE;
-    block.color = color[WIDGETCOLOR_FOREGROUND];
-    if (GetDisabled()) block.color = Mix(block.color, color[WIDGETCOLOR_BACKGROUND], 0.5f);
+    block.color = GetTextColor();
 }
 
 }

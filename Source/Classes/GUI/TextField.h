@@ -92,6 +92,7 @@ private:
     void Insert(const WString& character);
     void EmitChange(const WString& text, bool deletekey = false);
     void PressEnter();
+    Vec4 GetTextColor() const;
     void DrawText(WidgetBlock& block) const;
 
     TextLine line; // the text as it is shown

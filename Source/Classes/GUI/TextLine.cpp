@@ -5,6 +5,15 @@
 namespace Corvane
 {
 
+WString JoinLines(const WString& text)
+{
+    constexpr std::u16string_view breaks = u"\n\r\u2028\u2029";
+    WString result = text;
+    std::replace_if(
+        result.begin(), result.end(), [](char16_t c) { return breaks.find(c) != breaks.npos; }, u' ');
+    return result;
+}
+
 static bool IsLowSurrogate(char16_t unit)
 {
     return (unit & 0xFC00) == 0xDC00;

@@ -57,6 +57,8 @@ private:
     mutable std::vector<Piece> pieces;
 };
 
+WString JoinLines(const WString& text); ///< with blanks for the line breaks
+
 // Indexes may lie outside of the text, and between the halves of a character.
 
 int GetCharacterStart(const std::u16string& text, int index); ///< the index itself where a character begins

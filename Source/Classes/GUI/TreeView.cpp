@@ -5,6 +5,7 @@
 #include "Core/Timer.h"
 #include "Files/System.h"
 #include "GUI/Interface.h"
+#include "GUI/TextLine.h"
 #include "GUI/Window.h"
 #include "Graphics/Icon.h"
 #include "Math/Math.h"
@@ -112,7 +113,7 @@ void TreeView::ListNodes(const Widget& parent, int depth, const WString& wanted)
             rows.push_back(node);
             if (node->fontversion != fontversion && gui)
             {
-                node->textwidth = gui->GetTextWidth(nullptr, fontscale, node->text, format.bold);
+                node->textwidth = gui->GetTextWidth(nullptr, fontscale, JoinLines(node->text), format.bold);
                 node->fontversion = fontversion;
             }
             contentwidth = std::max(contentwidth, GetColumns(*node).text + node->textwidth + Scale(4));

@@ -1,6 +1,7 @@
 #include "GUI/TreeView.h"
 
 #include "GUI/Interface.h"
+#include "GUI/TextLine.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
@@ -90,7 +91,7 @@ void TreeView::DrawRow(const TreeViewNode& node, int y)
     DrawPicture(node, iVec2(left + columns.picture, y), iVec2(columns.text - columns.picture - Scale(4), height),
                 picturecolor);
     const int text =
-        AddBlock(node.text, iVec2(left + columns.text, y), iVec2(node.textwidth, height), textcolor, TEXT_MIDDLE);
+        AddBlock(JoinLines(node.text), iVec2(left + columns.text, y), iVec2(node.textwidth, height), textcolor, TEXT_MIDDLE);
     if (node.selected && gui && gui->selectedtextbold) blocks[text].bold = 1;
 }
 

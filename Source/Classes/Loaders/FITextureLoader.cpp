@@ -48,7 +48,7 @@ bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     if (!pixmap || size == 0 || size > UINT32_MAX) return false;
     const auto file = CreateUnfilledBuffer(size);
     stream->Read(file->Data(), size);
-    Bitmap bitmap = DecodeImage(*file);
+    Bitmap bitmap = DecodeImage(file);
     if (!bitmap) return false;
 
     const TextureFormat format = ChooseFormat(bitmap);

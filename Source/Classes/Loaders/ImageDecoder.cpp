@@ -14,7 +14,8 @@ namespace Corvane
 namespace
 {
 
-/// Reads a file in memory. Some of FreeImage's formats would look for more behind its end for ever: they are stopped.
+/// Reads a file in memory. Some of FreeImage's formats go on for ever behind its end, or ask for far more than there
+/// is: they are stopped.
 struct Reader
 {
     char* data;
@@ -24,13 +25,15 @@ struct Reader
 
     static unsigned Read(void* target, unsigned itemsize, unsigned count, fi_handle handle)
     {
+        constexpr int patience = 20, largestblock = 1 << 20;
         auto& reader = *static_cast<Reader*>(handle);
-        const uint64_t place = std::min(reader.position, reader.size);
-        const uint64_t taken = std::min(reader.size - place, uint64_t(itemsize) * count);
+        const uint64_t place = std::min(reader.position, reader.size), wanted = uint64_t(itemsize) * count;
+        const uint64_t taken = std::min(reader.size - place, wanted);
+        if (taken == 0 && wanted > 0) ++reader.misses;
+        if (reader.misses > patience || wanted > reader.size + largestblock)
+            throw std::runtime_error("The image is cut off.");
         std::memcpy(target, reader.data + place, taken);
         reader.position += taken;
-        constexpr int patience = 20;
-        if (taken == 0 && ++reader.misses > patience) throw std::runtime_error("The image is cut off.");
         return itemsize ? static_cast<unsigned>(taken / itemsize) : 0;
     }
 
@@ -104,25 +107,32 @@ bool IsIconSound(Buffer& file)
     return file.PeekInt(icon) == png || bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
 }
 
+/// FreeImage returns a bitmap that it has freed when a packed picture has fewer bytes than rows. Adds some.
+void PadTarga(Buffer& file)
+{
+    constexpr int kind = 2, packed = 8;
+    constexpr uint64_t enough = 1 << 19; // for the largest palette and height
+    if (file.PeekByte(kind) & packed) file.Resize(file.GetSize() + enough);
 }
 
-Bitmap DecodeImage(Buffer& file)
+}
+
+Bitmap DecodeImage(std::shared_ptr<Buffer> file)
 {
-    SimplifyBitmap(file);
+    SimplifyBitmap(*file);
+    const uint64_t size = file->GetSize();
     FreeImageIO functions = { Reader::Read, nullptr, Reader::Seek, Reader::Tell };
-    Reader reader = { file.Data(), file.GetSize() };
+    Reader reader = { file->Data(), size };
     const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
-    if (format == FIF_UNKNOWN || format == FIF_DDS || (format == FIF_ICO && !IsIconSound(file))) return Own(nullptr);
-    std::shared_ptr<Buffer> unpacked;
-    if (format == FIF_PSD)
-    {
-        unpacked = UnpackPsd(file);
-        reader = { unpacked->Data(), unpacked->GetSize() };
-    }
+    if (format == FIF_UNKNOWN || format == FIF_DDS || (format == FIF_ICO && !IsIconSound(*file))) return Own(nullptr);
+    if (format == FIF_PSD) file = UnpackPsd(*file);
+    if (format == FIF_TARGA) PadTarga(*file);
+
+    reader = { file->Data(), file->GetSize() };
     if (FreeImage_FIFSupportsNoPixels(format))
     {
         const Bitmap header = Own(FreeImage_LoadFromHandle(format, &functions, &reader, FIF_LOAD_NOPIXELS));
-        if (!header || !IsPlausible(header.get(), reader.size)) return Own(nullptr);
+        if (!header || !IsPlausible(header.get(), size)) return Own(nullptr);
         reader.position = 0;
     }
     return Own(FreeImage_LoadFromHandle(format, &functions, &reader));

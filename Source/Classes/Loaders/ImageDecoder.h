@@ -16,8 +16,8 @@ inline Bitmap Own(FIBITMAP* bitmap)
     return { bitmap, FreeImage_Unload };
 }
 
-/// Lets FreeImage decode a file, which may change in the course of it. Empty when it is no image or damaged; throws
-/// std::runtime_error when it ends too early for FreeImage to notice.
-Bitmap DecodeImage(Buffer& file);
+/// Lets FreeImage decode a file, whose bytes may change in the course of it. Empty when it is no image; a damaged one
+/// can throw std::runtime_error too.
+Bitmap DecodeImage(std::shared_ptr<Buffer> file);
 
 }
