@@ -136,7 +136,6 @@ bool OpenMainWindow(const std::shared_ptr<Display>& display)
     if (!MainWindow) return false;
     MainWindow->SetMinSize(MainWindow->GetSize());
     SetDarkTitleBar(MainWindow);
-    SetDialogHook(KeepWindowAlive);
     root = CreateInterface(MainWindow);
     root->SetColor(Dark, WIDGETCOLOR_BACKGROUND);
     BuildPages();
@@ -182,13 +181,6 @@ void ShowSignedIn(bool signedin)
     BackgroundPanel->SetHidden(signedin);
     Pages.side->container->SetHidden(!signedin);
     ContentPanel->SetHidden(!signedin);
-}
-
-void KeepWindowAlive()
-{
-    MainWindow->Disable();
-    Platform::PumpAll();
-    MainWindow->Enable();
 }
 
 std::optional<int> StartClient()

@@ -55,10 +55,6 @@ extern std::shared_ptr<Panel> DialogBackdrop;  // covers the window; dialogs lie
 /// Shows either the sign-in form, or the side panel with its pages.
 void ShowSignedIn(bool signedin);
 
-/// Paints the window and lets the timers tick while the main thread waits for something. What the user presses
-/// meanwhile is lost.
-void KeepWindowAlive();
-
 /// A data file of the client, wherever it was started from: "UI/Icons/Client/Learn.svg".
 WString GetDataFile(const WString& name);
 std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only

@@ -1,10 +1,10 @@
 #include "Client/ShellScript.h"
 
-#include "Client/Client.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Platform/Process.h"
+#include "Platform/WindowSystem.h"
 
 #include <filesystem>
 
@@ -53,7 +53,7 @@ ScriptResult RunScript(const WString& path, const WString& folder)
     const auto child = ChildProcess::Start(call, { ChildProcess::ERRORS });
     if (!child) return { false, false, call.arguments[0] + " could not be started." };
     int code = -1;
-    while ((code = child->Wait(Frame)) < 0) KeepWindowAlive();
+    while ((code = child->Wait(Frame)) < 0) Platform::PumpAll(false);
     while (child->Receive(0))
     {
     }

@@ -63,10 +63,18 @@ local function addvalues(root, x, y, w, h)
 
     local row = caption("Count")
     local count = CreateLabel("5", left, row, 40, 24, panel, LABEL_MIDDLE + LABEL_CENTER)
-    local stepper = CreateSlider(left + 40, row, 48, 24, panel, SLIDER_STEPPER)
-    stepper:SetValue(5)
-    ListenEvent(EVENT_WIDGETACTION, stepper, function(event) count.text = tostring(event.data) end)
-    CreateSlider(left + 96, row, 24, 24, panel, SLIDER_STEPPER + SLIDER_VERTICAL)
+    local steppers = {
+        CreateSlider(left + 40, row, 48, 24, panel, SLIDER_STEPPER),
+        CreateSlider(left + 96, row, 24, 24, panel, SLIDER_STEPPER + SLIDER_VERTICAL),
+    }
+    local function setcount(event)
+        count.text = tostring(event.data)
+        for _, stepper in ipairs(steppers) do stepper:SetValue(event.data) end
+    end
+    for _, stepper in ipairs(steppers) do
+        stepper:SetValue(5)
+        ListenEvent(EVENT_WIDGETACTION, stepper, setcount)
+    end
 
     local bar = CreateProgressBar(left, caption("Progress") + 2, inside - left, 20, panel)
     local function show(percent)

@@ -81,6 +81,7 @@ public:
     void Clear() const
     {
         for (const char* name : { "installed", "fetched", "data" }) fs::remove_all(folder / name);
+        fs::create_directories(folder / "installed");
     }
 
 private:

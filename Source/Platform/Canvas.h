@@ -35,7 +35,8 @@ public:
     virtual int MeasureText(Text text) = 0;
 };
 
-/// The desktop's font for menus and buttons, at the size that belongs to 96 dpi.
+/// The desktop's font for menus and buttons, at the size that belongs to 96 dpi. It has 12 pixels at most: interfaces
+/// are laid out for these, and grow as a whole with the desktop's scale.
 FontSpec MenuFont();
 
 /// Replaces the desktop's choice; a FontSpec without a name goes back to it.

@@ -4,7 +4,6 @@
 #include "Client/Settings.h"
 #include "Client/SidePanel.h"
 #include "Core/Thread.h"
-#include "Files/Dialogs.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
@@ -35,11 +34,6 @@ std::vector<std::string> TakeArguments(const std::string& program, const std::st
         if (!line.empty() && line.starts_with(start)) found.push_back(line.substr(start.size()));
     std::filesystem::remove(path);
     return found;
-}
-
-iVec2 GetMiddle(const std::shared_ptr<Widget>& widget)
-{
-    return TransformCoord(widget->GetPosition(true) + widget->GetSize() / 2, Hub::MainWindow, nullptr);
 }
 
 }
@@ -91,7 +85,6 @@ void ClientTest::Start()
 void ClientTest::Stop()
 {
     if (Hub::Pages.login && Hub::Pages.login->thread) Hub::Pages.login->thread->Wait();
-    SetDialogHook(nullptr);
     Hub::Pages = {};
     Hub::BackgroundPanel = Hub::ContentPanel = Hub::DialogBackdrop = nullptr;
     Hub::MainWindow = nullptr;
@@ -113,6 +106,11 @@ void ClientTest::Wait(int milliseconds)
 {
     const uint64_t end = Millisecs() + milliseconds;
     Until([end] { return Millisecs() >= end; });
+}
+
+iVec2 ClientTest::GetMiddle(const std::shared_ptr<Widget>& widget)
+{
+    return TransformCoord(widget->GetPosition(true) + widget->GetSize() / 2, Hub::MainWindow, nullptr);
 }
 
 void ClientTest::PointAt(const std::shared_ptr<Widget>& widget)

@@ -40,6 +40,7 @@ protected:
     static void Wait(int milliseconds);
 
     static void Click(const std::shared_ptr<Corvane::Widget>& widget, int button = 1);
+    static Corvane::iVec2 GetMiddle(const std::shared_ptr<Corvane::Widget>& widget); ///< on the screen
     static void PointAt(const std::shared_ptr<Corvane::Widget>& widget);
     static void Screenshot(const std::string& name); ///< of the client's window
 

@@ -6,7 +6,6 @@
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
-#include "GUI/Window.h"
 
 #include <nlohmann/json.hpp>
 
@@ -145,9 +144,4 @@ bool InstallTest::Await(const std::function<bool()>& condition)
     for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(10))
         if (condition()) return true;
     return false;
-}
-
-iVec2 InstallTest::GetMiddle(const std::shared_ptr<Widget>& widget)
-{
-    return TransformCoord(widget->GetPosition(true) + widget->GetSize() / 2, Hub::MainWindow, nullptr);
 }

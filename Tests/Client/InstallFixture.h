@@ -58,7 +58,6 @@ protected:
     };
 
     static bool Await(const std::function<bool()>& condition); ///< without a client in this process
-    static Corvane::iVec2 GetMiddle(const std::shared_ptr<Corvane::Widget>& widget); ///< on the screen
 
     std::string folder; // of the install
 };

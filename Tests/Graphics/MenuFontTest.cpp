@@ -59,7 +59,7 @@ TEST(MenuFont, IsTheDesktopsChoice)
     SettingsDaemon daemon;
     for (const bool swapped : { false, true })
     {
-        const std::string font = "DejaVu Serif Bold 10.5";
+        const std::string font = swapped ? "DejaVu Serif Bold 7.50" : "DejaVu Serif Bold 10.5";
         const std::string data = std::string{ char(swapped), 0, 0, 0 } + Number(1, 4, swapped) + Number(3, 4, swapped) +
                                  Setting(0, "Xft/DPI", Number(98304, 4, swapped), swapped) +
                                  Setting(2, "Some/Color", std::string(8, 'x'), swapped) +
@@ -68,7 +68,7 @@ TEST(MenuFont, IsTheDesktopsChoice)
         const Platform::FontSpec spec = Platform::MenuFont();
         EXPECT_EQ(spec.family, "DejaVu Serif");
         EXPECT_EQ(spec.weight, 700);
-        EXPECT_DOUBLE_EQ(spec.pixels, 14);
+        EXPECT_DOUBLE_EQ(spec.pixels, swapped ? 10 : 12); // larger texts would be cut off
         for (size_t length = 0; length < data.size(); ++length)
         {
             daemon.Publish(data.substr(0, length));

@@ -36,6 +36,14 @@ std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_lis
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
 const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
 
+/// A packed TGA file of 4 x 1000 equal texels: fewer bytes than rows.
+std::string MakeBlankTarga()
+{
+    std::string file("\0\0\12\0\0\0\0\0\0\0\0\0\4\0\xE8\3\x18\x20", 18);
+    for (int i = 0; i < 31; ++i) file += "\xFF\1\2\3";
+    return file + "\x9F\1\2\3";
+}
+
 }
 
 class PixmapFile : public FolderTest
@@ -69,6 +77,7 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(24, std::string("\1\2\3\4\5\6\0\0", 8), {}, 124),
           TEXTURE_BGRA,
           { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { MakeBlankTarga(), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(3, 2, 1, 255) } },
         { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
         { MakeTex(7, 2, 1, "\1\2\3\4\5\6"), TEXTURE_RGBA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
@@ -100,13 +109,11 @@ TEST_F(PixmapFile, SavedImagesComeBack)
 {
     const auto picture = CreatePixmap(16, 9, TEXTURE_RGBA);
     for (int i = 0; i < 16 * 9; ++i) picture->WritePixel(i % 16, i / 16, Rgba(i, 255 - i, 80, 100 + i));
-    const std::tuple<const char16_t*, bool, int> kinds[] = { // with alpha, loss
-                                                             { u"a.png", true, 0 },
+    const std::tuple<const char16_t*, bool, int> kinds[] = { { u"a.png", true, 0 },
                                                              { u"a.tga", true, 0 },
                                                              { u"a.BMP", true, 0 },
-
-                                                             { u"a.jpg", false, 20 }
-    };
+                                                             { u"a.psd", true, 0 },
+                                                             { u"a.jpg", false, 20 } };
     for (const auto& [name, alpha, loss] : kinds)
     {
         ASSERT_TRUE(picture->SaveImage(name)) << WString(name).ToUtf8();
@@ -166,10 +173,11 @@ TEST_F(PixmapFile, FailuresAreTold)
 
 TEST_F(PixmapFile, DamageNeverDoesHarm)
 {
-    const auto picture = MakeNoise(iVec2(8, 8), TEXTURE_RGBA, 4);
-    std::vector<std::string> files = { MakeTex(1, 8, 8, GetBytes(picture)), MakeTex(8, 8, 8, std::string(32, '\5')),
-                                       Grey16 };
-    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp" })
+    const auto picture = MakeNoise(iVec2(16, 16), TEXTURE_RGBA, 4);
+    const std::string endless("\x76\x2F\x31\1\2\0\0\0dataWindow\0box2i\0\x10\0\0\0", 29); // EXR without an end
+    std::vector<std::string> files = { MakeTex(1, 16, 16, GetBytes(picture)), MakeTex(8, 8, 8, std::string(32, '\5')),
+                                       Grey16, MakeBlankTarga(), endless + std::string(16, '\0') };
+    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp", u"a.psd", u"a.ico" })
     {
         picture->SaveImage(name);
         files.push_back(Get(WString(name).ToUtf8()));

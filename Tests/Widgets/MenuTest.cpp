@@ -5,6 +5,7 @@
 #include "GUI/ListBox.h"
 #include "GUI/Menu.h"
 #include "GUI/MenuPanel.h"
+#include "GUI/TreeView.h"
 
 using namespace Corvane;
 
@@ -371,6 +372,30 @@ TEST_F(PopupTest, AContextMenuOpensAtThePointer)
     EXPECT_ANY_THROW(PopupMenu(window, copy, 0, 0));
     PopupMenu(window, gui->background, 0, 0); // no menu
     EXPECT_EQ(CreateMenu(u"", std::shared_ptr<Widget::element_type>()), nullptr);
+}
+
+TEST_F(PopupTest, EveryRightClickOpensTheContextMenu)
+{
+    const auto menu = CreateMenu(u"", gui), entry = CreateMenu(u"Copy", menu);
+    const auto tree = CreateTreeView(10, 10, 380, 280, gui->background);
+    for (int i = 0; i < 9; ++i) tree->root->AddNode(WString(i));
+    AddListener(EVENT_WIDGETMENU, tree,
+                [&](const Event& event)
+                {
+                    PopupMenu(window, menu, tree->position.x + event.position.x, tree->position.y + event.position.y);
+                    return true;
+                });
+    for (const iVec2 place : { iVec2(200, 100), iVec2(20, 20), iVec2(30, 120) }) // the last one is still open
+    {
+        Click(tree, place.x, place.y, 2);
+        EXPECT_EQ(menu->popup.window->GetPosition(true), Locate(tree, place.x, place.y));
+        CheckPopup(menu->popup);
+    }
+    ClickEntry(entry);
+    EXPECT_FALSE(menu->popup.IsShown());
+    Click(tree, 200, 100, 2);
+    CheckPopup(menu->popup);
+    Key(KEY_ESCAPE);
 }
 
 TEST_F(PopupTest, AMenuMayBeFilledWhenItOpensAndRemovedWhenItActs)

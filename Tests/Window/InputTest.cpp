@@ -1,7 +1,14 @@
 #include "Tests/Window/Fixture.h"
 
 #include "Files/Buffer.h"
+#include "Files/Dialogs.h"
 #include "Platform/WindowSystem.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
 using namespace Corvane;
 
@@ -194,6 +201,26 @@ TEST_F(InputTest, DisabledWindowHearsNothing)
     window->Enable();
     Input::Click(2);
     EXPECT_EQ(Events(), Log({ "mousedown 2 at 30,40", "mouseup 2 at 30,40" }));
+}
+
+TEST_F(InputTest, OnlyPaintsWhileABoxIsOpen)
+{
+    const auto window = Open();
+    static int paints;
+    paints = 0;
+    ListenEvent(EVENT_WINDOWPAINT, window, [] { ++paints; });
+    const std::filesystem::path standin = getenv("STAND_IN");
+    std::ofstream(standin / "zenity.sh") << "sleep 0.1";
+    Input::Click(X + 5, Y + 5);
+    window->Invalidate(0, 0, 10, 10);
+    Notify(u"wait");
+    std::filesystem::remove(standin / "zenity.sh");
+    EXPECT_EQ(paints, 1);
+    EXPECT_EQ(Events(), Log());
+
+    std::stringstream arguments;
+    arguments << std::ifstream(standin / "zenity.log").rdbuf();
+    EXPECT_THAT(arguments.str(), testing::HasSubstr("--attach=" + std::to_string(window->GetHandle())));
 }
 
 TEST_F(InputTest, PassesOnWhatOthersSend)

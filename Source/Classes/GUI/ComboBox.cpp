@@ -295,7 +295,8 @@ void ComboBox::Draw(int, int, int, int)
     if (!gui) return;
     blocks.resize(BLOCKS);
     const int corner = Round(static_cast<float>(radius) * gui->scale), inset = Round(TextInset * gui->scale);
-    const bool focused = open || gui->focus.lock().get() == this;
+    const auto focus = gui->focus.lock();
+    const bool focused = open || (focus && focus->IsInside(*this));
     Vec4 textcolor = color[WIDGETCOLOR_FOREGROUND];
     if (GetDisabled()) textcolor = Mix(textcolor, color[WIDGETCOLOR_BACKGROUND], 0.5f);
 

@@ -152,7 +152,10 @@ void Menu::Collapse()
     if (above && above->openitem.lock().get() == this) return above->CloseSubmenus();
     CloseSubmenus();
     HideList();
-    if (Interface::popupmenu.get() == this) Interface::popupmenu = nullptr;
+    if (Interface::popupmenu.get() != this) return;
+    const auto self = std::exchange(Interface::popupmenu, nullptr);
+    const auto gui = GetInterface();
+    if (gui && gui->GetFocus() == self) gui->SetFocus(nullptr);
 }
 
 void Menu::ClosePopup()

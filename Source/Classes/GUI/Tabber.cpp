@@ -123,7 +123,9 @@ void Tabber::DrawNotebook()
         x += width - 1; // neighbours share a border
     }
     if (selected != -1) DrawNotebookTab(selected, true);
-    AddBlock(iVec2(1, height + 1), page - iVec2(2, 2), color[WIDGETCOLOR_BACKGROUND]); // hides the tabs' lower ends
+    // These hide the tabs' lower ends.
+    AddBlock(iVec2(1, height + 1), page - iVec2(2, 2), color[WIDGETCOLOR_BACKGROUND]);
+    AddBlock(iVec2(0, height + 1), iVec2(1, page.y - 1), color[WIDGETCOLOR_BORDER]);
 }
 
 void Tabber::DrawNotebookTab(int index, bool selected)

@@ -174,6 +174,7 @@ void TextField::GainFocus()
 {
     modified = false;
     SelectText(0, -1);
+    if (const auto widget = owner.lock()) widget->Redraw();
 }
 
 void TextField::LoseFocus()
@@ -183,6 +184,7 @@ void TextField::LoseFocus()
     highsurrogate = 0;
     SelectText(0, 0);
     ScrollToCaret();
+    if (const auto widget = owner.lock()) widget->Redraw();
     constexpr int actions = TEXTFIELD_ACTIONONFOCUSLOSS | TEXTFIELD_ACTIONONCHANGE | TEXTFIELD_READONLY;
     if (modified && (style & actions) == TEXTFIELD_ACTIONONFOCUSLOSS) Emit(EVENT_WIDGETACTION, 0, 0, 0, nullptr, text);
 }

@@ -60,7 +60,7 @@ public:
     bool WantsEnter() override;
     bool WantsTabFocus() const override { return !IsReadOnly(); }
 
-    std::weak_ptr<Widget> owner; // while it has the focus, the border shows it
+    std::weak_ptr<Widget> owner; // the borders of both show the focus, whichever has it
     bool modified = false;       // by the user, since the field has the focus
     int caret = 0;
     int selectionlength = 0; // from the caret to the other end of the selection; negative when that lies left

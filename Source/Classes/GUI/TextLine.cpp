@@ -7,10 +7,9 @@ namespace Corvane
 
 WString JoinLines(const WString& text)
 {
-    constexpr std::u16string_view breaks = u"\n\r\u2028\u2029";
     WString result = text;
-    std::replace_if(
-        result.begin(), result.end(), [](char16_t c) { return breaks.find(c) != breaks.npos; }, u' ');
+    for (char16_t& character : result)
+        if (character == '\n' || character == '\r') character = ' ';
     return result;
 }
 

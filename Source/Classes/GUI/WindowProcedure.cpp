@@ -3,6 +3,7 @@
 #include "Core/GameEngine.h"
 #include "Core/Timer.h"
 #include "Files/Buffer.h"
+#include "Files/Dialogs.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "Math/Math.h"
@@ -64,6 +65,7 @@ struct Window::Procedure
 void RegisterWindowClasses()
 {
     Platform::SetProcedure(WindowProc);
+    SetDialogHook([] { Platform::PumpAll(false); });
 }
 
 void WindowProc(const Message& message)

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>
+#include <string_view>
 
 namespace Corvane
 {
@@ -49,13 +50,28 @@ struct Reader
     static long Tell(fi_handle handle) { return static_cast<long>(static_cast<Reader*>(handle)->position); }
 };
 
+constexpr uint64_t LARGEST_SIDE = 65536;
+
 /// Damaged headers claim pictures that would fill the memory before their pixels turn out to be missing.
 bool IsPlausible(FIBITMAP* header, uint64_t filesize)
 {
-    constexpr uint64_t largestside = 65536, large = 1 << 26, texelsperbyte = 8192; // a blank PNG reaches this density
+    constexpr uint64_t large = 1 << 26, texelsperbyte = 8192; // a blank PNG reaches this density
     const uint64_t width = FreeImage_GetWidth(header), height = FreeImage_GetHeight(header);
-    return width <= largestside && height <= largestside &&
+    return width <= LARGEST_SIDE && height <= LARGEST_SIDE &&
            (width * height <= large || width * height / texelsperbyte <= filesize);
+}
+
+/// An EXR file's header alone makes the library fill tables for every line that it claims.
+bool IsExrSound(Buffer& file)
+{
+    constexpr std::string_view name("dataWindow\0box2i\0\x10\0\0\0", 21);
+    const std::string_view bytes(file.Data(), file.GetSize());
+    const size_t found = bytes.find(name);
+    int32_t box[4]; // left, top, right, bottom
+    if (found == std::string_view::npos || bytes.size() - found < name.size() + sizeof(box)) return false;
+    std::memcpy(box, bytes.data() + found + name.size(), sizeof(box));
+    constexpr int64_t largest = LARGEST_SIDE;
+    return int64_t(box[2]) - box[0] < largest && int64_t(box[3]) - box[1] < largest;
 }
 
 constexpr uint32_t BMP_INFO = 14, BMP_MASKS = 54; // places in a BMP file
@@ -124,7 +140,9 @@ Bitmap DecodeImage(std::shared_ptr<Buffer> file)
     FreeImageIO functions = { Reader::Read, nullptr, Reader::Seek, Reader::Tell };
     Reader reader = { file->Data(), size };
     const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
-    if (format == FIF_UNKNOWN || format == FIF_DDS || (format == FIF_ICO && !IsIconSound(*file))) return Own(nullptr);
+    if (format == FIF_UNKNOWN || format == FIF_DDS) return Own(nullptr);
+    if (format == FIF_ICO && !IsIconSound(*file)) return Own(nullptr);
+    if (format == FIF_EXR && !IsExrSound(*file)) return Own(nullptr);
     if (format == FIF_PSD) file = UnpackPsd(*file);
     if (format == FIF_TARGA) PadTarga(*file);
 
@@ -135,7 +153,9 @@ Bitmap DecodeImage(std::shared_ptr<Buffer> file)
         if (!header || !IsPlausible(header.get(), size)) return Own(nullptr);
         reader.position = 0;
     }
-    return Own(FreeImage_LoadFromHandle(format, &functions, &reader));
+    Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader));
+    if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
+    return bitmap;
 }
 
 }

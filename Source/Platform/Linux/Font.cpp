@@ -17,12 +17,14 @@ namespace Corvane::Platform
 namespace
 {
 
-/// Without control characters, for which fonts have only boxes.
+/// Without control characters, for which fonts have only boxes. Nothing but a line feed breaks lines.
 std::string GetVisibleText(Text text)
 {
-    std::string visible = ToUtf8(text);
-    std::erase_if(visible, [](unsigned char c) { return (c < 0x20 && c != '\t' && c != '\n') || c == 0x7F; });
-    return visible;
+    std::u16string visible(text);
+    std::erase_if(visible, [](char16_t c) { return (c < 0x20 && c != '\t' && c != '\n') || (c >= 0x7F && c < 0xA0); });
+    for (char16_t& c : visible)
+        if (c == 0x2028 || c == 0x2029) c = ' ';
+    return ToUtf8(visible);
 }
 
 PangoFontMap* GetFontMap()
@@ -218,7 +220,7 @@ FontSpec ReadDesktopFont()
     if (!pango_font_description_get_size_is_absolute(description.get())) size *= 96 / 72.0;
     FontSpec spec;
     if (family) spec.family = family;
-    if (size > 0) spec.pixels = size;
+    if (size > 0) spec.pixels = std::min(size, spec.pixels); // larger texts would not fit into the interfaces
     spec.weight = pango_font_description_get_weight(description.get());
     return spec;
 }

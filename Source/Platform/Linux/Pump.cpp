@@ -48,6 +48,7 @@ struct
     std::vector<Paint> paints; // the oldest first
     std::vector<Timer> timers;
     std::vector<Task> tasks;
+    bool deaf = false; // to input
 } pump;
 
 int GetWakeHandle()
@@ -82,6 +83,13 @@ bool Merge(const Message& message)
         return true;
     }
     return false;
+}
+
+void DropInput()
+{
+    const auto isinput = [](const Message& message)
+    { return message.type >= MessageType::POINTER_MOVE && message.type <= MessageType::CHARACTER; };
+    std::erase_if(pump.messages, isinput);
 }
 
 void RunTasks()
@@ -222,7 +230,7 @@ void Post(const Message& message)
 
 void PostInput(const NativeWindow& window, const Message& message)
 {
-    if (window.enabled) Post(message);
+    if (window.enabled && !pump.deaf) Post(message);
 }
 
 void Send(const Message& message)
@@ -292,8 +300,15 @@ bool Pump(bool wait)
     return true;
 }
 
-void PumpAll()
+void PumpAll(bool input)
 {
+    struct Deafness
+    {
+        const bool before = pump.deaf;
+        ~Deafness() { pump.deaf = before; }
+    } deafness;
+    pump.deaf = pump.deaf || !input;
+    if (pump.deaf) DropInput();
     Update();
     while (!pump.messages.empty()) SendNextMessage();
 
@@ -319,9 +334,7 @@ void Wake()
 void DiscardPending()
 {
     Update();
-    const auto isinput = [](const Message& message)
-    { return message.type >= MessageType::POINTER_MOVE && message.type <= MessageType::CHARACTER; };
-    std::erase_if(pump.messages, isinput);
+    DropInput();
     for (Timer& timer : pump.timers)
         if (timer.due <= GetMilliseconds()) TakeTick(timer);
 }

@@ -12,7 +12,7 @@ struct NativeWindow;
 /// Queues a message. The newest motion or shape of a window replaces one that still waits.
 void Post(const Message& message);
 
-/// Queues input, unless the window is disabled.
+/// Queues input, unless the window is disabled or input does not count now.
 void PostInput(const NativeWindow& window, const Message& message);
 
 /// Hands a message over at once.

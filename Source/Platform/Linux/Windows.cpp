@@ -62,7 +62,7 @@ void HandleManagerMessage(const XClientMessageEvent& event)
     if (!window || event.message_type != GetAtom("WM_PROTOCOLS")) return;
     const Atom protocol = event.data.l[0];
     if (protocol == GetAtom("WM_DELETE_WINDOW"))
-        Post({ .type = MessageType::CLOSE, .window = window->id });
+        PostInput(*window, { .type = MessageType::CLOSE, .window = window->id });
     else if (protocol == GetAtom("_NET_WM_PING"))
         SendClientMessage(GetRoot(), GetRoot(), "WM_PROTOCOLS", std::vector<long>(event.data.l, event.data.l + 5));
     else if (protocol == GetAtom("_NET_WM_SYNC_REQUEST"))
