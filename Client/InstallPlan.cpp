@@ -36,21 +36,22 @@ WString Describe(const WString& name)
 }
 
 // What every install script does. Names reach these functions as arguments, never as text of the script; few processes
-// serve many files.
+// serve many files. Whatever an archive or the folder holds, only the list above says what is read and deleted.
 constexpr char Tools[] = R"sh(
 set -e
 umask 022
-export LC_ALL=C.UTF-8
+export INSTALLPATH LC_ALL=C.UTF-8
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
-NEWPATH="$INSTALLPATH"/.update~
-trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
+NEWPATH="$INSTALLPATH"/.update~/files
+trap 'code=$?; rm -rf "$INSTALLPATH"/.update~; [ $code -eq 0 ] || exit 1' EXIT
 trap 'exit 1' HUP INT TERM
-rm -rf "$NEWPATH"
-mkdir -p "$NEWPATH"/files
-cd "$NEWPATH"/files
-: >../moved
-: >../programs
+mkdir -p "$INSTALLPATH"
+exec 9<"$INSTALLPATH"
+flock 9 # the script of a client that was killed may still run
+rm -rf "$INSTALLPATH"/.update~
+mkdir -p "$NEWPATH"
+cd "$NEWPATH"
 
 fail() {
     echo "$1" >&2
@@ -59,13 +60,18 @@ fail() {
 
 # Unpacks an archive into a folder. A damaged one is deleted, so that it will be downloaded again.
 unpack() {
-    if ! bsdtar "$1" "$TEMPPATH/$2" -C "./$3"; then
+    if ! bsdtar "$1" "$TEMPPATH/$2" --no-same-owner --no-same-permissions -C "./$3"; then
         bsdtar -xOf "$TEMPPATH/$2" >/dev/null 2>&1 || rm -f "$TEMPPATH/$2"
         exit 1
     fi
+    # The next archive could follow such a link.
+    if find . ! -type d ! -type f \( ! -type l -o -lname '/*' -o -lname '*..*' \) | grep -q .; then
+        fail "$2 holds a link that leads out of the program's folder."
+    fi
 }
 
-# Notes downloaded files. Those that an earlier run has moved are in their place already.
+# Adds downloaded files: as links, which take neither time nor space, or as copies from another disk. Those that an
+# earlier run has moved are in their place already.
 move() {
     for name do
         if [ -f "$TEMPPATH/$name" ]; then
@@ -73,33 +79,15 @@ move() {
         elif [ ! -f "$INSTALLPATH/$name" ]; then
             fail "$TEMPPATH/$name is missing."
         fi
-    done >>../moved
+    done >../names
+    cd "$TEMPPATH"
+    xargs -0 -r cp -l --parents -t "$NEWPATH" -- <"$NEWPATH"/../names 2>/dev/null ||
+        xargs -0 cp --remove-destination --preserve=timestamps --parents -t "$NEWPATH" -- <"$NEWPATH"/../names
+    cd "$NEWPATH"
 }
 
 runnable() {
-    printf '%s\0' "$@" >>../programs
-}
-
-# Runs a command with all names of a list.
-each() {
-    list="$NEWPATH/$1"
-    shift
-    xargs -0 -r "$@" <"$list"
-}
-
-# Adds the noted files: as links, which take neither time nor space, or as copies from another disk.
-gather() {
-    cd "$TEMPPATH"
-    each moved cp -lf --parents -t "$NEWPATH"/files -- 2>/dev/null ||
-        each moved cp -f --preserve=timestamps --parents -t "$NEWPATH"/files --
-    cd "$NEWPATH"/files
-    each programs chmod 755 -- 2>/dev/null || : # those of an earlier run are missing
-}
-
-# Everybody may use what the administrator installs, and nobody else may change it.
-protect() {
-    find . \( ! -user 0 -o ! -group 0 \) -exec chown -h 0:0 {} + , \
-        ! -type l ! -perm 644 ! -perm 755 -exec chmod u=rwX,go=rX {} +
+    chmod 755 -- "$@" 2>/dev/null || : # those that an earlier run has moved are missing
 }
 
 # A file cannot replace a folder, nor the other way round. What lies behind a link is not the program's own.
@@ -117,15 +105,14 @@ check() {
 
 # Puts everything in its place, each file in one step.
 finish() {
-    if find . -type l \( -lname '/*' -o -lname '*..*' \) | grep -q .; then
-        fail "An archive holds a link that leads out of the program's folder."
-    fi
-    gather
-    if [ "$(id -u)" -eq 0 ]; then protect; fi
     check
-    cp -lf -RPT . "$INSTALLPATH"/. 2>/dev/null || cp -f --preserve=timestamps -RPT . "$INSTALLPATH"/.
+    if [ "$(id -u)" -eq 0 ]; then # everybody may use what the administrator installs, and nobody else may change it
+        chown -hR 0:0 .
+        chmod -R u=rwX,go=rX .
+    fi
+    find . -type d -print0 | (cd "$INSTALLPATH" && xargs -0 mkdir -p)
+    find . ! -type d -print0 | perl -0lne 'rename $_, "$ENV{INSTALLPATH}/$_" or die "$_: $!\n"'
     cd "$TEMPPATH"
-    each moved rm -f --
 }
 )sh";
 
@@ -191,7 +178,8 @@ String InstallPlan::WriteScript() const
     script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n\n# Directory where temporary files are stored\n";
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n" + Tools + "\n# Create directory structure\n";
     script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() }) + "\n# Move and extract files\n" + archives;
-    return script + WriteCalls("move", moved) + WriteCalls("runnable", programs) + "finish\n";
+    script += WriteCalls("move", moved) + WriteCalls("runnable", programs) + "finish\n";
+    return script + WriteCalls("rm -f --", moved);
 }
 
 }

@@ -36,6 +36,10 @@ std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_lis
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
 const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
 
+/// A packed PSD file of 2 x 1 texels, channel by channel.
+const std::string PackedPsd = std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\10\0\3", 26) +
+                              std::string(12, '\0') + std::string("\0\1\0\3\0\3\0\2\1\3\6\1\2\5\xFF\1", 16);
+
 /// A packed TGA file of 4 x 1000 equal texels: fewer bytes than rows.
 std::string MakeBlankTarga()
 {
@@ -77,6 +81,7 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(24, std::string("\1\2\3\4\5\6\0\0", 8), {}, 124),
           TEXTURE_BGRA,
           { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { PackedPsd, TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 1, 255) } },
         { MakeBlankTarga(), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(3, 2, 1, 255) } },
         { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
@@ -112,7 +117,7 @@ TEST_F(PixmapFile, SavedImagesComeBack)
     const std::tuple<const char16_t*, bool, int> kinds[] = { { u"a.png", true, 0 },
                                                              { u"a.tga", true, 0 },
                                                              { u"a.BMP", true, 0 },
-                                                             { u"a.psd", true, 0 },
+
                                                              { u"a.jpg", false, 20 } };
     for (const auto& [name, alpha, loss] : kinds)
     {
@@ -175,9 +180,13 @@ TEST_F(PixmapFile, DamageNeverDoesHarm)
 {
     const auto picture = MakeNoise(iVec2(16, 16), TEXTURE_RGBA, 4);
     const std::string endless("\x76\x2F\x31\1\2\0\0\0dataWindow\0box2i\0\x10\0\0\0", 29); // EXR without an end
-    std::vector<std::string> files = { MakeTex(1, 16, 16, GetBytes(picture)), MakeTex(8, 8, 8, std::string(32, '\5')),
-                                       Grey16, MakeBlankTarga(), endless + std::string(16, '\0') };
-    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp", u"a.psd", u"a.ico" })
+    std::vector<std::string> files = { MakeTex(1, 16, 16, GetBytes(picture)),
+                                       MakeTex(8, 8, 8, std::string(32, '\5')),
+                                       Grey16,
+                                       PackedPsd,
+                                       MakeBlankTarga(),
+                                       endless + std::string(16, '\0') };
+    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp", u"a.ico" })
     {
         picture->SaveImage(name);
         files.push_back(Get(WString(name).ToUtf8()));

@@ -90,8 +90,8 @@ void TreeView::DrawRow(const TreeViewNode& node, int y)
 
     DrawPicture(node, iVec2(left + columns.picture, y), iVec2(columns.text - columns.picture - Scale(4), height),
                 picturecolor);
-    const int text =
-        AddBlock(JoinLines(node.text), iVec2(left + columns.text, y), iVec2(node.textwidth, height), textcolor, TEXT_MIDDLE);
+    const int text = AddBlock(JoinLines(node.text), iVec2(left + columns.text, y), iVec2(node.textwidth, height),
+                              textcolor, TEXT_MIDDLE);
     if (node.selected && gui && gui->selectedtextbold) blocks[text].bold = 1;
 }
 

@@ -15,24 +15,23 @@ namespace Corvane
 namespace
 {
 
-/// Reads a file in memory. Some of FreeImage's formats go on for ever behind its end, or ask for far more than there
-/// is: they are stopped.
+/// Reads a file in memory. Some of FreeImage's formats would go on for ever behind its end: they are stopped when they
+/// have missed far more than any picture's rows.
 struct Reader
 {
     char* data;
     uint64_t size;
     uint64_t position = 0;
-    int misses = 0;
+    uint64_t misses = 0;
 
     static unsigned Read(void* target, unsigned itemsize, unsigned count, fi_handle handle)
     {
-        constexpr int patience = 20, largestblock = 1 << 20;
+        constexpr uint64_t patience = 100000, block = 4096;
         auto& reader = *static_cast<Reader*>(handle);
         const uint64_t place = std::min(reader.position, reader.size), wanted = uint64_t(itemsize) * count;
         const uint64_t taken = std::min(reader.size - place, wanted);
-        if (taken == 0 && wanted > 0) ++reader.misses;
-        if (reader.misses > patience || wanted > reader.size + largestblock)
-            throw std::runtime_error("The image is cut off.");
+        if (taken < wanted) reader.misses += 1 + wanted / block;
+        if (reader.misses > patience) throw std::runtime_error("The image is cut off.");
         std::memcpy(target, reader.data + place, taken);
         reader.position += taken;
         return itemsize ? static_cast<unsigned>(taken / itemsize) : 0;
