@@ -11,6 +11,7 @@
 #include "Client/SettingsPanel.h"
 #include "Client/SidePanel.h"
 #include "Client/WebApi.h"
+#include "Core/GameEngine.h"
 #include "Files/Dialogs.h"
 #include "Files/Download.h"
 #include "Files/Json.h"
@@ -185,6 +186,7 @@ void ShowSignedIn(bool signedin)
 
 std::optional<int> StartClient()
 {
+    GameEngine::Get(); // its main thread is the one that asks first: no worker may
     if (!IsVersionSupported())
     {
         Notify(u"This client version is no longer supported. Please download a newer version.", ClientTitle, true);
@@ -195,7 +197,11 @@ std::optional<int> StartClient()
     if (!LoadClientSettings()) Print("Error: Failed to load settings.");
     if (!LoadUserData()) Print("Error: Failed to load user data.");
     const auto displays = GetDisplays();
-    if (displays.empty()) return -1;
+    if (displays.empty())
+    {
+        Print("Error: There is no display to open the window on.");
+        return -1;
+    }
     if (!InitWebApi(GetSite() + "/community/", GetClientId())) Notify(u"CURL failed to initialze.", u"Error", true);
     return OpenMainWindow(displays.front()) ? std::nullopt : std::optional(-1);
 }

@@ -92,7 +92,7 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
     const auto isinstalled = [name = GetInstalledChannel()](const Channel& channel) { return channel.name == name; };
     const auto installed = std::find_if(channels.rbegin(), channels.rend(), isinstalled);
     if (installed == channels.rend()) return UpdateLayout();
-    updateavailable = installed->time > GetInstalledTime();
+    updateavailable = IsInstalled() && installed->time > GetInstalledTime();
     ShowIdle(updateavailable);
     if (updateavailable) ShowMarker();
 }

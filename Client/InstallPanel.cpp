@@ -2,6 +2,7 @@
 
 #include "Client/Client.h"
 #include "Client/InstallRecord.h"
+#include "Client/JsonMember.h"
 #include "Client/Settings.h"
 #include "Core/GameEngine.h"
 #include "Core/Timer.h"
@@ -16,6 +17,7 @@
 #include "GUI/Label.h"
 #include "GUI/ProgressBar.h"
 #include "GUI/Window.h"
+#include "Platform/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -149,6 +151,9 @@ bool InstallPanel::ProcessEvent(const Event& event)
         return false;
     }
     if (event.id != EVENT_WIDGETACTION) return true;
+    // A click for the button that was here a moment ago, such as the second one of a double click
+    const uint64_t age = Millisecs() - changetime;
+    if (event.source != launchbutton && age < uint64_t(Platform::GetDoubleClickTime())) return false;
     if (event.source == cancelbutton)
     {
         Print("BUTTON");
@@ -157,18 +162,16 @@ bool InstallPanel::ProcessEvent(const Event& event)
     }
     if (event.source == uninstallbutton) Uninstall();
     if (event.source == launchbutton) Launch();
-    if (event.source == installbutton)
-    {
-        ClientSettings["lastUpdateTime"] = 0; // unpacks every archive
-        SaveClientSettings();
-    }
+    if (event.source == installbutton) SaveInstalledTime(0); // unpacks every archive
     if (event.source == installbutton || event.source == updatebutton) StartJob();
+    changetime = Millisecs();
     return true;
 }
 
 bool InstallPanel::IsInstalled()
 {
-    return FileType(InstallRecord::GetPath(), 0) == 1;
+    const auto folder = ReadText(ClientSettings, "editorInstallPath"); // its disk may be elsewhere now
+    return FileType(InstallRecord::GetPath(), 0) == 1 && (!folder || FileType(*folder, 0) == 2);
 }
 
 /// A build that somebody else has installed or removed changes the page too.

@@ -81,7 +81,8 @@ public:
 
     static int retrypause; // milliseconds before a failed download is tried again; the next pauses are longer
 
-    bool finishing = false; // a finished job is being completed, or a build removed
+    bool finishing = false;  // a finished job is being completed, or a build removed
+    uint64_t changetime = 0; // milliseconds; when the page's buttons took each other's places
     std::shared_ptr<DownloadInfo> job;
     uint64_t lastversionsrequest = 0;
     std::shared_ptr<Thread> jobthread;

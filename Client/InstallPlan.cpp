@@ -81,7 +81,7 @@ move() {
         fi
     done >../names
     cd "$TEMPPATH"
-    xargs -0 -r cp -l --parents -t "$NEWPATH" -- <"$NEWPATH"/../names 2>/dev/null ||
+    xargs -0 -r cp -lf --parents -t "$NEWPATH" -- <"$NEWPATH"/../names 2>/dev/null ||
         xargs -0 cp --remove-destination --preserve=timestamps --parents -t "$NEWPATH" -- <"$NEWPATH"/../names
     cd "$NEWPATH"
 }

@@ -30,9 +30,14 @@ json InstallRecord::GetFiles() const
 bool InstallRecord::Add(const std::set<String>& files, const WString& installpath)
 {
     this->installpath = installpath.ToUtf8();
+    std::set<String> added = files;
     for (const String& file : files)
-        if (LookBelow(this->installpath, file) == UninstallPlan::MISSING) missing.insert(file);
-    return Save(files);
+    {
+        const auto kind = LookBelow(this->installpath, file);
+        if (kind == UninstallPlan::MISSING) missing.insert(file);
+        if (kind == UninstallPlan::FOLDER) added.erase(file); // the user's own; no file will replace it
+    }
+    return Save(added);
 }
 
 bool InstallRecord::TakeBack()
@@ -65,6 +70,12 @@ WString GetInstalledChannel()
 uint64_t GetInstalledTime()
 {
     return ReadUnsigned(ClientSettings, "lastUpdateTime").value_or(0);
+}
+
+void SaveInstalledTime(uint64_t time)
+{
+    ClientSettings["lastUpdateTime"] = time;
+    SaveClientSettings();
 }
 
 WString GetInstallFolder(const WString& otherwise)

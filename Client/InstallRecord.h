@@ -41,7 +41,8 @@ private:
 // What the settings tell of the installed build.
 
 WString GetInstalledChannel();
-uint64_t GetInstalledTime();                        ///< of the build; 0 when it has to be installed anew
+uint64_t GetInstalledTime(); ///< of the build; 0 when it has to be installed anew
+void SaveInstalledTime(uint64_t time);
 WString GetInstallFolder(const WString& otherwise); ///< the other one when there is none
 
 }

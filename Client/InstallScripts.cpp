@@ -14,6 +14,7 @@
 #include "Files/Dialogs.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
+#include "Files/System.h"
 
 #include <nlohmann/json.hpp>
 
@@ -89,6 +90,7 @@ void InstallPanel::CompleteJob()
         ShowInstalled(byhand);
     else
         Notify(problem, u"Error", true);
+    changetime = Millisecs();
     finishing = false;
 }
 
@@ -97,18 +99,19 @@ WString InstallPanel::PutInPlace(bool byhand)
 {
     const WString folder = ExtractDir(GetDownloadFolder()), path = folder + u"/patch.bat";
     const WString failure = u"Installation failed.";
+    const ScriptResult unsaved{ false, false, u"The disk is full, or cannot be written to." };
     SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
                        "of this folder as-is to minimize redundant downloads.");
     job->script->Seek(0);
-    if (!SaveScript(job->script->ReadString() + (byhand ? WritePause() : ""), path)) return failure;
+    if (!SaveScript(job->script->ReadString() + (byhand ? WritePause() : ""), path)) return Explain(failure, unsaved);
 
     // A client that is killed from here on finds a build that is older than its channel.
     const json earlier = ClientSettings;
     ClientSettings["installChannel"] = std::string(job->channel.ToUtf8());
     ClientSettings["editorInstallPath"] = std::string(job->installpath.ToUtf8());
     InstallRecord record;
-    const bool isrecorded = record.Add(job->files, job->installpath) && SaveClientSettings();
-    ScriptResult result{ byhand, byhand, u"" };
+    const bool isrecorded = SaveClientSettings() && record.Add(job->files, job->installpath);
+    ScriptResult result = byhand ? ScriptResult{ true, true, u"" } : unsaved;
     if (!byhand && isrecorded)
     {
         statuslabel->SetText(u"Installing...");
@@ -129,8 +132,7 @@ WString InstallPanel::PutInPlace(bool byhand)
 void InstallPanel::ShowInstalled(bool byhand)
 {
     for (const Channel& channel : channels)
-        if (channel.name == job->channel) ClientSettings["lastUpdateTime"] = channel.time;
-    SaveClientSettings();
+        if (channel.name == job->channel) SaveInstalledTime(channel.time);
     if (byhand)
     {
         updatebutton->SetHidden(true); // the user has a script to run first
@@ -181,24 +183,23 @@ WString InstallPanel::RemoveBuild(const String& script, const WString& installpa
     SaveReadme(folder, "Run \"remove.bat\" as administrator to uninstall the installation. It's safe to delete this "
                        "folder when you are done uninstalling the program.");
     ClearDownloadFolder();
-    if (byhand)
-        OpenDir(path);
-    else
+    const uint64_t time = GetInstalledTime();
+    SaveInstalledTime(0); // when this is broken off, an update repairs what is left
+    const ScriptResult result = byhand ? ScriptResult{ true, true, u"" } : RunScript(path, installpath);
+    if (!result.succeeded)
     {
-        const ScriptResult result = RunScript(path, installpath);
-        if (!result.succeeded)
-        {
-            if (result.started) ClientSettings["lastUpdateTime"] = 0; // an update repairs what is left
-            ShowIdle(updateavailable || result.started);
-            return Explain(u"Uninstall failed.", result);
-        }
-        StartChannelsRequest();
-        ClientSettings.erase("editorInstallPath");
+        if (!result.started) SaveInstalledTime(time);
+        ShowIdle(updateavailable || result.started);
+        return Explain(u"Uninstall failed.", result);
     }
+    if (byhand) OpenDir(path);
     DeleteFile(InstallRecord::GetPath());
-    ClientSettings["lastUpdateTime"] = 0;
-    SaveClientSettings();
+    updateavailable = false;
     installedpage->SetHidden(true);
+    if (byhand) return {};
+    ClientSettings.erase("editorInstallPath");
+    SaveClientSettings();
+    StartChannelsRequest();
     return {};
 }
 

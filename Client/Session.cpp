@@ -104,6 +104,7 @@ void Logout()
     SaveUserData();
 
     Pages.login->passwordfield->SetText(u"");
+    Pages.login->loginbutton->Disable();
     ShowSignedIn(false);
     Pages.login->ActivateField();
 }

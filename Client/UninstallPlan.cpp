@@ -52,11 +52,11 @@ constexpr char Tools[] = R"sh(
 set -e
 trap '[ $? -eq 0 ] || exit 1' EXIT
 cd -P "$INSTALLPATH"
-INSTALLPATH=$PWD
+INSTALLPATH=${PWD%/}
 
 # Runs a command in a folder of the program. What lies behind a link is not the program's own and stays.
 inside() {
-    if cd -P "$INSTALLPATH/$1" 2>/dev/null && [ "$PWD" = "$INSTALLPATH${1:+/$1}" ]; then
+    if cd -P "$INSTALLPATH/$1" 2>/dev/null && [ "${PWD%/}" = "$INSTALLPATH${1:+/$1}" ]; then
         shift
         "$@"
     fi

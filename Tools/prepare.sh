@@ -50,10 +50,13 @@ build() {
     export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
     [ -n "${SANITIZER:-}" ] && options=("-DSANITIZER=$SANITIZER")
     say "Building in $folder ..."
+    exec 9>"$folder/lock" # two builds at once would spoil each other's files
+    flock 9
     if ! { cmake -S . -B "$folder" -G Ninja "${options[@]}" &&
         cmake --build "$folder" --parallel "${CMAKE_BUILD_PARALLEL_LEVEL:-$(build_jobs)}" ${1:+--target "$@"}; } >"$log" 2>&1; then
         grep -nE 'error|Error|FAILED' "$log" | head -n 40 >&2
         say "The build failed. All of its output: $PWD/$log"
         exit 1
     fi
+    exec 9>&-
 }

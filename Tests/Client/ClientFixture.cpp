@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 using namespace Corvane;
 
@@ -24,15 +25,15 @@ std::filesystem::path GetStandIn(const std::string& name)
     return std::filesystem::path(getenv("STAND_IN")) / name;
 }
 
-/// The arguments of a stand-in's calls, each with its first line only.
+/// The arguments of a stand-in's calls since the last look, each with its first line only.
 std::vector<std::string> TakeArguments(const std::string& program, const std::string& start)
 {
-    const auto path = GetStandIn(program + ".log");
+    static std::map<std::string, std::streamoff> taken; // the log stays: a call may be writing to it
     std::vector<std::string> found;
-    std::ifstream log(path);
-    for (std::string line; std::getline(log, line);)
+    std::ifstream log(GetStandIn(program + ".log"));
+    log.seekg(taken[program]);
+    for (std::string line; std::getline(log, line) && !log.eof(); taken[program] = log.tellg())
         if (!line.empty() && line.starts_with(start)) found.push_back(line.substr(start.size()));
-    std::filesystem::remove(path);
     return found;
 }
 

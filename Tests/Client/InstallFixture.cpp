@@ -85,6 +85,7 @@ bool InstallTest::OpenPage()
 
 InstallTest::Lines InstallTest::Press(const std::shared_ptr<Widget>& button)
 {
+    page()->changetime = 0; // a user would have looked first
     Click(button);
     EXPECT_TRUE(Until([] { return !page()->progresstimer; }, 60000));
     return TakeBoxes();

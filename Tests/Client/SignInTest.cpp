@@ -129,6 +129,7 @@ TEST_F(SignInTest, SignOutEndsTheSession)
     EXPECT_TRUE(IsFormShown());
     EXPECT_FALSE(IsSignedIn());
     EXPECT_EQ(Pages.login->passwordfield->GetText(), "");
+    EXPECT_TRUE(Pages.login->loginbutton->GetDisabled());
     EXPECT_EQ(GetFocus(), Pages.login->passwordfield); // the address is still there
 
     Logout();

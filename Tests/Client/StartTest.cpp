@@ -110,6 +110,14 @@ TEST_F(StartTest, OneWindowForEachScreen)
     EXPECT_EQ(FileType(GetProductFolder() + u"/clientsettings.json"), 1);
 }
 
+TEST_F(StartTest, WindowClosesAlsoWhenTheSiteIsRefused)
+{
+    const auto client = StartProcess({ "CORVANE_SITE=http://192.0.2.1" }); // no address for a token
+    AskToClose(FindClient());
+    EXPECT_EQ(client->Wait(5000), 0);
+    client->Kill();
+}
+
 TEST_F(StartTest, IdleClientRests)
 {
     Start();

@@ -33,8 +33,7 @@ protected:
 
     Lines Uninstall()
     {
-        Click(page()->uninstallbutton);
-        return TakeBoxes();
+        return Press(page()->uninstallbutton);
     }
 
     static int CountShortcuts()

@@ -148,6 +148,7 @@ TEST_P(ManagedTest, ReshapesAMaximizedWindow)
     Rest();
     SetState(window, WindowState::NORMAL);
     SetFrame(window, Place); // before a window manager has answered, which may change the borders too
+    EXPECT_TRUE(Until([&] { return GetFrame(window) == Place; }));
     Rest();
     EXPECT_EQ(GetFrame(window), Place);
 }

@@ -84,7 +84,11 @@ void WebService::AddRoutes()
               {
                   const auto page = content.pages.find(q.path);
                   if (page != content.pages.end()) SendBytes(page->second, r);
-                  else r.status = 404;
+                  else
+                  {
+                      r.status = 404;
+                      r.set_content("<h1>Not here</h1><p>This is only a stand-in of the web site.", "text/html");
+                  }
               }); });
 }
 

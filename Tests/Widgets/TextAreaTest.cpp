@@ -115,6 +115,19 @@ TEST_F(TextAreaTest, AddsText)
 }
 
 /// In a long text, too, the rest of the window stays as it is.
+TEST_F(TextAreaTest, ComesToRestAtEveryWidth)
+{
+    const auto area = AddArea(TEXTAREA_WORDWRAP);
+    area->SetText(u"one two three four five six seven eight nine ten");
+    for (int width = 0; width < 60; ++width)
+    {
+        area->SetShape(10, 10, width, 60);
+        int events = 0;
+        for (; events < 100 && PeekEvent(); ++events) WaitEvent();
+        ASSERT_LT(events, 100) << width;
+    }
+}
+
 TEST_F(TextAreaTest, PaintsOnlyWhatChanged)
 {
     const auto area = AddArea();

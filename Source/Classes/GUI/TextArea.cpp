@@ -130,7 +130,7 @@ void TextArea::BreakText(int width)
 
 void TextArea::BreakLine(int start, int end, int width)
 {
-    const int room = width - 2 * GetInset();
+    const int room = std::max(width - 2 * GetInset(), 0);
     const auto measure = [&](int from, int to) // a text of more characters than there are pixels does not fit
     { return to - from > room ? room + 1 : GetTextWidth(text.Mid(from, to - from)); };
     if (width == std::numeric_limits<int>::max() || measure(start, end) <= room) return AddRow(start, end);

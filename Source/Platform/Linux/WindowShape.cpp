@@ -108,12 +108,6 @@ void KeepQuiet(NativeWindow& window)
     window.quietuntil = GetMilliseconds() + QuietTime;
 }
 
-void RefreshShape(NativeWindow& window)
-{
-    if (window.IsManaged()) ReadBorders(window);
-    ChangeShape(window, ReadClientArea(window), Post);
-}
-
 void RefreshBorders(NativeWindow& window)
 {
     const Rect before = window.GetFrame();
@@ -124,6 +118,14 @@ void RefreshBorders(NativeWindow& window)
         ChangeShape(window, AskForFrame(window, *window.wantedframe), Post);
     else if (frame.x != before.x || frame.y != before.y)
         Post({ .type = MessageType::MOVE, .window = window.id, .position = { frame.x, frame.y } });
+}
+
+void RefreshShape(NativeWindow& window)
+{
+    if (window.IsManaged()) RefreshBorders(window);
+    if (window.wantedframe && window.awaited) return; // another shape is on its way
+    window.awaited.reset();
+    ChangeShape(window, ReadClientArea(window), Post);
 }
 
 void HandleConfigure(const XConfigureEvent& event)
