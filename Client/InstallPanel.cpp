@@ -101,7 +101,7 @@ void InstallPanel::BuildInstalledPage(int width, int height)
     launchbutton = CreateButton(u"Launch", width - 172, height - 60, 160, 48, installedpage, BUTTON_OK);
     launchbutton->SetLayout(0, 1, 0, 1);
     launchbutton->SetFontScale(1.5f);
-    SetShown({ progressbar, cancelbutton }, false);
+    SetShown({ progressbar, cancelbutton, updatebutton }, false); // until the service tells of an update
 }
 
 void InstallPanel::UpdateLayout()

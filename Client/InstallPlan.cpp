@@ -35,22 +35,22 @@ WString Describe(const WString& name)
     return u"\"" + text + u"\"";
 }
 
-// What every install script does. Names reach these functions as arguments, never as text of the script; few processes
-// serve many files. Whatever an archive or the folder holds, only the list above says what is read and deleted.
+// What every install script does. Names reach these functions as arguments, never as text of the script nor from a file
+// that an archive could replace. Few processes serve many files.
 constexpr char Tools[] = R"sh(
 set -e
 umask 022
 export INSTALLPATH LC_ALL=C.UTF-8
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
-NEWPATH="$INSTALLPATH"/.update~/files
-trap 'code=$?; rm -rf "$INSTALLPATH"/.update~; [ $code -eq 0 ] || exit 1' EXIT
+NEWPATH="$INSTALLPATH"/.update~
+trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
 trap 'exit 1' HUP INT TERM
 mkdir -p "$INSTALLPATH"
 exec 9<"$INSTALLPATH"
-flock 9 # the script of a client that was killed may still run
-rm -rf "$INSTALLPATH"/.update~
-mkdir -p "$NEWPATH"
+flock 9 || : # the script of a client that was killed may still run
+rm -rf "$NEWPATH"
+mkdir "$NEWPATH"
 cd "$NEWPATH"
 
 fail() {
@@ -70,19 +70,21 @@ unpack() {
     fi
 }
 
-# Adds downloaded files: as links, which take neither time nor space, or as copies from another disk. Those that an
-# earlier run has moved are in their place already.
+# Names, for xargs, those of the files that an earlier run has not moved yet.
+waiting() {
+    for name do
+        if [ -f "$TEMPPATH/$name" ]; then printf '%s\0' "$name"; fi
+    done
+}
+
+# Adds downloaded files: as links, which take neither time nor space, or as copies from another disk.
 move() {
     for name do
-        if [ -f "$TEMPPATH/$name" ]; then
-            printf '%s\0' "$name"
-        elif [ ! -f "$INSTALLPATH/$name" ]; then
-            fail "$TEMPPATH/$name is missing."
-        fi
-    done >../names
+        [ -f "$TEMPPATH/$name" ] || [ -f "$INSTALLPATH/$name" ] || fail "$TEMPPATH/$name is missing."
+    done
     cd "$TEMPPATH"
-    xargs -0 -r cp -lf --parents -t "$NEWPATH" -- <"$NEWPATH"/../names 2>/dev/null ||
-        xargs -0 cp --remove-destination --preserve=timestamps --parents -t "$NEWPATH" -- <"$NEWPATH"/../names
+    waiting "$@" | xargs -0 -r cp -lf --parents -t "$NEWPATH" -- 2>/dev/null ||
+        waiting "$@" | xargs -0 cp --remove-destination --preserve=timestamps --parents -t "$NEWPATH" --
     cd "$NEWPATH"
 }
 
@@ -94,7 +96,7 @@ runnable() {
 check() {
     find . -exec sh -c '
         for name do
-            old="$0/$name"
+            old="$0/${name#./}"
             if [ -d "$name" ] && [ ! -L "$name" ]; then
                 [ ! -L "$old" ] && { [ -d "$old" ] || [ ! -e "$old" ]; }
             else
@@ -179,7 +181,7 @@ String InstallPlan::WriteScript() const
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n" + Tools + "\n# Create directory structure\n";
     script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() }) + "\n# Move and extract files\n" + archives;
     script += WriteCalls("move", moved) + WriteCalls("runnable", programs) + "finish\n";
-    return script + WriteCalls("rm -f --", moved);
+    return script + WriteCalls("rm -f --", moved) + "exec 9<&-\n";
 }
 
 }

@@ -105,6 +105,7 @@ WString InstallPanel::PutInPlace(bool byhand)
     job->script->Seek(0);
     if (!SaveScript(job->script->ReadString() + (byhand ? WritePause() : ""), path)) return Explain(failure, unsaved);
 
+    if (!IsInstalled()) DeleteFile(InstallRecord::GetPath()); // it tells of a folder that is gone
     // A client that is killed from here on finds a build that is older than its channel.
     const json earlier = ClientSettings;
     ClientSettings["installChannel"] = std::string(job->channel.ToUtf8());
@@ -185,6 +186,8 @@ WString InstallPanel::RemoveBuild(const String& script, const WString& installpa
     ClearDownloadFolder();
     const uint64_t time = GetInstalledTime();
     SaveInstalledTime(0); // when this is broken off, an update repairs what is left
+    statuslabel->SetText(u"Uninstalling...");
+    for (const auto& button : { updatebutton, uninstallbutton, launchbutton }) button->SetHidden(true);
     const ScriptResult result = byhand ? ScriptResult{ true, true, u"" } : RunScript(path, installpath);
     if (!result.succeeded)
     {
@@ -195,7 +198,7 @@ WString InstallPanel::RemoveBuild(const String& script, const WString& installpa
     if (byhand) OpenDir(path);
     DeleteFile(InstallRecord::GetPath());
     updateavailable = false;
-    installedpage->SetHidden(true);
+    ShowIdle(false);
     if (byhand) return {};
     ClientSettings.erase("editorInstallPath");
     SaveClientSettings();

@@ -166,7 +166,8 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     const Tree before = GetTree();
     const fs::path downloads = plan.downloadpath.c_str();
     Put("leak/away", "");
-    fs::create_symlink("/tmp", "leak/way");
+    fs::create_directories("outside");
+    fs::create_directory_symlink(folder / "outside", "leak/way");
     Put("fine/file", std::string(100000, 'x'));
 
     const struct
@@ -178,7 +179,7 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
         { "a missing file", [&] { plan.files.push_back({ "nowhere" }); } },
         { "a damaged archive", [&] { DownloadArchive("a.zip", "fine"), Put(downloads / "a.zip", "PK\3\4 no more"); } },
         { "a full disk", [&] { DownloadArchive("b.zip", "fine"); }, "ulimit -f 20\n" },
-        { "a link that leads out", [&] { DownloadArchive("c.zip", "leak"); } },
+        { "a link that leads out", [&] { DownloadArchive("c.zip", "leak"), DownloadArchive("way/d.zip", "fine"); } },
         { "a folder in the way", [&] { Put(plan.installpath + "/folder/mine", ""), Download("folder", ""); } },
     };
     for (const auto& one : cases)
@@ -194,6 +195,7 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     }
     EXPECT_FALSE(fs::exists(downloads / "a.zip")) << "would fail for ever";
     EXPECT_TRUE(fs::exists(downloads / "b.zip"));
+    EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
 }
 
 TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)

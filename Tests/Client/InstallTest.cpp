@@ -144,6 +144,28 @@ TEST_F(InstallTest, CancelWorksAtOnceAndNothingOfItGoesIntoAnotherChannel)
     EXPECT_EQ(GetTree(), Tree({ { "a", "old" } }));
 }
 
+TEST_F(InstallTest, ADoubleClickPressesOneButton)
+{
+    const auto doubleclick = [](const std::shared_ptr<Widget>& button)
+    {
+        page()->changetime = 0;
+        PointAt(button);
+        for (int i = 0; i < 2; ++i, Wait(100)) Input::Click();
+    };
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    SetFault("download", { 200, "", -1, 1000, 1 });
+    doubleclick(page()->installbutton);
+    EXPECT_EQ(GetStatus(), "Downloading...");
+    doubleclick(page()->cancelbutton);
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_THAT(Install(), IsEmpty());
+    Click(page()->uninstallbutton); // meant for the Cancel button, which was there a moment ago
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    doubleclick(page()->uninstallbutton);
+    EXPECT_EQ(GetStatus(), "Install");
+}
+
 TEST_F(InstallTest, SignOutStopsTheJob)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });

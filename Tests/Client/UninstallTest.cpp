@@ -31,10 +31,7 @@ protected:
         ASSERT_EQ(GetTree().size(), 4);
     }
 
-    Lines Uninstall()
-    {
-        return Press(page()->uninstallbutton);
-    }
+    Lines Uninstall() { return Press(page()->uninstallbutton); }
 
     static int CountShortcuts()
     {
@@ -74,8 +71,12 @@ TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
         EXPECT_THAT(Uninstall(), ElementsAre("Uninstall failed."));
         EXPECT_EQ(GetTree(), tree);
         EXPECT_EQ(GetStatus(), "Application is up to date");
-        PrepareElevation("rm Editor.exe; exit 1");
+        PrepareElevation("rm Editor.exe; cp \"$XDG_DATA_HOME\"/Corvane/clientsettings.json \"$TMPDIR\"; exit 1");
         EXPECT_THAT(Uninstall(), ElementsAre("Uninstall failed."));
+        EXPECT_EQ(LoadJson(WString(std::filesystem::temp_directory_path().string()) +
+                           u"/clientsettings.json")["lastUpdateTime"],
+                  0)
+            << "if killed then";
         EXPECT_EQ(GetStatus(), "An update is available") << "something may be missing now";
         std::filesystem::permissions(folder, std::filesystem::perms(0755));
     }
@@ -92,6 +93,33 @@ TEST_F(UninstallTest, AHostileRecordHarmsNothing)
         InstallRecord::GetPath());
     EXPECT_THAT(Uninstall(), ElementsAre("Illegal character \"'\" detected in uninstall file(Scripts/mine')"));
     EXPECT_EQ(GetTree().size(), 3);
+}
+
+TEST_F(UninstallTest, AFolderOfTheUserIsNeverTakenForAFile)
+{
+    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 }, { "common/Projects", Text("x"), 1000 } });
+    Put("Projects/mine", "mine");
+    ASSERT_TRUE(OpenPage());
+    Pages.settings->runscriptsbox->SetState(true); // records the build before its script has run
+    EXPECT_THAT(Install(), IsEmpty());
+    Pages.settings->runscriptsbox->SetState(false);
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Projects/mine", "mine" } }));
+}
+
+TEST_F(UninstallTest, ABuildWhoseFolderIsGoneIsNotInstalled)
+{
+    Prepare();
+    const std::string elsewhere = std::filesystem::temp_directory_path() / "elsewhere";
+    std::filesystem::remove_all(elsewhere);
+    std::filesystem::rename(folder, elsewhere);
+    std::filesystem::create_directories(folder + "2");
+    ChangeDir(folder + "2");
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "Install");
+    std::filesystem::rename(elsewhere, folder); // such as a disk that comes back
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "Application is up to date");
 }
 
 TEST_F(UninstallTest, WithoutARecordTheUserIsTold)

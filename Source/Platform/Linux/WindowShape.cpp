@@ -12,8 +12,9 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int SettlingTime =
-    150; // milliseconds that a window manager has to answer, and after which a drag may be over
+// Milliseconds
+constexpr int AnswerTime = 1000;  // that a window manager has for a first answer
+constexpr int SettlingTime = 150; // without news, after which it has finished, or a drag may be over
 constexpr double QuietTime = 300;
 
 Rect ReadClientArea(const NativeWindow& window)
@@ -57,9 +58,10 @@ Rect AskForFrame(NativeWindow& window, const Rect& frame)
     XMoveResizeWindow(GetConnection(), window.id, client.x - borders.left, client.y - borders.top, client.width,
                       client.height);
     XFlush(GetConnection());
+    if (!window.IsManaged() || !HasManager()) return client; // the server obeys at once
     window.wantedframe = frame;
     window.awaited = client;
-    RunLater(window.id, SettlingTime, AcceptShape);
+    RunLater(window.id, AnswerTime, AcceptShape);
     return client;
 }
 
@@ -136,6 +138,7 @@ void HandleConfigure(const XConfigureEvent& event)
     if (window->awaited)
     {
         if (client == *window->awaited) window->awaited.reset();
+        RunLater(window->id, SettlingTime, AcceptShape);
         return;
     }
     if (client == window->client) return;
