@@ -1,6 +1,7 @@
 #include "Tests/Input.h"
 
 #include "GUI/KeyCode.h"
+#include "Platform/Linux/X11.h"
 
 #include <X11/XKBlib.h>
 #include <X11/Xutil.h>
@@ -133,6 +134,8 @@ void TypeCharacter(char32_t character)
 // Null when the area does not lie on the screen.
 XImage* Grab(const Rect& area)
 {
+    // The server may serve this connection before it has drawn what the program sent.
+    if (::Display* program = Corvane::Platform::GetOpenConnection()) XSync(program, False);
     ::Display* display = Connection();
     return XGetImage(display, DefaultRootWindow(display), area.x, area.y, area.width, area.height, AllPlanes, ZPixmap);
 }

@@ -42,7 +42,7 @@ FontSpec MenuFont();
 /// Replaces the desktop's choice; a FontSpec without a name goes back to it.
 void SetMenuFont(const FontSpec& spec);
 
-/// Fonts are shared: the same spec gives the same font while somebody holds it. Never empty.
+/// Fonts are shared: the same description gives the same font while somebody holds it. Never empty.
 std::shared_ptr<Font> OpenFont(const FontSpec& spec);
 
 /// A picture made ready for drawing.

@@ -129,7 +129,8 @@ TEST_F(PumpTest, WorksWithoutDisplay)
 
 TEST_F(PumpTest, DISABLED_LosesDisplay)
 {
-    const Id window = Open({ .title = u"loses its display", .frame = { 100, 100, 200, 200 }, .titled = true });
+    const Id window = Open({ .frame = { 100, 100, 200, 200 }, .titled = true });
+    SetTitle(window, u"loses its display"); // ready to be found
     EXPECT_TRUE(UntilTold("quit"));
     SetFrame(window, { 1, 2, 3, 4 });
     SetTitle(window, u"still here");

@@ -17,6 +17,7 @@ void ChangeState(NativeWindow& window, WindowState state)
     const WindowState before = window.state;
     if (state == before) return;
     window.state = state;
+    if (state == WindowState::MAXIMIZED) window.wantedframe.reset(); // these borders belong to another shape
     KeepQuiet(window);
     if (state == WindowState::MINIMIZED)
     {

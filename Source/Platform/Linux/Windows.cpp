@@ -16,7 +16,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int ManagerAnswerTime = 50; // milliseconds
+constexpr int ManagerAnswerTime = 500; // milliseconds; it takes that long only on a busy machine
 
 ::Window CreateServerWindow(const NativeWindow& window)
 {
