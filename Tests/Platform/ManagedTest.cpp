@@ -223,7 +223,10 @@ TEST_P(FrameTest, TellsWhatTheUserDoesWithTheFrame)
     Rest();
     EXPECT_EQ(Listen(), "raw:-1199,-1039 frame");
 
-    const auto drag = std::async(std::launch::async, [] { Input::Drag(598, 448, 300, 200); }); // the corner
+    Input::Move(598, 448); // the corner
+    Input::Press();
+    EXPECT_TRUE(UntilTold("frame"));
+    const auto drag = std::async(std::launch::async, [] { Input::Drag(598, 448, 300, 200); }); // the button stays down
     EXPECT_TRUE(UntilTold("end"));
     EXPECT_EQ(GetFrame(window), (Rect{ 200, 150, 350, 250 }));
     const std::string told = Listen();

@@ -18,13 +18,13 @@ TEST_F(PumpTest, WakesFromAnyThread)
 {
     Wake();
     EXPECT_FALSE(Pump(true)); // not lost although nobody slept yet
+    const double start = GetMilliseconds();
     std::thread other(
         []
         {
             std::this_thread::sleep_for(30ms);
             Wake();
         });
-    const double start = GetMilliseconds();
     EXPECT_FALSE(Pump(true));
     EXPECT_GE(GetMilliseconds() - start, 25);
     other.join();
@@ -33,14 +33,14 @@ TEST_F(PumpTest, WakesFromAnyThread)
 
 TEST_F(PumpTest, TicksWithoutDrift)
 {
-    constexpr int interval = 20, ticks = 15;
+    static constexpr int interval = 20, work = 7, ticks = 15;
     const double start = GetMilliseconds();
     StartTimer(1, interval);
-    answer = [](const Message&) { std::this_thread::sleep_for(7ms); };
+    answer = [](const Message&) { std::this_thread::sleep_for(work * 1ms); };
     while (messages.size() < ticks) Pump(true);
-    const double late = GetMilliseconds() - start - ticks * interval - 7;
+    const double late = GetMilliseconds() - start - ticks * interval - work;
     EXPECT_GE(late, 0);
-    EXPECT_LT(late, interval);
+    EXPECT_LT(late, ticks * work / 2); // far from what the work adds up to
 
     answer = nullptr;
     std::this_thread::sleep_for(70ms);

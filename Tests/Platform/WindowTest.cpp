@@ -147,7 +147,7 @@ Companion::Companion(std::vector<std::string> arguments)
 Companion::~Companion()
 {
     if (process <= 0) return;
-    kill(process, SIGTERM);
+    kill(process, SIGKILL); // a window manager in the middle of a drag takes no other
     Wait();
 }
 
