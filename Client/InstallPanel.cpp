@@ -152,11 +152,10 @@ bool InstallPanel::ProcessEvent(const Event& event)
     }
     if (event.id != EVENT_WIDGETACTION) return true;
     // A click for the button that was here a moment ago, such as the second one of a double click
-    const uint64_t age = Millisecs() - changetime;
-    if (event.source != launchbutton && age < uint64_t(Platform::GetDoubleClickTime())) return false;
+    const bool istoosoon = changetime != 0 && Millisecs() - changetime < uint64_t(Platform::GetDoubleClickTime());
+    if (event.source != launchbutton && istoosoon) return false;
     if (event.source == cancelbutton)
     {
-        Print("BUTTON");
         if (!job) Print("Error: Download info missing");
         CancelJob();
     }

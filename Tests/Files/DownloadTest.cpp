@@ -112,6 +112,7 @@ protected:
             });
         get("/ftp", [](const Request&, Response& response) { response.set_redirect("ftp://127.0.0.1/x"); });
         get("/file", [](const Request&, Response& response) { response.set_redirect("file:///etc/passwd"); });
+        service.server.set_keep_alive_max_count(1); // an idle connection would hold up the end
         service.Start();
     }
 

@@ -15,17 +15,6 @@ class DrawingTest : public GuiTest
 {
 protected:
     static int Red(int x, int y) { return Input::GetPixel(X + x, Y + y).r; }
-
-    /// Handles messages until the condition holds; false after two seconds.
-    static bool WaitFor(const std::function<bool()>& condition)
-    {
-        for (const uint64_t end = Millisecs() + 2000; Millisecs() < end; Sleep(1))
-        {
-            Settle();
-            if (condition()) return true;
-        }
-        return false;
-    }
 };
 
 }

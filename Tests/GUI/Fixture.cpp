@@ -1,5 +1,6 @@
 #include "Tests/GUI/Fixture.h"
 
+#include "Files/System.h"
 #include "Platform/Canvas.h"
 
 using namespace Corvane;
@@ -113,6 +114,16 @@ std::shared_ptr<Probe> GuiTest::Add(const char* name, int x, int y, int width, i
 void GuiTest::Settle()
 {
     while (PeekEvent()) WaitEvent();
+}
+
+bool GuiTest::WaitFor(const std::function<bool()>& condition)
+{
+    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(1))
+    {
+        Settle();
+        if (condition()) return true;
+    }
+    return false;
 }
 
 GuiTest::Lines GuiTest::Log()

@@ -64,6 +64,10 @@ protected:
                                const std::shared_ptr<Corvane::Widget>& parent = nullptr, int style = 0);
 
     static void Settle(); ///< handles what waits, paints included
+
+    /// Settles until the condition holds; false after ten seconds.
+    static bool WaitFor(const std::function<bool()>& condition);
+
     Lines Log();          ///< settles, then gives what was written down since the last call
 
     std::shared_ptr<Corvane::Window> window;

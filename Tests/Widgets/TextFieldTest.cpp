@@ -283,9 +283,8 @@ TEST_F(TextFieldTest, KeepsTheCaretInView)
             field->Activate();
             const auto check = [&](const char* what)
             {
-                Settle();
+                EXPECT_TRUE(WaitFor([&] { return !field->blocks[2].hidden; })) << what; // it blinks
                 const WidgetBlock &caret = field->blocks[2], &text = field->blocks[3];
-                EXPECT_FALSE(caret.hidden) << what;
                 EXPECT_GE(caret.position.x, At(4)) << what;
                 EXPECT_LE(caret.position.x, At(80 - 4)) << what;
                 EXPECT_LT(text.text.GetSize(), 60) << what; // only what can be seen

@@ -121,15 +121,6 @@ protected:
         for (const auto& node : tree.GetSelectedNodes()) names += node->text.ToUtf8();
         return { names.rbegin(), names.rend() };
     }
-    static bool WaitFor(const std::function<bool()>& condition)
-    {
-        for (const uint64_t end = Millisecs() + 3000; Millisecs() < end; Sleep(1))
-        {
-            Settle();
-            if (condition()) return true;
-        }
-        return false;
-    }
 
 private:
     static inline TreeViewTest* current = nullptr;
@@ -273,13 +264,13 @@ TEST_F(TreeViewTest, TenThousandNodes)
         for (int i = 0; i < 99; ++i) parent->AddNode(u"node " + WString(folder * 100 + i));
         parent->Expand();
     }
-    AddListener(EVENT_WIDGETDROP, nullptr,
-                [](const Event& event)
-                {
-                    static_cast<Corvane::Widget&>(*event.source)
-                        .SetParent(std::static_pointer_cast<Corvane::Widget>(event.extra), event.data);
-                    return true;
-                });
+    const auto move = [](const Event& event, std::shared_ptr<Object>)
+    {
+        static_cast<Corvane::Widget&>(*event.source)
+            .SetParent(std::static_pointer_cast<Corvane::Widget>(event.extra), event.data);
+        return true;
+    };
+    ListenEvent(EVENT_WIDGETDROP, nullptr, move, tree);
     EXPECT_EQ(tree->CountRows(), 10000);
     const auto top = [&]
     {

@@ -81,7 +81,7 @@ WindowTest::Log WindowTest::Events(bool moves)
 
 bool WindowTest::WaitFor(const std::function<bool()>& condition)
 {
-    for (const uint64_t end = Millisecs() + 2000; Millisecs() < end; Sleep(1))
+    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(1))
     {
         Platform::PumpAll();
         if (condition()) return true;

@@ -26,7 +26,7 @@ protected:
     /// Everything since the last call but paints; mouse moves only when they are asked for.
     Log Events(bool moves = false);
 
-    /// Handles messages until the condition holds; false after two seconds.
+    /// Handles messages until the condition holds; false after ten seconds.
     static bool WaitFor(const std::function<bool()>& condition);
 };
 

@@ -82,7 +82,9 @@ void HandleFocus(const XFocusChangeEvent& event)
     // While a key combination of the desktop is held, the keyboard is only borrowed.
     if (event.mode == NotifyGrab || event.mode == NotifyUngrab) return;
     const Id actual = ReadFocus();
-    if (actual == focus.wanted) focus.wanted = 0;
+    // A window that was given the keyboard may have lost it again since.
+    const bool given = event.type == FocusIn && event.detail != NotifyPointer && event.window == focus.wanted;
+    if (given || actual == focus.wanted) focus.wanted = 0;
     if (!focus.wanted) ChangeFocus(actual, Post);
 }
 
