@@ -156,6 +156,7 @@ bool InstallPanel::ProcessEvent(const Event& event)
     if (event.source != launchbutton && istoosoon) return false;
     if (event.source == cancelbutton)
     {
+        Print("BUTTON");
         if (!job) Print("Error: Download info missing");
         CancelJob();
     }
