@@ -54,10 +54,9 @@ bool InstallPanel::CollectChannels()
 
 bool InstallPanel::StartChannelsRequest()
 {
-    constexpr int Patience = 3000; // milliseconds that the window may stand still; a later answer is collected by timer
     if (GetStoredToken().empty()) return false;
     if (!versionsthread || versionsthread->GetState() == Thread::FINISHED) RequestChannels();
-    versionsthread->Wait(Patience);
+    versionsthread->Wait(ReplyPatience); // a later answer is collected by timer
     return CollectChannels();
 }
 

@@ -44,11 +44,11 @@ export INSTALLPATH LC_ALL=C.UTF-8
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
 NEWPATH="$INSTALLPATH"/.update~
-trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
-trap 'exit 1' HUP INT TERM
 mkdir -p "$INSTALLPATH"
 exec 9<"$INSTALLPATH"
 flock 9 || : # the script of a client that was killed may still run
+trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
+trap 'exit 1' HUP INT TERM
 rm -rf "$NEWPATH"
 mkdir "$NEWPATH"
 cd "$NEWPATH"

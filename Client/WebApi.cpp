@@ -14,7 +14,6 @@
 #include <curl/curl.h>
 #include <nlohmann/json.hpp>
 
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -28,6 +27,7 @@ using nlohmann::json;
 String WebApiBase;
 String WebApiClientId;
 String WebApiToken;
+int ReplyPatience = 3000;
 
 namespace
 {
@@ -239,9 +239,10 @@ json AskBriefly(const std::function<json()>& request)
 {
     const auto task = std::make_shared<std::packaged_task<json()>>(request);
     auto reply = task->get_future();
-    const std::chrono::seconds patience(std::min(3, GetDownloadPatience()));
     const bool started = Platform::Thread().Start([task] { (*task)(); });
-    return started && reply.wait_for(patience) == std::future_status::ready ? reply.get() : json();
+    const bool replied =
+        started && reply.wait_for(std::chrono::milliseconds(ReplyPatience)) == std::future_status::ready;
+    return replied ? reply.get() : json();
 }
 
 WString ToWebAddress(const WString& text)

@@ -58,9 +58,10 @@ String GetBuildsAddress(const String& action, const Parameters& parameters);
 /// The reply to an action. `clientversion` is added to the parameters.
 nlohmann::json AskBuildsService(const String& action, const Parameters& parameters);
 
-/// For the main thread: asks on a worker and waits three seconds at most, so that no silent server holds the window.
-/// Null when there is no reply by then.
+/// For the main thread: asks on a worker and waits no longer than the patience lasts, so that no silent server holds
+/// the window. Null when there is no reply by then.
 nlohmann::json AskBriefly(const std::function<nlohmann::json()>& request);
+extern int ReplyPatience; // milliseconds that the window may stand still
 
 // Addresses that come from replies or lead there.
 

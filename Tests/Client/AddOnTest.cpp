@@ -88,7 +88,8 @@ TEST_F(AddOnTest, AFailedDownloadCanBeRepeated)
     EXPECT_EQ(addons().downloadbutton->GetText(), "Download");
     EXPECT_FALSE(addons().IsDownloaded(1));
     Click(addons().downloadbutton);
-    EXPECT_TRUE(Until([] { return addons().IsDownloaded(1); }));
+    EXPECT_TRUE(Until([] { return !addons().download; }));
+    EXPECT_TRUE(addons().IsDownloaded(1));
 
     addons().currentindex = 0;
     Click(addons().downloadbutton);

@@ -3,6 +3,7 @@
 #include "Client/LoginPanel.h"
 #include "Client/Settings.h"
 #include "Client/SidePanel.h"
+#include "Client/WebApi.h"
 #include "Core/Thread.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
@@ -51,6 +52,7 @@ void MakeCertificate()
 ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
 {
     setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
+    Hub::ReplyPatience = Patience;
     DeleteDir(Hub::GetProductFolder(), true);
     std::filesystem::remove(GetStandIn("zenity.sh"));
     TakeBoxes();
@@ -92,15 +94,27 @@ void ClientTest::Stop()
     FlushEvents();
 }
 
-bool ClientTest::Until(const std::function<bool()>& condition, int milliseconds)
+bool ClientTest::Until(const std::function<bool()>& condition)
 {
-    const uint64_t end = Millisecs() + milliseconds;
+    const uint64_t end = Millisecs() + Patience;
     while (!condition())
     {
         if (Millisecs() > end) return false;
         Hub::UpdateClient();
     }
     return true;
+}
+
+bool ClientTest::Await(const std::function<bool()>& condition)
+{
+    for (const uint64_t end = Millisecs() + Patience; Millisecs() < end; Sleep(10))
+        if (condition()) return true;
+    return false;
+}
+
+void ClientTest::Settle()
+{
+    while (PeekEvent()) Hub::UpdateClient();
 }
 
 void ClientTest::Wait(int milliseconds)
@@ -118,14 +132,14 @@ void ClientTest::PointAt(const std::shared_ptr<Widget>& widget)
 {
     const iVec2 point = GetMiddle(widget);
     Input::Move(point.x, point.y);
-    Wait(20);
+    Settle();
 }
 
 void ClientTest::Click(const std::shared_ptr<Widget>& widget, int button)
 {
     PointAt(widget);
     Input::Click(button);
-    Wait(20);
+    Settle();
 }
 
 void ClientTest::Screenshot(const std::string& name)
@@ -159,10 +173,16 @@ void ClientTest::AnswerBoxes(const std::string& code)
     std::ofstream(GetStandIn("zenity.sh")) << "exit " << code << "\n";
 }
 
-std::unique_ptr<Platform::ChildProcess> ClientTest::StartProcess(const Lines& environment)
+std::shared_ptr<Platform::ChildProcess> ClientTest::StartProcess(const Lines& environment)
 {
     Lines arguments = { "env" };
     arguments.insert(arguments.end(), environment.begin(), environment.end());
     arguments.insert(arguments.end(), { Platform::GetProgramPath(), "client" });
-    return Platform::ChildProcess::Start({ arguments, "" }, {});
+    const auto kill = [](Platform::ChildProcess* process)
+    {
+        process->Kill();
+        process->Wait();
+        delete process;
+    };
+    return { Platform::ChildProcess::Start({ arguments, "" }, {}).release(), kill };
 }

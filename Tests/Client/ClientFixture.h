@@ -35,8 +35,12 @@ protected:
     void Start();
     void Stop(); ///< as far as a process can go on after it
 
+    static constexpr int Patience = 60000; // milliseconds; only a fault lasts so long
+
     /// Keeps the client running until something is true. False when that takes too long.
-    static bool Until(const std::function<bool()>& condition, int milliseconds = 10000);
+    static bool Until(const std::function<bool()>& condition);
+    static bool Await(const std::function<bool()>& condition); ///< the same without a client in this process
+    static void Settle();                                      ///< handles what waits, paints included
     static void Wait(int milliseconds);
 
     static void Click(const std::shared_ptr<Corvane::Widget>& widget, int button = 1);
@@ -51,7 +55,8 @@ protected:
     static Lines TakeOpened();                        ///< the addresses and files that were opened
     static void AnswerBoxes(const std::string& code); ///< exit code: 0 is the first button, 1 cancels
 
-    static std::unique_ptr<Corvane::Platform::ChildProcess> StartProcess(const Lines& environment = {});
+    /// Dies with its last owner.
+    static std::shared_ptr<Corvane::Platform::ChildProcess> StartProcess(const Lines& environment = {});
 
     std::unique_ptr<WebService> service;
 };

@@ -37,6 +37,8 @@ InstallTest::InstallTest() : folder(fs::temp_directory_path() / "the program's f
 
 InstallTest::~InstallTest()
 {
+    ReleaseArchives();
+    setenv("PATH", searchpath.c_str(), 1);
     Stop();
     ChangeDir(u"/");
 }
@@ -87,7 +89,7 @@ InstallTest::Lines InstallTest::Press(const std::shared_ptr<Widget>& button)
 {
     page()->changetime = 0; // a user would have looked first
     Click(button);
-    EXPECT_TRUE(Until([] { return !page()->progresstimer; }, 60000));
+    EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
     return TakeBoxes();
 }
 
@@ -122,12 +124,24 @@ void InstallTest::PrepareElevation(const std::string& code)
     Write(fs::path(getenv("STAND_IN")) / "pkexec.sh", code + "\n");
 }
 
-std::string InstallTest::MakeSlowPath()
+static fs::path GetHold()
 {
-    const fs::path program = fs::temp_directory_path() / "slow" / "bsdtar";
-    Write(program, "#!/bin/sh\n[ \"$1\" = -tf ] || sleep 1\nexec /usr/bin/bsdtar \"$@\"\n");
+    return fs::temp_directory_path() / "hold";
+}
+
+std::string InstallTest::HoldArchives() const
+{
+    const fs::path program = GetHold() / "bin" / "bsdtar", hold = GetHold() / "archives";
+    Write(hold, "");
+    Write(program, "#!/bin/sh\n[ \"${1#-x}\" = \"$1\" ] || while [ -e '" + hold.string() +
+                       "' ]; do sleep 0.02; done\nexec /usr/bin/bsdtar \"$@\"\n");
     fs::permissions(program, fs::perms::owner_all);
-    return program.parent_path().string() + ":" + getenv("PATH");
+    return program.parent_path().string() + ":" + searchpath;
+}
+
+void InstallTest::ReleaseArchives()
+{
+    fs::remove(GetHold() / "archives");
 }
 
 void InstallTest::OrdinaryRights::Set(bool all)
@@ -138,11 +152,4 @@ void InstallTest::OrdinaryRights::Set(bool all)
     syscall(SYS_capget, &header, data);
     data[0].effective = all ? data[0].permitted : data[0].effective & ~(1u << CAP_DAC_OVERRIDE);
     syscall(SYS_capset, &header, data);
-}
-
-bool InstallTest::Await(const std::function<bool()>& condition)
-{
-    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(10))
-        if (condition()) return true;
-    return false;
 }

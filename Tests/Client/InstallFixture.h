@@ -43,7 +43,8 @@ protected:
     /// What the elevation's stand-in does; its arguments are the command to elevate.
     static void PrepareElevation(const std::string& code);
 
-    static std::string MakeSlowPath(); ///< a PATH on which unpacking an archive takes a second
+    std::string HoldArchives() const; ///< gives a PATH on which archives are unpacked only after the next call
+    static void ReleaseArchives();
 
     /// While it lives, this thread has an ordinary user's rights, also when the tests run as root. New processes have
     /// all of them.
@@ -57,7 +58,8 @@ protected:
         static void Set(bool all);
     };
 
-    static bool Await(const std::function<bool()>& condition); ///< without a client in this process
-
     std::string folder; // of the install
+
+private:
+    const std::string searchpath = getenv("PATH"); // a test may change it
 };

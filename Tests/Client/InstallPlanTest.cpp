@@ -178,7 +178,7 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     } cases[] = {
         { "a missing file", [&] { plan.files.push_back({ "nowhere" }); } },
         { "a damaged archive", [&] { DownloadArchive("a.zip", "fine"), Put(downloads / "a.zip", "PK\3\4 no more"); } },
-        { "a full disk", [&] { DownloadArchive("b.zip", "fine"); }, "ulimit -f 20\n" },
+        { "a full disk", [&] { DownloadArchive("b.zip", "fine"); }, "exec >/dev/null 2>&1; ulimit -f 20\n" },
         { "a link that leads out", [&] { DownloadArchive("c.zip", "leak"), DownloadArchive("way/d.zip", "fine"); } },
         { "a folder in the way", [&] { Put(plan.installpath + "/folder/mine", ""), Download("folder", ""); } },
     };

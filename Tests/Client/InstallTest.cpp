@@ -14,7 +14,6 @@
 
 #include <nlohmann/json.hpp>
 
-#include <algorithm>
 #include <filesystem>
 
 using namespace Corvane;
@@ -130,11 +129,12 @@ TEST_F(InstallTest, AFailedDownloadIsToldAndTheNextTryFinishes)
 
 TEST_F(InstallTest, CancelWorksAtOnceAndNothingOfItGoesIntoAnotherChannel)
 {
-    SetBuild(3000, { { "common/a", Text("new"), 3000 }, { "common/b", Text("b"), 3000 } }, "Beta");
+    const auto large = Text(std::string(100'000, 'b'));
+    SetBuild(3000, { { "common/a", Text("new"), 3000 }, { "common/b", large, 3000 } }, "Beta");
     SetBuild(2000, { { "common/a", Text("old"), 1000 } }, "Stable");
     ASSERT_TRUE(OpenPage());
     page()->channelbox->SelectItem(page()->channelbox->FindItem(u"Beta"));
-    SetFault("download", { 200, "", -1, 500, 2 });
+    service->Edit([](ServiceContent& content) { content.speed = 1; }); // the large file stops halfway
     Click(page()->installbutton);
     EXPECT_TRUE(Until([&] { return page()->progressbar->GetProgress() > 0.5; })) << "the first file is there";
     EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
@@ -154,7 +154,7 @@ TEST_F(InstallTest, ADoubleClickPressesOneButton)
     };
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    SetFault("download", { 200, "", -1, 1000, 1 });
+    SetFault("download", { 200, "", -1, Patience, 1 });
     doubleclick(page()->installbutton);
     EXPECT_EQ(GetStatus(), "Downloading...");
     doubleclick(page()->cancelbutton);
@@ -170,7 +170,7 @@ TEST_F(InstallTest, SignOutStopsTheJob)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    SetFault("download", { 200, "", -1, 300, 1 });
+    SetFault("download", { 200, "", -1, Patience, 1 });
     Click(page()->installbutton);
     EXPECT_TRUE(IsShown(page()->cancelbutton));
     Logout();
@@ -252,40 +252,37 @@ TEST_F(InstallTest, ByHandTheUserRunsTheScript)
 TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b.zip", Archive({ { "b", "b" } }), 1000 } });
+    Input::Move(0, 0); // under the mouse the button has another colour
     ASSERT_TRUE(OpenPage());
     const iVec2 install = GetMiddle(page()->installbutton);
+    const auto look = [&] { return Input::GetPixel(install.x, install.y + 10); }; // below the button's text
+    Settle();
+    const Input::Color button = look();
     Stop();
-    const std::string slow = MakeSlowPath();
+    const std::string path = HoldArchives();
     const std::pair<const char*, const char*> cases[] = { { "download", "Install" }, { "", "An update is available" } };
     for (const auto& [request, status] : cases)
     {
-        SetFault("download", { 200, "", -1, *request ? 1000 : 0, 1 });
+        SetFault("download", { 200, "", -1, *request ? Patience : 0, 1 });
         service->TakeLog();
-        const auto client = StartProcess({ "PATH=" + slow });
-        Lines log;
-        const auto hasasked = [&](const char* name)
-        {
-            for (const auto& line : service->TakeLog()) log.push_back(line);
-            return std::count(log.begin(), log.end(), name);
-        };
-        ASSERT_TRUE(Await([&] { return hasasked("getversions") == 2; }));
-        Sleep(300);
+        const auto client = StartProcess({ "PATH=" + path });
+        ASSERT_TRUE(Await([&] { return look() == button; }));
         Input::Click(install.x, install.y);
         if (*request)
-            ASSERT_TRUE(Await([&] { return hasasked(request) > 0; }));
+            ASSERT_TRUE(Await([&] { return testing::Value(service->TakeLog(), Contains(request)); }));
         else
-            ASSERT_TRUE(Await([&] { return FileType(InstallRecord::GetPath()) == 1; }));
+            ASSERT_TRUE(Await([&] { return std::filesystem::exists(folder + "/.update~"); }));
         client->Kill();
         client->Wait();
+        Input::Move(0, 0);
 
         Start();
         ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden(); }));
         EXPECT_EQ(GetStatus(), status);
-        if (!*request)
-            EXPECT_THAT(Update(), IsEmpty());
-        else
-            Stop();
+        if (*request) Stop();
     }
+    ReleaseArchives(); // the killed client's script still runs
+    EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b", "b" } }));
     EXPECT_EQ(GetStatus(), "Application is up to date");
 }
@@ -315,8 +312,6 @@ TEST_F(InstallTest, TheDemoCanBeTried)
 
 TEST_F(InstallTest, Pictures)
 {
-    const std::string path = getenv("PATH");
-    setenv("PATH", MakeSlowPath().c_str(), 1);
     for (const std::string dpi : { "96", "144" })
     {
         const auto shoot = [&](const std::string& state)
@@ -325,22 +320,25 @@ TEST_F(InstallTest, Pictures)
             Input::Screenshot("install-" + state + (dpi == "96" ? "" : "-150"), { corner.x, corner.y, size.x, size.y });
         };
         ASSERT_EQ(std::system(("echo 'Xft.dpi: " + dpi + "' | xrdb -merge -nocpp").c_str()), 0);
-        SetBuild(2000, { { "common/a", Text("a"), 1000 },
-                         { "common/b", Text("b"), 1000 },
+        SetBuild(2000, { { "common/a", Text(std::string(1000, 'a')), 1000 },
+                         { "common/b", Text(std::string(1000, 'b')), 1000 },
                          { "common/c.zip", Archive({ { "c", "c" } }), 1000 } });
+        setenv("PATH", HoldArchives().c_str(), 1);
         ASSERT_TRUE(OpenPage());
         Wait(200);
         shoot("first");
         SetFault("download", { 200, "", -1, 300, 2 });
         Click(page()->installbutton);
-        ASSERT_TRUE(Until([] { return page()->progress > 0; }));
+        ASSERT_TRUE(Until([] { return page()->progressbar->GetProgress() > 0; }));
         Wait(200);
         shoot("downloading");
-        const auto timer = CreateTimer(500); // the script keeps this thread
+        const auto timer = CreateTimer(50); // the script keeps this thread
         ListenEvent(EVENT_TIMERTICK, timer,
                     [&]
                     {
-                        if (page()->finishing) shoot("installing");
+                        if (GetStatus() != "Installing...") return;
+                        shoot("installing");
+                        ReleaseArchives();
                     });
         ASSERT_TRUE(Until([] { return GetStatus() == "Application is up to date"; }));
         Wait(200);
@@ -349,9 +347,8 @@ TEST_F(InstallTest, Pictures)
         page()->StartChannelsRequest();
         Wait(200);
         shoot("update");
-        Click(page()->uninstallbutton);
+        Press(page()->uninstallbutton);
         Stop();
     }
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
-    setenv("PATH", path.c_str(), 1);
 }

@@ -33,14 +33,14 @@ TEST_F(SignInTest, TypedAccountIsKeptUntilTheNextStart)
     Screenshot("client-signin");
 
     Input::Type(u" ada@example.com ");
-    Wait(20);
+    Settle();
     EXPECT_TRUE(login->loginbutton->GetDisabled());
     Input::Key(KEY_TAB);
     Input::Type(u"pass word+&é");
-    Wait(20);
+    Settle();
     EXPECT_FALSE(login->loginbutton->GetDisabled());
     Input::Key(KEY_ENTER); // leaves the field
-    Wait(20);
+    Settle();
     EXPECT_FALSE(login->thread);
     Input::Key(KEY_ENTER); // presses the button
     ASSERT_TRUE(Until([&] { return login->thread != nullptr; }));

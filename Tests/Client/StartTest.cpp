@@ -2,7 +2,7 @@
 
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
-#include "Files/Download.h"
+#include "Client/WebApi.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "GUI/Display.h"
@@ -35,19 +35,22 @@ void AskToClose(Platform::Id window)
     XCloseDisplay(display);
 }
 
-/// The window of a client in another process, once it is there.
-Platform::Id FindClient()
-{
-    for (const uint64_t end = Millisecs() + 10000; Millisecs() < end; Sleep(20))
-        for (const Platform::Id window : Platform::FindWindows(WString(ClientTitle)))
-            if (Platform::IsVisible(window)) return window;
-    return 0;
-}
-
 }
 
 class StartTest : public ClientTest
 {
+protected:
+    /// The window of a client in another process, once it is there.
+    static Platform::Id FindClient()
+    {
+        std::vector<Platform::Id> windows;
+        const auto isopen = [&]
+        {
+            windows = Platform::FindWindows(WString(ClientTitle));
+            return !windows.empty() && Platform::IsVisible(windows.front());
+        };
+        return Await(isopen) ? windows.front() : 0;
+    }
 };
 
 TEST_F(StartTest, OnlySupportedVersionsGoOn)
@@ -80,12 +83,11 @@ TEST_F(StartTest, OnlySupportedVersionsGoOn)
 
 TEST_F(StartTest, SilentServiceDoesNotHoldTheWindow)
 {
-    SetDownloadPatience(1);
-    service->Edit([](ServiceContent& content) { content.faults["appinfo"] = { .delay = 2000 }; });
-    const uint64_t start = Millisecs();
+    ReplyPatience = 20;
+    DefaultChannel.clear();
+    service->Edit([](ServiceContent& content) { content.faults["appinfo"] = { .delay = Patience }; });
     Start();
-    EXPECT_LT(Millisecs() - start, 1900u);
-    SetDownloadPatience(60);
+    EXPECT_EQ(DefaultChannel, "") << "it has waited for the reply";
 }
 
 TEST_F(StartTest, OneWindowForEachScreen)
@@ -94,19 +96,22 @@ TEST_F(StartTest, OneWindowForEachScreen)
     const Platform::Id window = FindClient();
     ASSERT_TRUE(window);
     const auto cover = CreateWindow(u"Cover", 0, 0, 1600, 1200, GetDisplays()[0], 0);
-    cover->Activate();
-    Sleep(50);
-    Platform::PumpAll(); // the keyboard has arrived
-    EXPECT_NE(Platform::GetWindowAt({ 800, 600 }), 0u);
+    const auto iscovered = [&]
+    {
+        cover->Activate(); // the client may do the same when it has just opened
+        Platform::PumpAll();
+        return Platform::GetWindowAt({ 800, 600 }) != 0 && ActiveWindow() == cover;
+    };
+    ASSERT_TRUE(Await(iscovered));
 
-    EXPECT_EQ(StartProcess()->Wait(10000), 1);
+    EXPECT_EQ(StartProcess()->Wait(Patience), 1);
     EXPECT_EQ(Platform::GetWindowAt({ 800, 600 }), 0u); // the client lies in front
     Platform::PumpAll();
     EXPECT_NE(ActiveWindow(), cover);
     EXPECT_TRUE(first->IsRunning());
 
     AskToClose(window);
-    EXPECT_EQ(first->Wait(10000), 0);
+    EXPECT_EQ(first->Wait(Patience), 0);
     EXPECT_EQ(FileType(GetProductFolder() + u"/clientsettings.json"), 1);
 }
 
@@ -114,23 +119,25 @@ TEST_F(StartTest, WindowClosesAlsoWhenTheSiteIsRefused)
 {
     const auto client = StartProcess({ "CORVANE_SITE=http://192.0.2.1" }); // no address for a token
     AskToClose(FindClient());
-    EXPECT_EQ(client->Wait(5000), 0);
-    client->Kill();
+    EXPECT_EQ(client->Wait(Patience), 0);
 }
 
 TEST_F(StartTest, IdleClientRests)
 {
     Start();
     ASSERT_TRUE(SignIn());
-    Wait(300);
-    const clock_t before = clock(); // of the processor
-    Wait(1000);
-    EXPECT_LT(clock() - before, CLOCKS_PER_SEC / 10);
+    const auto rests = []
+    {
+        const clock_t before = clock(); // of the processor
+        Wait(1000);
+        return clock() - before < CLOCKS_PER_SEC / 10;
+    };
+    EXPECT_TRUE(Until(rests)) << "also once the start's work is done";
 }
 
 TEST_F(StartTest, WithoutAScreenItSaysSo)
 {
-    EXPECT_EQ(StartProcess({ "DISPLAY=" })->Wait(10000), 255);
+    EXPECT_EQ(StartProcess({ "DISPLAY=" })->Wait(Patience), 255);
 }
 
 TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)

@@ -93,9 +93,7 @@ TEST_F(DrawingTest, ColoursFade)
     EXPECT_EQ(widget->color[0], Vec4(0, 0, 0, 1));
     EXPECT_TRUE(WaitFor([&] { return widget->color[0].x > 0; }));
     EXPECT_LT(widget->color[0].x, 1);
-    EXPECT_TRUE(WaitFor([&] { return widget->color[0].x == 1; }));
-    Settle();
-    EXPECT_EQ(Red(25, 25), 255);
+    EXPECT_TRUE(WaitFor([&] { return widget->color[0].x == 1 && Red(25, 25) == 255; }));
     widget->draws = 0;
     Sleep(40);
     Settle();

@@ -43,6 +43,11 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
 
 WebService::~WebService()
 {
+    {
+        std::lock_guard guard(mutex);
+        hasended = true;
+    }
+    ending.notify_all();
     server->stop();
     thread.join();
 }
@@ -111,7 +116,13 @@ void WebService::Answer(const std::string& name, const Request& request, Respons
             response.set_content(fault.body, "text/plain");
         }
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+    Pause(std::chrono::milliseconds(delay));
+}
+
+void WebService::Pause(std::chrono::microseconds time) const
+{
+    std::unique_lock lock(mutex);
+    ending.wait_for(lock, time, [this] { return hasended; });
 }
 
 /// Sends bytes without copying them, no faster than allowed, and breaks off where a fault wants it.
@@ -121,10 +132,10 @@ void WebService::SendBytes(const ServiceContent::Bytes& bytes, Response& respons
     const size_t end = cut < 0 ? bytes->size() : std::min(bytes->size(), static_cast<size_t>(cut));
     const std::chrono::microseconds pause(content.speed > 0 ? Piece * 1'000'000 / content.speed : 0);
     response.set_content_provider(bytes->size(), "application/octet-stream",
-        [bytes, end, pause](size_t offset, size_t length, httplib::DataSink& sink)
+        [this, bytes, end, pause](size_t offset, size_t length, httplib::DataSink& sink)
         {
             if (offset >= end) return false;
-            if (offset > 0) std::this_thread::sleep_for(pause);
+            if (offset > 0) Pause(pause);
             return sink.write(bytes->data() + offset, std::min({ length, end - offset, size_t(Piece) }));
         });
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -55,7 +57,7 @@ struct ServiceContent
         int status = 200;
         std::string body = {};
         int64_t cut = -1; // bytes after which the connection breaks
-        int delay = 0;    // milliseconds
+        int delay = 0;    // milliseconds; the service does not wait for it when it ends
         int times = 1;
     };
 
@@ -106,8 +108,11 @@ private:
     void SendAddOns(const Request& request, Response& response);
     const ServiceContent::Channel* FindChannel(const std::string& name) const;
     bool KnowsToken(const std::string& token) const;
+    void Pause(std::chrono::microseconds time) const;
 
-    std::mutex mutex;
+    mutable std::mutex mutex;
+    mutable std::condition_variable ending;
+    bool hasended = false;
     ServiceContent content; // under the mutex
     std::vector<std::string> log;
     int64_t cut = -1; // where the answer at hand breaks off
