@@ -9,14 +9,14 @@
 #include "Files/Download.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
-#include "Graphics/Pixmap.h"
-#include "GUI/Button.h"
-#include "GUI/ComboBox.h"
 #include "GUI/Interface.h"
-#include "GUI/Label.h"
-#include "GUI/ProgressBar.h"
-#include "GUI/TextArea.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/ComboBox.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/ProgressBar.h"
+#include "GUI/Widgets/TextArea.h"
 #include "GUI/Window.h"
+#include "Graphics/Pixmap.h"
 
 #include <nlohmann/json.hpp>
 

@@ -3,10 +3,10 @@
 #include "Client/Client.h"
 #include "Client/WebApi.h"
 #include "Files/Process.h"
-#include "Graphics/Icon.h"
 #include "GUI/Interface.h"
-#include "GUI/Label.h"
+#include "GUI/Widgets/Label.h"
 #include "GUI/Window.h"
+#include "Graphics/Icon.h"
 
 namespace Hub
 {

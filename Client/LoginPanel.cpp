@@ -12,13 +12,13 @@
 #include "Files/Dialogs.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "GUI/Interface.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/TextField.h"
+#include "GUI/Window.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
-#include "GUI/Button.h"
-#include "GUI/Interface.h"
-#include "GUI/Label.h"
-#include "GUI/TextField.h"
-#include "GUI/Window.h"
 
 #include <nlohmann/json.hpp>
 

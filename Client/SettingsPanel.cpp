@@ -2,8 +2,8 @@
 
 #include "Client/JsonMember.h"
 #include "Client/Settings.h"
-#include "GUI/Button.h"
-#include "GUI/Label.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/Label.h"
 
 #include <nlohmann/json.hpp>
 

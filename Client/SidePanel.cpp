@@ -6,9 +6,9 @@
 #include "Client/WebApi.h"
 #include "Files/Process.h"
 #include "Files/Stream.h"
+#include "GUI/Widgets/Label.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
-#include "GUI/Label.h"
 
 #include <nlohmann/json.hpp>
 

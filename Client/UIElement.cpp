@@ -1,6 +1,6 @@
 #include "Client/UIElement.h"
 
-#include "GUI/Label.h"
+#include "GUI/Widgets/Label.h"
 
 namespace Corvane
 {

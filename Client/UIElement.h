@@ -1,6 +1,6 @@
 #pragma once
 
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Panel.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #include "Tests/Input.h"
 
 #include "GUI/KeyCode.h"
-#include "Platform/Linux/X11.h"
+#include "Platform/Linux/X11/X11.h"
 
 #include <X11/XKBlib.h>
 #include <X11/Xutil.h>

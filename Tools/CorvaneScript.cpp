@@ -1,6 +1,6 @@
 #include "Core/GameEngine.h"
 #include "Files/Path.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "Core/Event.h"
 #include "GUI/Interface.h"
-#include "GUI/ListBox.h"
+#include "GUI/Widgets/ListBox.h"
 #include "GUI/Window.h"
 #include "Platform/Canvas.h"
 

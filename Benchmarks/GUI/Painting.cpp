@@ -2,7 +2,7 @@
 #include "Core/Timer.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
 #include "Platform/Canvas.h"
 

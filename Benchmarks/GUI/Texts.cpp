@@ -1,8 +1,8 @@
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
-#include "GUI/Panel.h"
-#include "GUI/TextArea.h"
-#include "GUI/TextField.h"
+#include "GUI/Widgets/Panel.h"
+#include "GUI/Widgets/TextArea.h"
+#include "GUI/Widgets/TextField.h"
 #include "GUI/Window.h"
 #include "Platform/Canvas.h"
 

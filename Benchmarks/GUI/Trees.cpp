@@ -1,7 +1,7 @@
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
-#include "GUI/Panel.h"
-#include "GUI/TreeView.h"
+#include "GUI/Widgets/Panel.h"
+#include "GUI/Widgets/TreeView.h"
 #include "GUI/Window.h"
 #include "Platform/Canvas.h"
 

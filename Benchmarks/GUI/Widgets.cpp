@@ -1,7 +1,7 @@
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
-#include "GUI/Label.h"
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
 #include "Platform/Canvas.h"
 

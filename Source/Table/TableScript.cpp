@@ -1,6 +1,6 @@
 #include "Table/Table.h"
 
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <limits>

@@ -1,7 +1,7 @@
 #include "Tests/GUI/Fixture.h"
 
 #include "Files/System.h"
-#include "GUI/Label.h"
+#include "GUI/Widgets/Label.h"
 #include "Graphics/Font.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "GUI/Interface.h"
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
 #include "Tests/Input.h"
 

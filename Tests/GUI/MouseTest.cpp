@@ -1,7 +1,7 @@
 #include "Tests/GUI/Fixture.h"
 
 #include "Core/Timer.h"
-#include "GUI/Label.h"
+#include "GUI/Widgets/Label.h"
 
 using namespace Corvane;
 

@@ -1,6 +1,6 @@
 #include "Math/Math.h"
-#include "Math/iVec2.h"
-#include "Math/iVec4.h"
+#include "Math/Vectors/iVec2.h"
+#include "Math/Vectors/iVec4.h"
 #include "Random.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #include "Core/Event.h"
-#include "Math/Math.h"
 #include "Math/Mat3.h"
+#include "Math/Math.h"
 #include "Math/Transform.h"
-#include "Math/iVec3.h"
-#include "Math/iVec4.h"
-#include "Scripting/LuaMachine.h"
+#include "Math/Vectors/iVec3.h"
+#include "Math/Vectors/iVec4.h"
+#include "Scripting/Binding/LuaMachine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "Core/String.h"
+#include "Math/Geometry/Triangle.h"
 #include "Math/Math.h"
 #include "Math/Transform.h"
-#include "Math/Triangle.h"
 #include "Random.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Table/Table.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 #include "Core/GameEngine.h"
 #include "Files/Path.h"
 #include "Files/System.h"
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 #include "Tests/Core/PrintLog.h"
 

@@ -1,4 +1,4 @@
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 #include "Tests/Widgets/WidgetTest.h"
 
-#include "GUI/Button.h"
-#include "GUI/ProgressBar.h"
-#include "GUI/Tabber.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/ProgressBar.h"
+#include "GUI/Widgets/Tabber.h"
 
 using namespace Corvane;
 

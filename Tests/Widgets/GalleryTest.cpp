@@ -1,9 +1,9 @@
 #include "Tests/GUI/Fixture.h"
 
-#include "GUI/ComboBox.h"
-#include "GUI/ListBox.h"
-#include "GUI/Menu.h"
-#include "GUI/MenuPanel.h"
+#include "GUI/Widgets/ComboBox.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/MenuPanel.h"
 #include "Platform/Canvas.h"
 #include "Scripting/VirtualMachine.h"
 

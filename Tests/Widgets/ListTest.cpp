@@ -1,7 +1,7 @@
 #include "Tests/Widgets/WidgetTest.h"
 
-#include "GUI/ListBox.h"
-#include "GUI/Slider.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Slider.h"
 
 using namespace Corvane;
 

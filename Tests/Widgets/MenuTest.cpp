@@ -1,11 +1,11 @@
 #include "Tests/Widgets/WidgetTest.h"
 
-#include "GUI/ComboBox.h"
 #include "GUI/Display.h"
-#include "GUI/ListBox.h"
-#include "GUI/Menu.h"
-#include "GUI/MenuPanel.h"
-#include "GUI/TreeView.h"
+#include "GUI/Widgets/ComboBox.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/MenuPanel.h"
+#include "GUI/Widgets/TreeView.h"
 
 using namespace Corvane;
 

@@ -1,7 +1,7 @@
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Core/Timer.h"
-#include "GUI/Slider.h"
+#include "GUI/Widgets/Slider.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Files/Dialogs.h"
-#include "GUI/TextArea.h"
+#include "GUI/Widgets/TextArea.h"
 
 #include <random>
 

@@ -2,7 +2,7 @@
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Files/Dialogs.h"
-#include "GUI/TextField.h"
+#include "GUI/Widgets/TextField.h"
 #include "Graphics/Icon.h"
 
 #include <nlohmann/json.hpp>

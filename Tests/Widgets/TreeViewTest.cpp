@@ -2,8 +2,8 @@
 
 #include "Core/Timer.h"
 #include "Files/System.h"
-#include "GUI/TextField.h"
-#include "GUI/TreeView.h"
+#include "GUI/Widgets/TextField.h"
+#include "GUI/Widgets/TreeView.h"
 #include "Graphics/Icon.h"
 #include "Scripting/VirtualMachine.h"
 

@@ -2,8 +2,8 @@
 
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
-#include "GUI/Label.h"
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/Panel.h"
 #include "Graphics/Font.h"
 #include "Graphics/Pixmap.h"
 #include "Platform/Canvas.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
-#include "Math/iVec2.h"
+#include "Math/Vectors/iVec2.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 #include "Core/Event.h"
 
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>

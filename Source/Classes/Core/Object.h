@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Scripting/LuaObject.h"
+#include "Scripting/Binding/LuaObject.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "Core/Timer.h"
 
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -2,7 +2,7 @@
 
 #include "Files/ScriptMemory.h"
 #include "Files/Stream.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

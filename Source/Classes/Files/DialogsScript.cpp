@@ -1,6 +1,6 @@
 #include "Files/Dialogs.h"
 
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #include "Files/Buffer.h"
 #include "Files/Package.h"
 #include "Files/Stream.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

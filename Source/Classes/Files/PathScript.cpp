@@ -3,7 +3,7 @@
 #include "Files/Buffer.h"
 #include "Files/Process.h"
 #include "Files/Stream.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

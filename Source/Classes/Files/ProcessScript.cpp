@@ -1,6 +1,6 @@
 #include "Files/Process.h"
 
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

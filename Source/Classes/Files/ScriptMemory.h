@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Scripting/LuaConvert.h"
+#include "Scripting/Binding/LuaConvert.h"
 
 #include <cstdint>
 

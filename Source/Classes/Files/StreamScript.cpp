@@ -3,7 +3,7 @@
 #include "Files/Path.h"
 #include "Files/ScriptMemory.h"
 #include "Files/Stream.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -4,10 +4,10 @@
 #include "Files/Process.h"
 #include "Files/Stream.h"
 #include "Math/Mat4.h"
-#include "Math/Vec2.h"
-#include "Math/Vec3.h"
-#include "Math/Vec4.h"
-#include "Scripting/LuaBind.h"
+#include "Math/Vectors/Vec2.h"
+#include "Math/Vectors/Vec3.h"
+#include "Math/Vectors/Vec4.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/String.h"
-#include "Math/Vec4.h"
+#include "Math/Vectors/Vec4.h"
 
 #include <array>
 

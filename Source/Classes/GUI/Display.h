@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Core/Object.h"
-#include "Math/iVec2.h"
-#include "Math/iVec3.h"
-#include "Math/iVec4.h"
+#include "Math/Vectors/iVec2.h"
+#include "Math/Vectors/iVec3.h"
+#include "Math/Vectors/iVec4.h"
 
 #include <vector>
 

@@ -1,5 +1,5 @@
 #include "GUI/Display.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

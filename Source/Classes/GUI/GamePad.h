@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Object.h"
-#include "Math/Vec2.h"
+#include "Math/Vectors/Vec2.h"
 
 #include <vector>
 

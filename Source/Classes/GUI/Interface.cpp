@@ -4,7 +4,7 @@
 #include "Files/Json.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
-#include "GUI/Panel.h"
+#include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
 #include "Graphics/Font.h"
 #include "Graphics/Icon.h"

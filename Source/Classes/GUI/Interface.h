@@ -3,7 +3,7 @@
 #include "Core/Event.h"
 #include "GUI/ColorScheme.h"
 #include "GUI/KeyCode.h"
-#include "Math/iVec3.h"
+#include "Math/Vectors/iVec3.h"
 
 #include <bitset>
 #include <map>

@@ -4,7 +4,7 @@
 
 #include "Core/Timer.h"
 #include "GUI/Display.h"
-#include "GUI/Label.h"
+#include "GUI/Widgets/Label.h"
 #include "GUI/Window.h"
 #include "Math/Math.h"
 

@@ -3,7 +3,7 @@
 #include "GUI/Widget.h"
 #include "GUI/Window.h"
 #include "Graphics/Font.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

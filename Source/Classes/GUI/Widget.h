@@ -5,7 +5,7 @@
 #include "GUI/KeyCode.h"
 #include "GUI/WidgetBlock.h"
 #include "GUI/WidgetItem.h"
-#include "Math/dVec2.h"
+#include "Math/Vectors/dVec2.h"
 
 #include <functional>
 

@@ -2,9 +2,9 @@
 
 #include "Core/WString.h"
 #include "Graphics/TextureFormat.h"
-#include "Math/Vec4.h"
-#include "Math/iVec2.h"
-#include "Math/iVec4.h"
+#include "Math/Vectors/Vec4.h"
+#include "Math/Vectors/iVec2.h"
+#include "Math/Vectors/iVec4.h"
 
 #include <vector>
 

@@ -3,7 +3,7 @@
 #include "GUI/Interface.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -2,11 +2,11 @@
 
 #include "Core/WString.h"
 #include "GUI/KeyCode.h"
-#include "Math/Vec2.h"
-#include "Math/Vec3.h"
-#include "Math/iVec2.h"
-#include "Math/iVec3.h"
-#include "Math/iVec4.h"
+#include "Math/Vectors/Vec2.h"
+#include "Math/Vectors/Vec3.h"
+#include "Math/Vectors/iVec2.h"
+#include "Math/Vectors/iVec3.h"
+#include "Math/Vectors/iVec4.h"
 
 #include <array>
 #include <vector>

@@ -1,7 +1,7 @@
 #include "GUI/Window.h"
 
 #include "GUI/Display.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Graphics/TextureFormat.h"
-#include "Math/iVec2.h"
+#include "Math/Vectors/iVec2.h"
 
 namespace Corvane
 {

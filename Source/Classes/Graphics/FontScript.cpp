@@ -1,7 +1,7 @@
 #include "Graphics/Font.h"
 
 #include "Graphics/Pixmap.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Core/Asset.h"
-#include "Math/Vec4.h"
-#include "Math/iVec2.h"
+#include "Math/Vectors/Vec4.h"
+#include "Math/Vectors/iVec2.h"
 
 namespace Corvane
 {

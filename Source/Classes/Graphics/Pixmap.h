@@ -2,8 +2,8 @@
 
 #include "Core/Asset.h"
 #include "Graphics/TextureFormat.h"
-#include "Math/Vec4.h"
-#include "Math/iVec2.h"
+#include "Math/Vectors/Vec4.h"
+#include "Math/Vectors/iVec2.h"
 #include "PluginSDK/Texture.h"
 
 namespace Corvane

@@ -1,7 +1,7 @@
 #include "Graphics/Pixmap.h"
 
 #include "Files/Buffer.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

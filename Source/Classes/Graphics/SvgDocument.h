@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Math/Vec4.h"
+#include "Math/Vectors/Vec4.h"
 
 #include <pugixml.hpp>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Math/MatrixArithmetic.h"
-#include "Math/Vec4.h"
+#include "Math/Vectors/Vec4.h"
 
 #include <type_traits>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Math/dVec4.h"
+#include "Math/Vectors/dVec4.h"
 
 #include <concepts>
 #include <cstdint>

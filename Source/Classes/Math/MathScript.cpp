@@ -1,6 +1,6 @@
 #include "Math/Math.h"
 #include "Math/RotationFunctions.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Math/Vec3.h"
+#include "Math/Vectors/Vec3.h"
 
 namespace Corvane
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Math/Component.h"
+#include "Math/Scalar.h"
 
 #include <algorithm>
 

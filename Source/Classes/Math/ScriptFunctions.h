@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Math/Component.h"
-#include "Scripting/LuaBind.h"
+#include "Math/Scalar.h"
+#include "Scripting/Binding/LuaBind.h"
 
 /// What the script registrations of the math types share.
 namespace Corvane

@@ -1,6 +1,6 @@
 #include "Math/Transform.h"
 
-#include "Math/BoxFunctions.h"
+#include "Math/Geometry/BoxFunctions.h"
 
 #include <algorithm>
 

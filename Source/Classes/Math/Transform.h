@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Math/dAabb.h"
+#include "Math/Geometry/dAabb.h"
 #include "Math/dMat4.h"
 #include "Math/dQuat.h"
 

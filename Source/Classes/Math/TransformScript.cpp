@@ -1,5 +1,5 @@
 #include "Math/Transform.h"
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Math/Mat4.h"
-#include "Math/dVec4.h"
+#include "Math/Vectors/dVec4.h"
 
 namespace Corvane
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Math/Quat.h"
-#include "Math/dVec3.h"
+#include "Math/Vectors/dVec3.h"
 
 namespace Corvane
 {

@@ -1,6 +1,6 @@
 #include "Scripting/Bindings.h"
 
-#include "Scripting/LuaBind.h"
+#include "Scripting/Binding/LuaBind.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #include "Core/GameEngine.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
 namespace Corvane

@@ -3,7 +3,7 @@
 #include "Core/GameEngine.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
-#include "Scripting/LuaMachine.h"
+#include "Scripting/Binding/LuaMachine.h"
 
 #include <set>
 

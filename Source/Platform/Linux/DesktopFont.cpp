@@ -1,6 +1,6 @@
-#include "Platform/Linux/DesktopFont.h"
 #include "Platform/Linux/CairoCanvas.h"
-#include "Platform/Linux/X11.h"
+#include "Platform/Linux/DesktopFont.h"
+#include "Platform/Linux/X11/X11.h"
 
 #include <cairo-xlib.h>
 

@@ -1,8 +1,8 @@
-#include "Platform/Linux/Pump.h"
 #include "Platform/Clock.h"
-#include "Platform/Linux/Events.h"
-#include "Platform/Linux/NativeWindow.h"
-#include "Platform/Linux/X11.h"
+#include "Platform/Linux/Pump.h"
+#include "Platform/Linux/X11/Events.h"
+#include "Platform/Linux/X11/NativeWindow.h"
+#include "Platform/Linux/X11/X11.h"
 
 #include <poll.h>
 #include <sys/eventfd.h>

@@ -1,0 +1,333 @@
+#include "GUI/Widgets/ComboBox.h"
+
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Slider.h"
+#include "GUI/Widgets/TextField.h"
+#include "GUI/Window.h"
+#include "Graphics/Icon.h"
+#include "Math/Math.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+static constexpr int TextInset = 4; // at scale 1, as in the list
+
+enum ComboBoxBlock
+{
+    FACE,
+    OUTLINE,
+    CAPTION,
+    ARROW,
+    BLOCKS
+};
+
+std::shared_ptr<ComboBox> CreateComboBox(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
+                                         int style)
+{
+    const auto combobox = std::make_shared<ComboBox>();
+    if (!combobox->Initialize(WString(), x, y, width, height, parent, style)) return nullptr;
+    if (style & COMBOBOX_EDITABLE) combobox->AddTextField();
+    combobox->Redraw();
+    return combobox;
+}
+
+// The text field of an editable one
+
+void ComboBox::AddTextField()
+{
+    const auto self = std::static_pointer_cast<ComboBox>(Self());
+    textfield = CreateTextField(0, 0, size.x - size.y, size.y, self, TEXTFIELD_DEFAULT);
+    textfield->SetLayout(1, 1, 1, 1);
+    textfield->owner = self;
+    linkedwidgets.push_back(textfield);
+    ListenEvent(EVENT_WIDGETACTION, textfield, TextChanged, self);
+}
+
+bool ComboBox::TextChanged(const Event& event, std::shared_ptr<Object> extra)
+{
+    auto& combobox = static_cast<ComboBox&>(*extra);
+    combobox.Emit(EVENT_WIDGETTEXT, combobox.GetSelectedItem(), 0, 0, nullptr, event.text);
+    return false;
+}
+
+void ComboBox::SetText(const WString& text)
+{
+    if (textfield) textfield->SetText(text);
+    Widget::SetText(text);
+}
+
+WString ComboBox::GetText(bool selection) const
+{
+    return textfield ? textfield->GetText(selection) : Widget::GetText(selection);
+}
+
+void ComboBox::SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment, float scale)
+{
+    Widget::SetIcon(icon, alignment, scale);
+    if (textfield) textfield->SetIcon(icon, alignment, scale);
+}
+
+void ComboBox::SetFontScale(float scale)
+{
+    if (textfield) textfield->SetFontScale(scale);
+    Widget::SetFontScale(scale);
+}
+
+// Items
+
+int ComboBox::AddItem(const WString& text, bool selected)
+{
+    const int index = Widget::AddItem(text, selected);
+    UpdateList();
+    return index;
+}
+
+void ComboBox::RemoveItem(int index)
+{
+    Widget::RemoveItem(index);
+    UpdateList();
+}
+
+void ComboBox::ClearItems()
+{
+    Widget::ClearItems();
+    UpdateList();
+}
+
+void ComboBox::SortItems()
+{
+    Widget::SortItems();
+    UpdateList();
+}
+
+void ComboBox::SetItemText(int index, const WString& text)
+{
+    Widget::SetItemText(index, text);
+    UpdateList();
+}
+
+void ComboBox::SetItemIcon(int index, const std::shared_ptr<Icon>& icon, float scale)
+{
+    Widget::SetItemIcon(index, icon, scale);
+    UpdateList();
+}
+
+void ComboBox::SetItemPixmap(int index, const std::shared_ptr<Pixmap>& pixmap)
+{
+    Widget::SetItemPixmap(index, pixmap);
+    UpdateList();
+}
+
+void ComboBox::SetFilter(const WString& text)
+{
+    Widget::SetFilter(text);
+    UpdateList();
+}
+
+void ComboBox::SelectItem(int index)
+{
+    if (index == GetSelectedItem()) return;
+    Widget::SelectItem(index);
+    if (textfield) textfield->SetText(index == -1 ? WString() : items[index].text);
+    if (open) list->SelectItem(index);
+}
+
+void ComboBox::ChooseItem(int index)
+{
+    if (index == GetSelectedItem()) return;
+    SelectItem(index);
+    Emit(EVENT_WIDGETSELECT, index);
+}
+
+// The list
+
+bool ComboBox::PrepareList()
+{
+    if (!popup.Prepare(GetInterface())) return false;
+    if (list) return true;
+    const auto& background = popup.gui->background;
+    list = CreateListBox(0, 0, background->size.x, background->size.y, background);
+    list->SetLayout(1, 1, 1, 1);
+    list->owner = std::static_pointer_cast<ComboBox>(Self());
+    return true;
+}
+
+/// Makes an open list show what the combo box has now.
+void ComboBox::UpdateList()
+{
+    if (!open) return;
+    list->color = color;
+    list->color[WIDGETCOLOR_SUNKEN] = color[WIDGETCOLOR_POPUP];
+    list->SetFontBold(fontbold);
+    list->SetFontScale(fontscale);
+    list->CopyItems(*this);
+    popup.Show(GetListShape());
+}
+
+void ComboBox::OpenList()
+{
+    if (open || !PrepareList()) return;
+    open = true;
+    list->scrollbar->Release();
+    UpdateList();
+    Redraw();
+}
+
+void ComboBox::CloseList()
+{
+    if (!std::exchange(open, false)) return;
+    popup.Hide();
+    Redraw();
+}
+
+void ComboBox::ClosePopup()
+{
+    if (open) Emit(EVENT_WIDGETCLOSE);
+    CloseList();
+}
+
+/// Below the box, or above it when there is more room; whole rows, and as wide as the longest text.
+iVec4 ComboBox::GetListShape() const
+{
+    const auto window = GetInterface()->GetWindow();
+    const iVec2 corner = TransformCoord(GetPosition(true), window, nullptr);
+    const iVec4 area = GetPopupArea(corner, window);
+    const int row = list->GetItemHeight(), wanted = list->CountRows() * row + 2;
+    const int top = corner.y + 1, bottom = corner.y + size.y - 1; // the list shares a border with the box
+    const int above = top - area.y, below = area.y + area.w - bottom;
+    const bool upward = wanted > below && above > below;
+    const int room = upward ? above : below;
+    const int height = wanted <= room ? wanted : std::max((room - 2) / row, 1) * row + 2;
+
+    const int inset = Round(12 * GetScale()) + (height < wanted ? list->scrollbar->size.x : 0);
+    int width = size.x;
+    for (const WidgetItem& item : items)
+    {
+        const int picture = item.icon     ? Round(static_cast<float>(item.icon->size.x) * fontscale * GetScale())
+                            : item.pixmap ? row
+                                          : 0;
+        width = std::max(width, inset + picture + GetTextWidth(JoinLines(item.text)));
+    }
+    width = std::min(width, area.z);
+    return iVec4(PlacePopup(corner.x, corner.x + size.x - width, width, area.x, area.x + area.z),
+                 upward ? top - height : bottom, width, height);
+}
+
+void ComboBox::SetHidden(bool hide)
+{
+    ClosePopup();
+    Widget::SetHidden(hide);
+}
+
+void ComboBox::SyncColor(int index)
+{
+    ClosePopup();
+    Widget::SyncColor(index);
+}
+
+void ComboBox::Rescale()
+{
+    ClosePopup();
+    Widget::Rescale();
+}
+
+// Input
+
+void ComboBox::MouseDown(int button, int, int)
+{
+    if (button != MOUSE_LEFT) return;
+    if (open) return ClosePopup();
+    Emit(EVENT_WIDGETOPEN); // a listener may still fill it
+    OpenList();
+}
+
+void ComboBox::MouseWheel(int delta, int, int)
+{
+    if (!open && CountItems() > 1) Step(delta);
+}
+
+/// The item so many shown rows farther, stopping at the first and the last one.
+int ComboBox::GetNeighbour(int item, int rows) const
+{
+    return RowToItem(std::clamp(ItemToRow(item) + rows, 0, std::max(CountRows() - 1, 0)));
+}
+
+void ComboBox::Step(int rows)
+{
+    const int target = GetNeighbour(GetSelectedItem(), rows);
+    const bool free = itemrange == iVec2(-1, -1);
+    if (target != -1 && (free || (target >= itemrange.x && target < itemrange.x + itemrange.y))) ChooseItem(target);
+}
+
+bool ComboBox::KeyDown(int key)
+{
+    switch (key)
+    {
+    case KEY_LEFT:
+    case KEY_UP:
+    case KEY_RIGHT:
+    case KEY_DOWN:
+    {
+        const int step = key == KEY_LEFT || key == KEY_UP ? -1 : 1;
+        if (open)
+            list->SelectItem(GetNeighbour(list->GetSelectedItem(), step));
+        else if (GetSelectedItem() + step >= 0)
+            Step(step);
+        return true;
+    }
+    case KEY_ESCAPE: ClosePopup(); return true;
+    case KEY_ENTER:
+        if (open) ChooseItem(list->GetSelectedItem());
+        ClosePopup();
+        return true;
+    default: return Widget::KeyDown(key);
+    }
+}
+
+// Drawing
+
+void ComboBox::Draw(int, int, int, int)
+{
+    const auto gui = GetInterface();
+    if (!gui) return;
+    blocks.resize(BLOCKS);
+    const int corner = Round(static_cast<float>(radius) * gui->scale), inset = Round(TextInset * gui->scale);
+    const auto focus = gui->focus.lock();
+    const bool focused = open || (focus && focus->IsInside(*this));
+    Vec4 textcolor = color[WIDGETCOLOR_FOREGROUND];
+    if (GetDisabled()) textcolor = Mix(textcolor, color[WIDGETCOLOR_BACKGROUND], 0.5f);
+
+    WidgetBlock& face = blocks[FACE];
+    face.hidden = false;
+    face.size = size;
+    face.radius = corner;
+    face.color = color[WIDGETCOLOR_BACKGROUND];
+    if (open) face.color = Vec4(face.color.xyz() * 0.75f, face.color.w);
+    face.gradient = open ? 1 : 0.75f;
+
+    WidgetBlock& outline = blocks[OUTLINE];
+    outline.hidden = false;
+    outline.outline = true;
+    outline.size = size;
+    outline.radius = corner;
+    outline.color = color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
+
+    const int selected = GetSelectedItem();
+    WidgetBlock& caption = blocks[CAPTION];
+    caption.hidden = selected == -1 || textfield;
+    caption.position = iVec2(inset, 0);
+    caption.size = iVec2(size.x - size.y - inset, size.y);
+    caption.alignment = TEXT_MIDDLE;
+    caption.color = textcolor;
+    caption.SetText(selected == -1 ? WString() : TruncateText(JoinLines(items[selected].text), caption.size.x, *this));
+
+    WidgetBlock& arrow = blocks[ARROW];
+    arrow.hidden = false;
+    arrow.SetIcon(gui, gui->icons.comboarrow, 0.75f, textcolor);
+    arrow.position = iVec2(size.x - (arrow.size.x + size.y) / 2, (size.y - arrow.size.y) / 2);
+}
+
+}

@@ -1,0 +1,63 @@
+#include "GUI/Widgets/Label.h"
+
+#include "GUI/Interface.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+Label::Label()
+{
+    blocks.resize(1);
+}
+
+std::shared_ptr<Label> CreateLabel(const WString& text, int x, int y, int width, int height,
+                                   const std::shared_ptr<Widget>& parent, int style)
+{
+    const auto label = std::make_shared<Label>();
+    if (!label->Initialize(text, x, y, width, height, parent, style)) return nullptr;
+    label->Redraw();
+    return label;
+}
+
+void Label::Draw(int, int, int, int)
+{
+    const bool border = style & LABEL_BORDER;
+    blocks.resize(border ? 2 : 1);
+    const iVec2 inset(border ? 1 : 0);
+
+    WidgetBlock& caption = blocks[0];
+    const WString shown = style & LABEL_TRUNCATE ? TruncateText(text, size.x, *this) : text;
+    caption.hidden = shown.empty();
+    caption.color = color[WIDGETCOLOR_FOREGROUND];
+    caption.position = inset;
+    caption.size = size - inset * 2;
+    caption.alignment = style;
+    caption.SetText(shown);
+    if (!border) return;
+
+    WidgetBlock& outline = blocks[1];
+    outline.hidden = false;
+    outline.outline = true;
+    outline.color = caption.color;
+    outline.size = size;
+}
+
+WString TruncateText(const WString& text, int width, const Widget& widget)
+{
+    const auto gui = widget.GetInterface();
+    const auto fits = [&](const WString& text)
+    { return !gui || gui->GetTextWidth(nullptr, widget.fontscale, text, widget.fontbold) <= width; };
+    if (fits(text)) return text;
+    int low = 0, high = text.GetSize(); // so many characters fit, so many do not
+    while (high - low > 1)
+    {
+        const int middle = (low + high) / 2;
+        (fits(text.Left(middle) + u"...") ? low : high) = middle;
+    }
+    if (low > 0 && (text[low - 1] & 0xFC00) == 0xD800) --low; // no half of a character
+    return low > 0 ? text.Left(low) + u"..." : WString();
+}
+
+}

@@ -1,0 +1,177 @@
+#include "GUI/Widgets/MenuPanel.h"
+
+#include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/TextLine.h"
+#include "GUI/Window.h"
+#include "Graphics/Icon.h"
+#include "Graphics/Pixmap.h"
+#include "Math/Math.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+// At scale 1.
+static constexpr int EntryHeight = 24;
+static constexpr int SeparatorHeight = 9;
+static constexpr int Margin = 4;     // above the first and below the last entry
+static constexpr int IconInset = 12; // at the left, and at the right for the arrow
+static constexpr int TextInset = 40;
+static constexpr int ShortcutGap = 24;
+static constexpr int ShortcutInset = 16;
+static constexpr int LeastWidth = 164;
+
+void MenuPanel::ListEntries(const std::shared_ptr<Menu>& menu, bool showhidden)
+{
+    this->menu = menu;
+    fontscale = menu->fontscale;
+    fontbold = menu->fontbold;
+    hoveritem = -1;
+    ClearItems();
+    for (const auto& entry : menu->GetEntries())
+        if (showhidden || !entry->hidden) SetItemExtra(AddItem(entry->text), entry);
+}
+
+std::shared_ptr<Menu> MenuPanel::GetEntry(int index) const
+{
+    return index == -1 ? nullptr : std::dynamic_pointer_cast<Menu>(items[index].extra);
+}
+
+// Sizes
+
+int MenuPanel::GetItemHeight(int index) const
+{
+    return Round((items[index].text.empty() ? SeparatorHeight : EntryHeight) * GetScale());
+}
+
+int MenuPanel::GetItemPosition(int index) const
+{
+    int y = Round(Margin * GetScale());
+    for (int i = 0; i < index; ++i) y += GetItemHeight(i);
+    return y;
+}
+
+iVec2 MenuPanel::GetListSize() const
+{
+    const float scale = GetScale();
+    int width = static_cast<int>(LeastWidth * scale);
+    for (int i = 0; i < CountItems(); ++i)
+    {
+        const auto entry = GetEntry(i);
+        const WString shortcut = entry->GetShortcutText();
+        int room = Round(TextInset * scale) + GetTextWidth(JoinLines(entry->text)) + Round(IconInset * scale);
+        if (!shortcut.empty() || !entry->GetEntries().empty())
+            room += Round(ShortcutGap * scale) + GetTextWidth(shortcut);
+        width = std::max(width, room);
+    }
+    return iVec2(width, GetItemPosition(CountItems()) + Round(Margin * scale));
+}
+
+/// -1 when there is no entry, or a separator.
+int MenuPanel::GetItemAt(int x, int y) const
+{
+    if (x < 0 || x >= size.x) return -1;
+    y -= Round(Margin * GetScale());
+    for (int i = 0; i < CountItems(); ++i)
+    {
+        const int height = GetItemHeight(i);
+        if (y >= 0 && y < height) return items[i].text.empty() ? -1 : i;
+        y -= height;
+    }
+    return -1;
+}
+
+// Input
+
+void MenuPanel::SetHoverItem(int index)
+{
+    const auto owner = menu.lock();
+    if (!owner || index == hoveritem) return;
+    hoveritem = index;
+    owner->CloseSubmenus();
+    Redraw();
+    const auto entry = GetEntry(index);
+    if (!entry || entry->GetEntries().empty()) return;
+    const iVec2 corner =
+        TransformCoord(size.x, GetItemPosition(index) - GetItemPosition(0), GetInterface()->GetWindow(), nullptr);
+    owner->OpenSubmenu(entry, corner.x, corner.y);
+}
+
+/// While a further list is open, its entry stays marked until the mouse is over another one.
+void MenuPanel::MouseMove(int x, int y)
+{
+    const auto owner = menu.lock();
+    const int index = GetItemAt(x, y);
+    if (index != -1 || (owner && !owner->popupopen)) SetHoverItem(index);
+}
+
+void MenuPanel::MouseLeave(int, int)
+{
+    MouseMove(-1, -1);
+}
+
+void MenuPanel::MouseUp(int, int x, int y)
+{
+    const auto entry = GetEntry(GetItemAt(x, y));
+    if (entry && entry->GetEntries().empty() && !entry->GetDisabled()) entry->Choose();
+}
+
+// Drawing
+
+void MenuPanel::Draw(int, int, int, int)
+{
+    const auto shown = std::exchange(blocks, {}); // keeps the pictures of icons until they are shown again
+    const iVec2 corner(0, joined ? -1 : 0);
+    AddBlock(iVec2(0, 0), size, Vec4(color[WIDGETCOLOR_POPUP].xyz(), 1));
+    if (hoveritem != -1)
+        AddBlock(iVec2(1, GetItemPosition(hoveritem)), iVec2(size.x - 2, GetItemHeight(hoveritem)),
+                 color[WIDGETCOLOR_HIGHLIGHT]);
+    for (int i = 0, y = GetItemPosition(0); i < CountItems(); y += GetItemHeight(i++)) DrawEntry(*GetEntry(i), i, y);
+    AddBlock(corner, size - corner, color[WIDGETCOLOR_MENUBORDER], true);
+}
+
+void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
+{
+    const float scale = GetScale();
+    const int x = Round(TextInset * scale), height = GetItemHeight(index);
+    if (entry.text.empty())
+    {
+        AddBlock(iVec2(x, y + height / 2), iVec2(size.x - x - 2, 1), entry.color[WIDGETCOLOR_MENUBORDER]);
+        return;
+    }
+    Vec4 textcolor = entry.color[WIDGETCOLOR_FOREGROUND];
+    if (entry.GetDisabled()) textcolor = Mix(textcolor, entry.color[WIDGETCOLOR_POPUP], 0.5f);
+    AddBlock(JoinLines(entry.text), iVec2(x, y), iVec2(size.x - x, height), textcolor, TEXT_MIDDLE);
+    if (entry.shortcutkey)
+        AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(size.x - Round(ShortcutInset * scale), height), textcolor,
+                 TEXT_RIGHT | TEXT_MIDDLE);
+    DrawEntryIcons(entry, y, height, textcolor);
+}
+
+/// The check mark or the entry's own picture at the left, the arrow of a further list at the right.
+void MenuPanel::DrawEntryIcons(const Menu& entry, int y, int height, const Vec4& textcolor)
+{
+    const auto gui = GetInterface();
+    const int inset = Round(IconInset * GetScale());
+    const auto place = [&](int index, int x)
+    { blocks[index].position = iVec2(x, y + (height - blocks[index].size.y) / 2); };
+
+    if (entry.state == WIDGETSTATE_SELECTED)
+        place(AddBlock(gui->icons.checkmark, iVec2(), 0.8f, textcolor), inset);
+    else if (entry.icon)
+        place(AddBlock(entry.icon, iVec2(),
+                       16.0f / static_cast<float>(std::max({ entry.icon->size.x, entry.icon->size.y, 1 })), Vec4(1.0f)),
+              inset);
+    else if (entry.pixmap)
+        place(AddBlock(entry.pixmap, iVec2(), Vec4(1.0f)), inset);
+
+    const auto owner = menu.lock();
+    if (entry.GetEntries().empty() || !owner) return;
+    const Vec4 tint = owner->openitem.lock().get() == &entry
+                          ? color[WIDGETCOLOR_SELECTION]
+                          : Mix(color[WIDGETCOLOR_MENUBORDER], color[WIDGETCOLOR_FOREGROUND], 0.5f);
+    place(AddBlock(gui->icons.arrowright, iVec2(), 0.8f, tint), size.x - 2 * inset);
+}
+
+}

@@ -1,0 +1,66 @@
+#include "GUI/Widgets/Popup.h"
+
+#include "GUI/Display.h"
+#include "GUI/Widget.h"
+#include "GUI/Window.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+Popup::~Popup()
+{
+    if (window) window->SetParent(nullptr); // who would keep it
+}
+
+bool Popup::Prepare(const std::shared_ptr<Interface>& owner)
+{
+    const auto parent = owner ? owner->GetWindow() : nullptr;
+    if (!parent) return false;
+    if (!gui)
+    {
+        window = CreateWindow(WString(), 0, 0, 100, 100, parent, WINDOW_HIDDEN);
+        gui = CreateInterface(window);
+        if (!gui) return false;
+        gui->SetFlag(true);
+    }
+    gui->SetScale(owner->scale);
+    gui->colors = owner->colors;
+    gui->selectedtextbold = owner->selectedtextbold;
+    gui->background->SyncColor(-1);
+    return true;
+}
+
+void Popup::Show(const iVec4& shape)
+{
+    gui->SetFlag(false);
+    window->SetShape(shape.x, shape.y, shape.z, shape.w);
+    window->SetHidden(false);
+}
+
+void Popup::Hide()
+{
+    if (!IsShown()) return;
+    gui->SetFlag(true);
+    window->SetHidden(true);
+}
+
+bool Popup::IsShown() const
+{
+    return window && !window->GetHidden();
+}
+
+iVec4 GetPopupArea(const iVec2& point, const std::shared_ptr<Window>& owner)
+{
+    const auto display = GetDisplayAtPoint(point.x, point.y);
+    return (display ? display : owner->display)->ClientArea();
+}
+
+int PlacePopup(int wanted, int other, int length, int low, int high)
+{
+    if (wanted + length <= high) return std::max(wanted, low);
+    return other >= low && other + length <= high ? other : std::max(high - length, low);
+}
+
+}

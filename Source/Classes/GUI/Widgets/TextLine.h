@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Core/WString.h"
+#include "Math/Vectors/iVec2.h"
+
+#include <functional>
+
+namespace Corvane
+{
+
+/// One line of text that knows where its characters stand.
+///
+///     TextLine line([this](const WString& text) { return GetTextWidth(text); });
+///     line.Replace(0, 0, u"hello");
+///     line.FindCharacter(line.GetPosition(3)); // 3
+///
+/// It measures the text in pieces and keeps their widths, so a long line costs no more than a short one. Indexes count
+/// UTF-16 units; those between the halves of a character stand where the character does.
+class TextLine
+{
+public:
+    using Measure = std::function<int(const WString& text)>;
+
+    static constexpr int PieceLength = 512; // about
+
+    explicit TextLine(Measure measure) : measure(std::move(measure)) {}
+
+    const WString& GetText() const { return text; }
+    void Replace(int start, int removed, const WString& inserted);
+    void Remeasure(); ///< the font changed
+
+    int GetWidth() const { return GetPosition(text.GetSize()); }
+    int GetPosition(int index) const; ///< of the character's left edge
+
+    /// The border between characters that lies nearest.
+    int FindCharacter(int x) const;
+
+    /// The border behind the character at this place. 0 left of the line.
+    int FindCharacterEnd(int x) const;
+
+    /// Start and end of the characters that lie between two places, even if only in part.
+    iVec2 FindCharacters(int left, int right) const;
+
+private:
+    struct Piece
+    {
+        int length = 0;
+        int width = -1; // -1 is not yet known
+    };
+
+    int FindBorder(int x, bool nearest) const;
+    int GetPieceWidth(size_t piece, int start) const;
+    int GetPieceEnd(int start, int end) const;
+
+    WString text;
+    Measure measure;
+    mutable std::vector<Piece> pieces;
+};
+
+WString JoinLines(const WString& text); ///< with blanks for the line breaks
+
+// Indexes may lie outside of the text, and between the halves of a character.
+
+int GetCharacterStart(const std::u16string& text, int index); ///< the index itself where a character begins
+int GetCharacterEnd(const std::u16string& text, int index);   ///< of the character that begins at the index
+
+}

@@ -1,0 +1,121 @@
+#include "GUI/Widgets/TreeView.h"
+#include "Graphics/Icon.h"
+#include "Graphics/Pixmap.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+TreeViewNode::TreeViewNode()
+{
+    expanded = false;
+}
+
+void TreeViewNode::Redraw()
+{
+    if (const auto view = GetTreeView()) view->NodesChanged();
+}
+
+std::shared_ptr<Widget> TreeViewNode::AddNode(const WString& text, const std::shared_ptr<Icon>& icon)
+{
+    const auto node = std::make_shared<TreeViewNode>();
+    node->parent = std::static_pointer_cast<Widget>(Self());
+    node->gui = gui;
+    node->tree = tree;
+    node->text = text;
+    node->color = color;
+    node->icon = icon;
+    if (icon) node->pixmap = icon->Rasterize(GetScale());
+    kids.push_back(node);
+    PlaceNode(node);
+    Redraw();
+    return node;
+}
+
+void TreeViewNode::ClearNodes()
+{
+    kids.clear();
+    Redraw();
+}
+
+static bool ComesFirst(const std::shared_ptr<Widget>& a, const std::shared_ptr<Widget>& b)
+{
+    const int order = a->text.Lower().compare(b->text.Lower());
+    return order < 0 || (order == 0 && a->text.compare(b->text) < 0);
+}
+
+/// Moves a kid that is new or has a new text to where it belongs, if the tree view sorts its nodes.
+void TreeViewNode::PlaceNode(std::shared_ptr<Widget> node)
+{
+    const auto view = GetTreeView();
+    const bool sort = view && view->style & TREEVIEW_SORT;
+    const bool others = std::exchange(sorted, sort);
+    if (!sort) return;
+    if (!others) return std::sort(kids.begin(), kids.end(), ComesFirst);
+    kids.erase(std::find(kids.rbegin(), kids.rend(), node).base() - 1); // new ones stand at the end
+    kids.insert(std::upper_bound(kids.begin(), kids.end(), node, ComesFirst), node);
+}
+
+void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent)
+{
+    if (parent == GetParent() || (parent && parent->IsInside(*this))) return;
+    Widget::SetParent(parent);
+    const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent);
+    if (node) node->PlaceNode(std::static_pointer_cast<Widget>(Self()));
+    Redraw();
+}
+
+void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent, int index)
+{
+    Widget::SetParent(parent, index);
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent)) node->sorted = false;
+    Redraw();
+}
+
+bool TreeViewNode::Revealed() const
+{
+    for (auto node = GetParent(); node; node = node->GetParent())
+        if (node->Collapsed()) return false;
+    return true;
+}
+
+bool TreeViewNode::CanMoveTo(const std::shared_ptr<Widget>& target) const
+{
+    return !target || (target != GetParent() && !target->IsInside(*this));
+}
+
+void TreeViewNode::SetText(const WString& text)
+{
+    if (text == this->text) return;
+    this->text = text;
+    fontversion = 0;
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(GetParent()))
+        node->PlaceNode(std::static_pointer_cast<Widget>(Self()));
+    Redraw();
+}
+
+void TreeViewNode::Expand(bool recursive)
+{
+    Widget::Expand(recursive);
+    Redraw();
+}
+
+void TreeViewNode::Collapse()
+{
+    if (std::exchange(expanded, false) && !kids.empty()) Redraw();
+}
+
+void TreeViewNode::ApplyHide()
+{
+    hidden = true;
+    Redraw();
+}
+
+void TreeViewNode::ApplyShow()
+{
+    hidden = false;
+    Redraw();
+}
+
+}

@@ -1,0 +1,161 @@
+#include "Scripting/Binding/LuaMachine.h"
+
+#include "Core/GameEngine.h"
+
+namespace Corvane
+{
+
+/// Its address is the error value that ends a script. A script that gets hold of it has a property of nothing.
+static const LuaMember ScriptEnd{ { "script end", {} }, { "script end", {} } };
+
+int LuaFail(lua_State* L, const LuaFailure& failure)
+{
+    if (failure.kind == LuaFailure::CATCHABLE) return luaL_error(L, "%s", failure.message.c_str());
+    luaL_traceback(L, L, nullptr, 1);
+    const String traceback = LuaConvert<String>::Get(L, -1);
+    lua_pop(L, 1);
+    try
+    {
+        if (failure.kind == LuaFailure::UNREPORTED) RuntimeError(WString(failure.message));
+    }
+    catch (const RuntimeException&)
+    {
+    }
+    Print(traceback);
+    lua_pushlightuserdata(L, const_cast<LuaMember*>(&ScriptEnd));
+    return lua_error(L);
+}
+
+bool LuaIsScriptEnd(lua_State* L, int index)
+{
+    return lua_islightuserdata(L, index) && lua_touserdata(L, index) == &ScriptEnd;
+}
+
+// What the standard library calls under protection, here with the end of the script let through.
+
+static int FinishProtectedCall(lua_State* L, int status, lua_KContext belowresults)
+{
+    if (status == LUA_OK || status == LUA_YIELD) return lua_gettop(L) - static_cast<int>(belowresults);
+    if (LuaIsScriptEnd(L, -1)) return lua_error(L);
+    lua_pushboolean(L, false);
+    lua_insert(L, -2);
+    return 2;
+}
+
+static int ProtectedCall(lua_State* L)
+{
+    luaL_checkany(L, 1);
+    lua_pushboolean(L, true);
+    lua_insert(L, 1);
+    const int status = lua_pcallk(L, lua_gettop(L) - 2, LUA_MULTRET, 0, 0, FinishProtectedCall);
+    return FinishProtectedCall(L, status, 0);
+}
+
+static int CallMessageHandler(lua_State* L) // upvalue: the script's handler
+{
+    if (LuaIsScriptEnd(L, 1)) return 1;
+    lua_pushvalue(L, lua_upvalueindex(1));
+    lua_insert(L, 1);
+    lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
+    return lua_gettop(L);
+}
+
+static int ProtectedCallWithHandler(lua_State* L)
+{
+    const int arguments = lua_gettop(L) - 2;
+    luaL_checktype(L, 2, LUA_TFUNCTION);
+    lua_pushvalue(L, 2);
+    lua_pushcclosure(L, CallMessageHandler, 1);
+    lua_replace(L, 2);
+    lua_pushboolean(L, true);
+    lua_pushvalue(L, 1);
+    lua_rotate(L, 3, 2); // function, handler, true, function, arguments
+    const int status = lua_pcallk(L, arguments, LUA_MULTRET, 2, 2, FinishProtectedCall);
+    return FinishProtectedCall(L, status, 2);
+}
+
+/// Stands for a function of the library that gives back the error it met, behind nil or false.
+static int CallErrorCatcher(lua_State* L) // upvalue: that function
+{
+    lua_pushvalue(L, lua_upvalueindex(1));
+    lua_insert(L, 1);
+    lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
+    if (LuaIsScriptEnd(L, -1)) return lua_error(L);
+    return lua_gettop(L);
+}
+
+/// Closes the interpreter first, so that files which the script left open are written.
+static int ExitProcess(lua_State* L)
+{
+    const bool isboolean = lua_isboolean(L, 1);
+    const auto code = isboolean ? !lua_toboolean(L, 1) : static_cast<int>(luaL_optinteger(L, 1, 0));
+    LuaMachine::Of(L).Close();
+    EndProcess(code);
+}
+
+static void ReplaceLibraryFunctions(lua_State* L)
+{
+    lua_register(L, "pcall", ProtectedCall);
+    lua_register(L, "xpcall", ProtectedCallWithHandler);
+    lua_getglobal(L, "os");
+    lua_pushcfunction(L, ExitProcess);
+    lua_setfield(L, -2, "exit");
+    lua_pop(L, 1);
+    for (const auto& [library, name] : { std::pair("coroutine", "resume"), { "coroutine", "close" }, { "_G", "load" } })
+    {
+        lua_getglobal(L, library);
+        lua_getfield(L, -1, name);
+        lua_pushcclosure(L, CallErrorCatcher, 1);
+        lua_setfield(L, -2, name);
+        lua_pop(L, 1);
+    }
+}
+
+std::shared_ptr<LuaMachine> LuaMachine::Open()
+{
+    auto machine = std::make_shared<LuaMachine>();
+    lua_State* L = luaL_newstate();
+    if (!L) throw std::bad_alloc();
+    *static_cast<LuaMachine**>(lua_getextraspace(L)) = machine.get(); // coroutines get a copy
+    luaL_openlibs(L);
+    ReplaceLibraryFunctions(L);
+    machine->main = L;
+    return machine;
+}
+
+void LuaMachine::Close()
+{
+    closing = true;
+    lua_close(main);
+    std::lock_guard guard(mutex);
+    main = nullptr;
+}
+
+int LuaMachine::AddReference(lua_State* L)
+{
+    if (hasdropped)
+    {
+        std::vector<int> references;
+        {
+            std::lock_guard guard(mutex);
+            references.swap(dropped);
+            hasdropped = false;
+        }
+        for (int reference : references) luaL_unref(L, LUA_REGISTRYINDEX, reference);
+    }
+    return luaL_ref(L, LUA_REGISTRYINDEX);
+}
+
+void LuaMachine::DropReference(int reference)
+{
+    if (std::this_thread::get_id() == thread)
+    {
+        if (main) luaL_unref(main, LUA_REGISTRYINDEX, reference);
+        return;
+    }
+    std::lock_guard guard(mutex);
+    if (main) dropped.push_back(reference);
+    hasdropped = true;
+}
+
+}

@@ -1,0 +1,133 @@
+#pragma once
+
+#include "Files/System.h"
+#include "Scripting/Binding/LuaBind.h"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+namespace Corvane
+{
+
+/// How a call's arguments are compared with what the forms behind a name expect.
+enum class LuaMatching
+{
+    LENIENT, // one form: missing arguments are nil, surplus ones ignored
+    COUNTED, // one form: as many as it wants
+    EXACT,   // the first form that fits by number and types
+};
+
+/// The forms behind one name.
+struct LuaFormSet
+{
+    const char* name;
+    std::vector<LuaForm> forms;
+    LuaMatching matching = LuaMatching::LENIENT;
+};
+
+/// A property: its address is the light userdata that stands in the table of members.
+struct LuaMember
+{
+    LuaFormSet get, set;
+    bool callable = false; // the value can be called too, and gives itself
+};
+
+struct LuaClassRecord
+{
+    LuaType* type;
+    LuaMember index; // for keys that are no members
+};
+
+/// One interpreter with what it owns on the C++ side. Script references keep this part beyond the interpreter's end.
+struct LuaMachine : std::enable_shared_from_this<LuaMachine>
+{
+    /// A new interpreter with the standard libraries.
+    static std::shared_ptr<LuaMachine> Open();
+    void Close();
+
+    static LuaMachine& Of(lua_State* L) { return **static_cast<LuaMachine**>(lua_getextraspace(L)); }
+
+    int AddReference(lua_State* L);    ///< takes the value from the stack
+    void DropReference(int reference); ///< from any thread
+
+    lua_State* main = nullptr; // until the interpreter has closed
+    bool closing = false;      // finalisers still run, references read as nil
+    String traceback;          // of the latest error that reached a protected call of the engine
+
+    std::deque<LuaFormSet> formsets; // deques: scripts hold pointers to their elements
+    std::deque<LuaMember> members;
+    std::deque<LuaClassRecord> classes;
+
+private:
+    const std::thread::id thread = std::this_thread::get_id();
+    std::mutex mutex;
+    std::vector<int> dropped; // waiting for the script thread
+    std::atomic<bool> hasdropped = false;
+};
+
+/// The thread that runs scripts; none while the engine has no interpreter.
+extern std::atomic<std::thread::id> LuaScriptThread;
+
+inline bool IsScriptThread()
+{
+    return LuaScriptThread.load() == std::this_thread::get_id();
+}
+
+/// Pushes a global without asking metatables, which may raise errors. Returns its type.
+inline int LuaGetRawGlobal(lua_State* L, const char* name)
+{
+    lua_pushglobaltable(L);
+    lua_pushstring(L, name);
+    const int type = lua_rawget(L, -2);
+    lua_remove(L, -2);
+    return type;
+}
+
+/// Whether an error value is the one that ends a script, which no script can catch.
+bool LuaIsScriptEnd(lua_State* L, int index);
+
+/// What an exception of the engine means to the script that called it.
+struct LuaFailure
+{
+    enum Kind
+    {
+        CATCHABLE,  // an ordinary script error
+        UNREPORTED, // ends the script, after a report
+        REPORTED,   // ends the script
+    };
+
+    Kind kind;
+    std::string message;
+};
+
+int LuaFail(lua_State* L, const LuaFailure& failure);
+
+std::string LuaExplainMismatch(lua_State* L, int index, const LuaParameter& parameter);
+
+/// Runs engine code on behalf of a script.
+template<class F>
+int LuaGuard(lua_State* L, F&& body)
+{
+    LuaFailure failure;
+    try
+    {
+        return body();
+    }
+    catch (const LuaError& error)
+    {
+        failure = { LuaFailure::CATCHABLE, error.what() };
+    }
+    catch (const RuntimeException&)
+    {
+        failure = { LuaFailure::REPORTED, {} };
+    }
+    catch (const std::exception& error)
+    {
+        failure = { LuaFailure::UNREPORTED, error.what() };
+    }
+    return LuaFail(L, failure); // outside of the handlers: it throws on its own
+}
+
+}
