@@ -2,17 +2,48 @@
 
 build_packages=(g++ cmake ninja-build pkg-config ccache lld nlohmann-json3-dev liblua5.4-dev libcurl4-openssl-dev libssl-dev
     libzip-dev zlib1g-dev libfreeimage-dev libfreetype-dev librsvg2-dev libcairo2-dev libpango1.0-dev libpugixml-dev
-    libstb-dev libx11-dev libxext-dev libxi-dev libxrandr-dev libxcursor-dev libxres-dev libevdev-dev libsecret-1-dev libglib2.0-dev)
-run_packages=(zenity xdg-utils pkexec libarchive-tools ca-certificates fonts-dejavu-core)
+    libstb-dev libx11-dev libxext-dev libxi-dev libxrandr-dev libxcursor-dev libxres-dev libevdev-dev libsecret-1-dev libglib2.0-dev
+    libglew-dev libspirv-cross-c-shared-dev libdraco-dev libvorbis-dev libmpg123-dev librecast-dev libopenal-dev libbullet-dev)
+run_packages=(zenity xdg-utils pkexec libarchive-tools ca-certificates fonts-dejavu-core libgl1 libglx-mesa0 libgl1-mesa-dri)
 test_packages=(libgtest-dev libgmock-dev libbenchmark-dev libglm-dev libcpp-httplib-dev libxtst-dev xvfb xauth openbox
-    x11-xserver-utils python3 openssl curl)
+    x11-xserver-utils python3 openssl curl glslang-tools lame vorbis-tools)
 
 say() { printf '%s\n' "$*" >&2; }
 
+# Nothing ends without a word: a command that fails unexpectedly is named.
+set -E
+trap 'say "${BASH_SOURCE[0]:-$0}, line $LINENO: this ended with code $?: $BASH_COMMAND"' ERR
+
+# progress LOG: appends its input to a file and shows how far the work has come, from apt's status lines and Ninja's
+# counts. On a terminal that is one line which is rewritten, elsewhere a line for each tenth.
+progress() {
+    local line step percent shown= open=
+    while IFS= read -r line; do
+        printf '%s\n' "$line" >&3
+        if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] && ((BASH_REMATCH[2] >= 10)); then
+            step=Compiling percent=$((100 * BASH_REMATCH[1] / BASH_REMATCH[2]))
+        elif [[ $line =~ ^dlstatus:[0-9]+:([0-9]+) ]]; then
+            step=Downloading percent=${BASH_REMATCH[1]}
+        elif [[ $line =~ ^pmstatus:[^\ ]*:([0-9]+)\.[0-9]+: ]]; then
+            step=Installing percent=${BASH_REMATCH[1]}
+        else
+            continue
+        fi
+        if [ -t 2 ]; then
+            printf '\r  %s: %d %%\033[K' "$step" "$percent" >&2
+            open=1
+        elif ((percent >= 10)) && [ "$shown" != "$step $((percent / 10))" ]; then
+            shown="$step $((percent / 10))"
+            say "  $step: $((percent / 10 * 10)) %"
+        fi
+    done 3>>"$1"
+    [ -z "$open" ] || printf '\r\033[K' >&2
+}
+
 install_packages() {
-    local missing=() name apt
-    local installed
-    installed=" $(dpkg-query -W -f='${db:Status-Status}:${Package} ' "$@" 2>/dev/null) "
+    local missing=() name apt installed log
+    # The query fails for a package that it has never heard of, and still lists the others.
+    installed=" $(dpkg-query -W -f='${db:Status-Status}:${Package} ' "$@" 2>/dev/null || true) "
     for name; do [[ $installed == *" installed:$name "* ]] || missing+=("$name"); done
     [ ${#missing[@]} -eq 0 ] && return
     apt=(env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 -qq)
@@ -26,11 +57,15 @@ install_packages() {
     fi
     say "Installing ${#missing[@]} packages: ${missing[*]}"
     "${apt[@]}" update >/dev/null || say "The package lists could not be renewed; going on with the old ones."
-    "${apt[@]}" install --no-install-recommends "${missing[@]}" </dev/null >/dev/null || {
+    log=$(mktemp)
+    if ! "${apt[@]}" -o APT::Status-Fd=1 install --no-install-recommends "${missing[@]}" </dev/null 2>&1 | progress "$log"; then
+        grep -vE '^(dl|pm)status:' "$log" | tail -n 10 >&2 || true
+        rm -f "$log"
         say "The packages could not be installed. By hand:"
         say "  apt-get install --no-install-recommends ${missing[*]}"
         exit 1
-    }
+    fi
+    rm -f "$log"
 }
 
 # As many compilers as there are cores, but no more than the memory holds.
@@ -42,7 +77,7 @@ build_jobs() {
     echo $((cores < memory ? cores : memory))
 }
 
-# build FOLDER [TARGET...]: configures when it must, builds, and shows the output only when something went wrong.
+# build FOLDER [TARGET...]: configures when it must, builds, and shows the compiler's words only when something went wrong.
 build() {
     local folder=$1 log=$1/build.log options=()
     shift
@@ -52,9 +87,11 @@ build() {
     say "Building in $folder ..."
     exec 9>"$folder/lock" # two builds at once would spoil each other's files
     flock 9
+    : >"$log"
     if ! { cmake -S . -B "$folder" -G Ninja "${options[@]}" &&
-        cmake --build "$folder" --parallel "${CMAKE_BUILD_PARALLEL_LEVEL:-$(build_jobs)}" ${1:+--target "$@"}; } >"$log" 2>&1; then
-        grep -nE 'error|Error|FAILED' "$log" | head -n 40 >&2
+        cmake --build "$folder" --parallel "${CMAKE_BUILD_PARALLEL_LEVEL:-$(build_jobs)}" ${1:+--target "$@"}; } 2>&1 |
+        progress "$log"; then
+        grep -nE -m 40 'error|Error|FAILED' "$log" >&2 || true
         say "The build failed. All of its output: $PWD/$log"
         exit 1
     fi
