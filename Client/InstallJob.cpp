@@ -1,8 +1,11 @@
 #include "Client/InstallPanel.h"
 
 #include "Client/InstallPlan.h"
+#include "Client/InstallRecord.h"
 #include "Client/JsonMember.h"
 #include "Client/Settings.h"
+#include "Client/ShellScript.h"
+#include "Client/UninstallPlan.h"
 #include "Client/WebApi.h"
 #include "Core/Thread.h"
 #include "Files/Download.h"
@@ -15,6 +18,7 @@
 #include <zip.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 namespace Hub
@@ -91,6 +95,7 @@ public:
 
 private:
     bool Fail(const WString& message);
+    bool AwaitFolder();
     bool LoadList();
     bool PrepareFolder();
     bool IsCurrent(const ListedFile& file) const;
@@ -101,18 +106,21 @@ private:
     bool MakeRoom(const fs::path& path) const;
     void AddFile(const ListedFile& file);
     void AddArchive(const ListedFile& file);
+    void AddReplaceable();
 
     const std::shared_ptr<Job> job;
     const String channel;
     const fs::path folder; // of the downloads
     const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download";
     std::vector<ListedFile> files;
+    std::set<String> archivedfolders;
     InstallPlan plan;
 };
 
 bool Installer::Run()
 {
-    if (!LoadList() || !PrepareFolder()) return false;
+    if (job->removal) return AwaitFolder();
+    if (!AwaitFolder() || !LoadList() || !PrepareFolder()) return false;
     for (const ListedFile& file : files)
     {
         job->currentsize = file.size;
@@ -121,7 +129,8 @@ bool Installer::Run()
         job->finishedsize += file.size;
     }
     job->currentsize = 0;
-    if (!ReportProgress(0, job)) return Fail(u"");
+    if (!ReportProgress(0, job) || !AwaitFolder()) return Fail(u""); // the script's own wait has no Cancel button
+    AddReplaceable();
     job->script->WriteString(plan.WriteScript(), false);
     return true;
 }
@@ -131,6 +140,16 @@ bool Installer::Fail(const WString& message)
 {
     if (job->message.empty()) job->message = job->cancel ? WString(u"Update canceled.") : message;
     return false;
+}
+
+/// Waits until no script is at work in the install folder, such as that of a client that was killed.
+bool Installer::AwaitFolder()
+{
+    using Clock = std::chrono::steady_clock;
+    const auto limit = Clock::now() + std::chrono::seconds(LockPatience);
+    while ((job->waiting = Platform::IsLocked(plan.installpath)))
+        if (Clock::now() >= limit || !Pause(50)) return Fail(DescribeLock(plan.installpath));
+    return true;
 }
 
 bool Installer::LoadList()
@@ -252,10 +271,35 @@ void Installer::AddArchive(const ListedFile& file)
     if (RunProgram({ u"env", u"LC_ALL=C.UTF-8", u"bsdtar", u"-tf", path.string() }, output) != 0) return;
     output->Seek(0);
     while (!output->Eof())
-        if (const String name = output->ReadLine(); !name.ends_with('/')) job->files.insert(place + name);
+    {
+        const String name = output->ReadLine();
+        (name.ends_with('/') ? archivedfolders : job->files).insert(place + name);
+    }
     for (const String& program : FindPrograms(path))
         if (job->files.contains(place + program) && IsSafeName(program))
             plan.programs.push_back(ExtractDir(file.localname).empty() ? program : place + program);
+}
+
+/// Finds the installed files that stand where the new build has a folder, or in a folder where it has a file.
+void Installer::AddReplaceable()
+{
+    std::set<String> newfiles, newfolders;
+    const auto addfolder = [&](String name)
+    {
+        while (!name.empty() && newfolders.insert(name).second) name = ExtractDir(name);
+    };
+    for (const String& name : job->files) addfolder(ExtractDir(*newfiles.insert(SimplifyName(name)).first));
+    for (const String& name : archivedfolders) addfolder(SimplifyName(name));
+
+    for (const String& name : InstallRecord().GetNames())
+    {
+        bool clashes = newfolders.contains(name);
+        for (String parent = ExtractDir(name); !parent.empty(); parent = ExtractDir(parent))
+            clashes |= newfiles.contains(parent);
+        if (newfiles.contains(name)) // as a link to a folder
+            clashes |= Platform::GetFileInfo(plan.installpath + "/" + name).kind == Platform::FileKind::FOLDER;
+        if (clashes) plan.replaceable.push_back(name);
+    }
 }
 
 }

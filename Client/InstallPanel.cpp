@@ -17,6 +17,7 @@
 #include "GUI/Widgets/Label.h"
 #include "GUI/Widgets/ProgressBar.h"
 #include "GUI/Window.h"
+#include "Platform/FileSystem.h"
 #include "Platform/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
@@ -40,6 +41,11 @@ void SetShown(std::initializer_list<std::shared_ptr<Widget>> widgets, bool shown
 void AddHeading(const std::shared_ptr<Widget>& parent)
 {
     CreateLabel(u"Updates", 0, 20, 200, 40, parent)->SetFontScale(1.8f);
+}
+
+WString DescribeJob(const InstallPanel::DownloadInfo& job)
+{
+    return job.waiting || job.removal ? u"Waiting for another program..." : u"Downloading...";
 }
 
 /// A worker's entry function.
@@ -120,7 +126,7 @@ void InstallPanel::UpdateLayout()
 /// While a job runs there is only its progress, and a way to stop it.
 void InstallPanel::ShowJob()
 {
-    statuslabel->SetText(u"Downloading...");
+    statuslabel->SetText(DescribeJob(*job));
     progressbar->SetProgress(0);
     SetShown({ updatebutton, channellabel, uninstallbutton, launchbutton }, false);
     SetShown({ cancelbutton, progressbar, installedpage }, true);
@@ -160,7 +166,7 @@ bool InstallPanel::ProcessEvent(const Event& event)
         if (!job) Print("Error: Download info missing");
         CancelJob();
     }
-    if (event.source == uninstallbutton) Uninstall();
+    if (event.source == uninstallbutton) StartRemoval();
     if (event.source == launchbutton) Launch();
     if (event.source == installbutton) SaveInstalledTime(0); // unpacks every archive
     if (event.source == installbutton || event.source == updatebutton) StartJob();
@@ -197,6 +203,22 @@ void InstallPanel::StartJob()
     job->lastupdatetime = GetInstalledTime();
     job->token = GetStoredToken();
     job->script = CreateBufferStream();
+    RunJob();
+}
+
+void InstallPanel::StartRemoval()
+{
+    const WString installpath = GetInstallFolder(CurrentDir());
+    if (!Platform::IsLocked(installpath.ToUtf8())) return Uninstall();
+    CancelDownload();
+    job = std::make_shared<DownloadInfo>();
+    job->installpath = installpath;
+    job->removal = true;
+    RunJob();
+}
+
+void InstallPanel::RunJob()
+{
     job->panel = std::static_pointer_cast<InstallPanel>(Self());
     job->mutex = mutex;
     job->predecessor = cancelledthread;
@@ -216,7 +238,8 @@ void InstallPanel::PollJob()
         if (job->progresschanged) progressbar->SetProgress(progress);
         ClearProgressChanged();
     }
-    if (hasended) CompleteJob();
+    if (const WString status = DescribeJob(*job); status != statuslabel->GetText()) statuslabel->SetText(status);
+    if (hasended) job->removal ? CompleteRemoval() : CompleteJob();
 }
 
 void InstallPanel::ClearProgressChanged()
@@ -238,9 +261,10 @@ void InstallPanel::CancelDownload()
 
 void InstallPanel::CancelJob()
 {
+    const bool wasremoval = job && job->removal;
     CancelDownload();
     progresstimer = nullptr;
-    ShowIdle(true);
+    ShowIdle(updateavailable || !wasremoval);
 }
 
 void InstallPanel::Launch()

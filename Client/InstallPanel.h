@@ -49,7 +49,9 @@ public:
         WString installpath;
         WString channel;
         String token;
+        bool removal = false; // it only waits for the folder; then the build is removed
         std::atomic<bool> cancel = false;
+        std::atomic<bool> waiting = false; // for a program that has locked the folder
         std::weak_ptr<InstallPanel> panel;
         uint64_t lastupdatetime = 0;         // of the installed build; older archives are unpacked already
         std::shared_ptr<Thread> predecessor; // a cancelled job that may still run: the worker waits for it
@@ -124,10 +126,13 @@ private:
 
     // Jobs
     void StartJob();
+    void StartRemoval();
+    void RunJob();
     void PollJob();
     void CompleteJob();
     WString PutInPlace(bool byhand);
     void ShowInstalled(bool byhand);
+    void CompleteRemoval();
     void Uninstall();
     WString RemoveBuild(const String& script, const WString& installpath);
 

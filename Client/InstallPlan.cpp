@@ -38,83 +38,135 @@ WString Describe(const WString& name)
 // What every install script does. Names reach these functions as arguments, never as text of the script nor from a file
 // that an archive could replace. Few processes serve many files.
 constexpr char Tools[] = R"sh(
-set -e
 umask 022
-export INSTALLPATH LC_ALL=C.UTF-8
+RUNNER=$(id -u)
+USER_ID=$(stat -L -c %u -- "$0") # who has saved this script and the downloads
+GROUP_ID=$(stat -L -c %g -- "$0")
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
-NEWPATH="$INSTALLPATH"/.update~
+NEWPATH="$WORKPATH"/new
 mkdir -p "$INSTALLPATH"
-exec 9<"$INSTALLPATH"
-flock 9 || : # the script of a client that was killed may still run
-trap 'code=$?; rm -rf "$NEWPATH"; [ $code -eq 0 ] || exit 1' EXIT
+lock
+trap 'discard_work; exit 1' EXIT
 trap 'exit 1' HUP INT TERM
-rm -rf "$NEWPATH"
-mkdir "$NEWPATH"
+discard_work
+mkdir "$WORKPATH" "$NEWPATH"
+: >"$WORKPATH/own"
 cd "$NEWPATH"
 
-fail() {
-    echo "$1" >&2
-    exit 1
+elevated() {
+    [ "$RUNNER" -eq 0 ] && [ "$USER_ID" -ne 0 ]
+}
+
+# Runs a command in the download folder. The user can change that at any moment, so it gets the user's rights only.
+in_downloads() (
+    cd "$TEMPPATH" || exit
+    if elevated; then set -- setpriv --reuid="$USER_ID" --regid="$GROUP_ID" --clear-groups "$@"; fi
+    exec "$@"
+)
+
+# No download is a link. Without those that are, the next try fetches what is missing.
+check_downloads() {
+    found=$(in_downloads find . ! -type d ! -type f -print -delete)
+    [ -z "$found" ] || fail "$TEMPPATH held something other than downloads. Please try again."
+}
+
+# What comes next could follow a link that leads out, and a closed folder could hide one.
+inspect() {
+    chmod -R u+rwX "$NEWPATH"
+    found=$(find . ! -type d ! -type f \( ! -type l -o -lname '/*' -o -lname '*..*' \) -print -quit)
+    [ -z "$found" ] || fail "$1 holds a link that leads out of the program's folder."
+}
+
+# With a passphrase of its own it asks nobody for one.
+extract() {
+    bsdtar --no-same-owner --no-same-permissions --passphrase none "$@"
 }
 
 # Unpacks an archive into a folder. A damaged one is deleted, so that it will be downloaded again.
 unpack() {
-    if ! bsdtar "$1" "$TEMPPATH/$2" --no-same-owner --no-same-permissions -C "./$3"; then
-        bsdtar -xOf "$TEMPPATH/$2" >/dev/null 2>&1 || rm -f "$TEMPPATH/$2"
+    archive="$TEMPPATH/$2"
+    if elevated; then
+        archive="$WORKPATH/archive"
+        in_downloads cat "./$2" >"$archive"
+    fi
+    if ! extract "$1" "$archive" -C "./$3"; then
+        extract -xOf "$archive" >/dev/null 2>&1 || in_downloads rm -f "./$2"
         exit 1
     fi
-    # The next archive could follow such a link.
-    if find . ! -type d ! -type f \( ! -type l -o -lname '/*' -o -lname '*..*' \) | grep -q .; then
-        fail "$2 holds a link that leads out of the program's folder."
-    fi
+    inspect "$2"
 }
 
-# Names, for xargs, those of the files that an earlier run has not moved yet.
-waiting() {
+# Names those of the files that are in a folder, each ended by a zero. An earlier run has moved the others.
+present() {
+    folder=$1
+    shift
     for name do
-        if [ -f "$TEMPPATH/$name" ]; then printf '%s\0' "$name"; fi
+        if [ -f "$folder/$name" ]; then printf './%s\0' "$name"; fi
     done
 }
 
-# Adds downloaded files: as links, which take neither time nor space, or as copies from another disk.
+# Adds downloaded files: as hard links, which take neither time nor space, or as copies when they lie on another disk
+# or must not stay the user's.
 move() {
     for name do
         [ -f "$TEMPPATH/$name" ] || [ -f "$INSTALLPATH/$name" ] || fail "$TEMPPATH/$name is missing."
     done
-    cd "$TEMPPATH"
-    waiting "$@" | xargs -0 -r cp -lf --parents -t "$NEWPATH" -- 2>/dev/null ||
-        waiting "$@" | xargs -0 cp --remove-destination --preserve=timestamps --parents -t "$NEWPATH" --
-    cd "$NEWPATH"
+    present "$TEMPPATH" "$@" >"$WORKPATH/names"
+    if elevated; then
+        { in_downloads bsdtar -cnf - --format gnutar --null -T - <"$WORKPATH/names" || kill $$; } |
+            extract -xf - --ignore-zeros
+    elif ! in_downloads xargs -0 -r cp -Plf --parents -t "$NEWPATH" <"$WORKPATH/names" 2>/dev/null; then
+        in_downloads xargs -0 cp -P --remove-destination --preserve=timestamps --parents -t "$NEWPATH" <"$WORKPATH/names"
+    fi
 }
 
 runnable() {
-    chmod 755 -- "$@" 2>/dev/null || : # those that an earlier run has moved are missing
+    present . "$@" | xargs -0 -r chmod 755
 }
 
-# A file cannot replace a folder, nor the other way round. What lies behind a link is not the program's own.
-check() {
-    find . -exec sh -c '
+# Notes files of the old build that may give way.
+replaceable() {
+    printf './%s\n' "$@" >>"$WORKPATH/own"
+}
+
+# A file replaces a folder, or the other way round, only where nothing but the old build is lost. What lies behind a
+# link is not the program's own.
+make_room() {
+    find . -mindepth 1 -exec sh -c '
         for name do
             old="$0/${name#./}"
             if [ -d "$name" ] && [ ! -L "$name" ]; then
-                [ ! -L "$old" ] && { [ -d "$old" ] || [ ! -e "$old" ]; }
+                [ ! -L "$old" ] && { [ ! -e "$old" ] || { [ -d "$old" ] && [ -x "$old" ]; }; }
             else
                 [ ! -d "$old" ]
-            fi || { echo "$old is in the way." >&2; exit 1; }
-        done' "$INSTALLPATH" {} +
+            fi || printf "%s\0" "$name" || exit
+        done' "$INSTALLPATH" {} + >"$WORKPATH/clashes"
+    [ -s "$WORKPATH/clashes" ] || return 0
+    cd "$INSTALLPATH"
+    xargs -0 sh -c 'find "$@" ! -type d -print0' sh <"$WORKPATH/clashes" >"$WORKPATH/lost"
+    LC_ALL=C grep -zvxF -m 1 -f "$WORKPATH/own" "$WORKPATH/lost" >"$WORKPATH/foreign" || [ $? -eq 1 ]
+    [ ! -s "$WORKPATH/foreign" ] || fail "$INSTALLPATH$(tr -d '\0' <"$WORKPATH/foreign" | cut -c 2-) is in the way."
+    xargs -0 rm -rf <"$WORKPATH/clashes"
+    cd "$NEWPATH"
 }
 
 # Puts everything in its place, each file in one step.
 finish() {
-    check
-    if [ "$(id -u)" -eq 0 ]; then # everybody may use what the administrator installs, and nobody else may change it
+    if [ "$RUNNER" -eq 0 ]; then # everybody may use what the administrator installs, and nobody else may change it
         chown -hR 0:0 .
         chmod -R u=rwX,go=rX .
     fi
-    find . -type d -print0 | (cd "$INSTALLPATH" && xargs -0 mkdir -p)
-    find . ! -type d -print0 | perl -0lne 'rename $_, "$ENV{INSTALLPATH}/$_" or die "$_: $!\n"'
-    cd "$TEMPPATH"
+    make_room
+    find . -type d -exec sh -c 'cd "$0" && mkdir -p "$@"' "$INSTALLPATH" {} +
+    find . ! -type d -exec perl -e 'rename $_, "$ENV{INSTALLPATH}/$_" or die "$_: $!\n" for @ARGV' {} +
+}
+
+leave() {
+    cd /
+    discard_work
+    trap - EXIT
+    unlock
 }
 )sh";
 
@@ -176,12 +228,13 @@ String InstallPlan::WriteScript() const
             archives += String("unpack ") + (file.action == UNPACK ? "-xmf" : "-xf") + " " + QuoteForShell(file.name) +
                         " " + QuoteForShell(folder) + "\n";
     }
-    String script = "#!/bin/sh\n# Directory where program will be installed\n";
-    script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n\n# Directory where temporary files are stored\n";
-    script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n" + Tools + "\n# Create directory structure\n";
-    script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() }) + "\n# Move and extract files\n" + archives;
-    script += WriteCalls("move", moved) + WriteCalls("runnable", programs) + "finish\n";
-    return script + WriteCalls("rm -f --", moved) + "exec 9<&-\n";
+    String script = "#!/bin/sh\n# Directory where temporary files are stored\n";
+    script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n\n# Directory where program will be installed\n";
+    script += WriteCommonTools(installpath) + Tools + "\n# Create directory structure\n";
+    script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() });
+    script += "\n# Move and extract files\ncheck_downloads\n" + archives + WriteCalls("move", moved);
+    script += "inspect \"$TEMPPATH\"\n" + WriteCalls("runnable", programs) + WriteCalls("replaceable", replaceable);
+    return script + "finish\n" + WriteCalls("in_downloads rm -f --", moved) + "leave\n";
 }
 
 }

@@ -55,8 +55,9 @@ struct InstallPlan
 
     String installpath;
     String downloadpath;
-    std::vector<File> files;      // a downloaded file replaces one of the same name from an archive
-    std::vector<String> programs; // what must be executable, archived files included
+    std::vector<File> files;              // a downloaded file replaces one of the same name from an archive
+    std::vector<String> programs;         // what must be executable, archived files included
+    std::vector<String> replaceable = {}; // files of the old build that may give way to a folder, or with their folder
 
     String WriteScript() const;
 };

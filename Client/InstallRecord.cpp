@@ -1,5 +1,6 @@
 #include "Client/InstallRecord.h"
 
+#include "Client/InstallPlan.h"
 #include "Client/JsonMember.h"
 #include "Client/Settings.h"
 #include "Client/UninstallPlan.h"
@@ -8,6 +9,8 @@
 #include "Files/Path.h"
 
 #include <nlohmann/json.hpp>
+
+#include <filesystem>
 
 namespace Hub
 {
@@ -27,22 +30,47 @@ json InstallRecord::GetFiles() const
     return files && files->is_array() ? *files : json();
 }
 
+std::set<String> InstallRecord::GetNames() const
+{
+    std::set<String> names;
+    for (const json& file : GetFiles())
+        if (const String name = SimplifyName(file.is_string() ? String(file) : String()); IsSafeName(name))
+            names.insert(name);
+    return names;
+}
+
+static bool HoldsOnly(const std::set<String>& names, const String& installpath, const String& folder)
+{
+    namespace fs = std::filesystem;
+    const fs::path root = installpath.c_str();
+    std::error_code error;
+    fs::recursive_directory_iterator entry(root / SimplifyName(folder).c_str(), error); // does not follow links
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
+        if (!fs::is_directory(entry->symlink_status(error)) &&
+            !names.contains(entry->path().lexically_relative(root).string()))
+            return false;
+    return !error;
+}
+
 bool InstallRecord::Add(const std::set<String>& files, const WString& installpath)
 {
     this->installpath = installpath.ToUtf8();
+    const std::set<String> own = GetNames();
     std::set<String> added = files;
     for (const String& file : files)
     {
         const auto kind = LookBelow(this->installpath, file);
-        if (kind == UninstallPlan::MISSING) missing.insert(file);
-        if (kind == UninstallPlan::FOLDER) added.erase(file); // the user's own; no file will replace it
+        if (kind == UninstallPlan::FOLDER && !HoldsOnly(own, this->installpath, file))
+            added.erase(file); // the user's; no file will replace it
+        else if (kind != UninstallPlan::FILE)
+            missing.insert(file);
     }
     return Save(added);
 }
 
 bool InstallRecord::TakeBack()
 {
-    std::erase_if(missing, [&](const String& file) { return LookBelow(installpath, file) == UninstallPlan::MISSING; });
+    std::erase_if(missing, [&](const String& file) { return LookBelow(installpath, file) != UninstallPlan::FILE; });
     if (!missing.empty()) return Save(missing), true;
     if (text.empty())
         DeleteFile(GetPath());

@@ -23,7 +23,8 @@ public:
 
     InstallRecord(); ///< as it is on disk
 
-    nlohmann::json GetFiles() const; ///< the list of names; null when there is none
+    nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
+    std::set<String> GetNames() const; ///< those of them that lie below the install folder, in their simplest form
     bool Add(const std::set<String>& files, const WString& installpath);
 
     /// After a failure: keeps only those of the added files that have arrived. False when there are none; then the
@@ -35,7 +36,7 @@ private:
 
     const String text; // before anything was added
     String installpath;
-    std::set<String> missing; // added names without a file
+    std::set<String> missing; // added names at which no file stood
 };
 
 // What the settings tell of the installed build.

@@ -152,6 +152,18 @@ void InstallPanel::ClearDownloadFolder()
     CreateDir(GetDownloadFolder(), true);
 }
 
+/// The wait for the install folder has ended.
+void InstallPanel::CompleteRemoval()
+{
+    const WString problem = job->message;
+    CancelJob();
+    if (problem.empty())
+        Uninstall();
+    else
+        Notify(Explain(u"Uninstall failed.", { false, false, problem }), u"Error", true);
+    changetime = Millisecs();
+}
+
 void InstallPanel::Uninstall()
 {
     const json names = InstallRecord().GetFiles();

@@ -11,6 +11,35 @@
 namespace Hub
 {
 
+int LockPatience = 60;
+
+constexpr char CommonTools[] = R"sh(
+set -e
+export INSTALLPATH LC_ALL=C.UTF-8
+WORKPATH="$INSTALLPATH"/.update~
+
+fail() {
+    printf '%s\n' "$1" >&2
+    exit 1
+}
+
+# The script of a client that was killed may still run.
+lock() {
+    command exec 9<"$INSTALLPATH" || exit 1
+    flock -w "$PATIENCE" 9 || fail "$LOCKED"
+}
+
+unlock() {
+    exec 9<&-
+}
+
+# An archive may have left folders there that not even their owner can empty.
+discard_work() {
+    if [ -d "$WORKPATH" ] && [ ! -L "$WORKPATH" ]; then chmod -R u+rwX "$WORKPATH"; fi
+    rm -rf "$WORKPATH"
+}
+)sh";
+
 String QuoteForShell(const String& text)
 {
     return "'" + text.Replace("'", "'\\''") + "'";
@@ -31,6 +60,17 @@ String WriteCalls(const String& command, const std::vector<String>& names)
     return calls.empty() ? calls : calls + "\n";
 }
 
+String DescribeLock(const String& folder)
+{
+    return "Another program is using the folder \"" + folder + "\".";
+}
+
+String WriteCommonTools(const String& installpath)
+{
+    return "INSTALLPATH=" + QuoteForShell(installpath) + "\nPATIENCE=" + std::to_string(LockPatience) +
+           "\nLOCKED=" + QuoteForShell(DescribeLock(installpath)) + "\n" + CommonTools;
+}
+
 String WritePause()
 {
     return "\n# Wait for user\nprintf 'Press Enter to continue...'\nread -r answer || :\n";
@@ -42,6 +82,11 @@ bool SaveScript(const String& script, const WString& path)
     std::error_code error;
     std::filesystem::permissions(path.ToUtf8().c_str(), std::filesystem::perms(0755), error);
     return !error;
+}
+
+static WString Shorten(const WString& text, size_t length)
+{
+    return text.size() <= length ? text : WString(text.substr(0, length) + u"...");
 }
 
 ScriptResult RunScript(const WString& path, const WString& folder)
@@ -57,10 +102,10 @@ ScriptResult RunScript(const WString& path, const WString& folder)
     while (child->Receive(0))
     {
     }
-    const String errors = String(child->arrived[ChildProcess::ERRORS]).Trim();
+    const WString errors = Shorten(String(child->arrived[ChildProcess::ERRORS]).Trim(), 4000);
     if (!errors.empty()) Print(errors);
     const bool declined = code == 126 || code == 127; // what pkexec says; the scripts themselves end with 0 or 1
-    return { code == 0, !declined, errors.Split("\n")[0] };
+    return { code == 0, !declined, Shorten(errors.substr(0, errors.find(u'\n')), 400) };
 }
 
 bool TestWriteAccess(const WString& folder)

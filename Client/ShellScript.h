@@ -16,6 +16,14 @@ String QuoteForShell(const String& text);
 /// Lines that call a command with these names. Many of them take several calls, since one has room for so much only.
 String WriteCalls(const String& command, const std::vector<String>& names);
 
+extern int LockPatience; // seconds that scripts and jobs wait for a program that has locked the install folder
+
+String DescribeLock(const String& folder); ///< what the user is told after that time
+
+/// Lines for the beginning of a script: they set INSTALLPATH and WORKPATH (where an install gathers its files), and
+/// define "fail", "lock", "unlock" and "discard_work".
+String WriteCommonTools(const String& installpath);
+
 /// Lines that keep a terminal open until the user has seen what happened.
 String WritePause();
 

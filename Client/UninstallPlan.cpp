@@ -28,15 +28,6 @@ WString FindProblem(const WString& name)
            u")";
 }
 
-/// Without doubled slashes and "." parts; empty when nothing else is there.
-String Simplify(const String& name)
-{
-    String simple;
-    for (const String& part : name.Split("/"))
-        if (!part.empty() && part != ".") simple += (simple.empty() ? "" : "/") + part;
-    return simple;
-}
-
 /// Calls a command with the names of each folder, from inside of it.
 String WriteCallsInside(const String& command, const std::vector<String>& names)
 {
@@ -49,17 +40,22 @@ String WriteCallsInside(const String& command, const std::vector<String>& names)
 }
 
 constexpr char Tools[] = R"sh(
-set -e
 trap '[ $? -eq 0 ] || exit 1' EXIT
+lock
 cd -P "$INSTALLPATH"
 INSTALLPATH=${PWD%/}
 
-# Runs a command in a folder of the program. What lies behind a link is not the program's own and stays.
+# Runs a command in a folder of the program, unless that is gone. What lies behind a link is not the program's own and
+# stays.
 inside() {
-    if cd -P "$INSTALLPATH/$1" 2>/dev/null && [ "${PWD%/}" = "$INSTALLPATH${1:+/$1}" ]; then
-        shift
-        "$@"
+    folder="$INSTALLPATH${1:+/$1}"
+    shift
+    if cd -P "$folder/" 2>/dev/null; then
+        if [ "${PWD%/}" = "$folder" ]; then "$@"; fi
+        return
     fi
+    while [ ! -e "$folder/" ]; do folder=${folder%/*}; done
+    [ -x "$folder/" ] || [ -L "$folder" ] || fail "$folder cannot be entered."
 }
 
 prune() {
@@ -67,6 +63,14 @@ prune() {
 }
 )sh";
 
+}
+
+String SimplifyName(const String& name)
+{
+    String simple;
+    for (const String& part : name.Split("/"))
+        if (!part.empty() && part != ".") simple += (simple.empty() ? "" : "/") + part;
+    return simple;
 }
 
 void UninstallPlan::Add(const nlohmann::json& names, const std::function<Kind(const String& name)>& look)
@@ -77,29 +81,37 @@ void UninstallPlan::Add(const nlohmann::json& names, const std::function<Kind(co
         if (text.find("..") != String::npos) continue;
         const WString problem = FindProblem(text);
         if (!problem.empty()) problems.push_back(problem);
-        const String name = Simplify(text);
+        const String name = SimplifyName(text);
         if (name.empty() || !problem.empty()) continue;
         const Kind kind = look(name);
         if (kind == FILE) files.push_back(name);
         if (kind == FOLDER) folders.push_back(name);
+        if (kind == MISSING) gone.push_back(name);
     }
+    // Such a name was a file in an earlier build. The folder in its place may hold the user's files too.
+    const auto holdslisted = [&](const String& folder)
+    {
+        const auto isinside = [start = folder + "/"](const String& name) { return name.starts_with(start); };
+        return std::ranges::any_of(files, isinside) || std::ranges::any_of(gone, isinside);
+    };
+    std::erase_if(folders, holdslisted);
 }
 
 String UninstallPlan::WriteScript() const
 {
     std::set<String, std::greater<>> parents; // inner folders come first
-    for (const auto* names : { &files, &folders })
+    for (const auto* names : { &files, &folders, &gone })
         for (const String& name : *names)
             for (String folder = ExtractDir(name); !folder.empty(); folder = ExtractDir(folder)) parents.insert(folder);
 
     String script = "#!/bin/sh\n# Directory where program is installed\n";
-    script += "INSTALLPATH=" + QuoteForShell(installpath) + "\n" + Tools;
+    script += WriteCommonTools(installpath) + Tools;
     script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
     script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);
-    script += "rm -rf \"$INSTALLPATH\"/.update~ # of an install that was broken off\n";
+    script += "discard_work # of an install that was broken off\n";
     script += WriteCallsInside("rm -rf --", folders) + "\n# Remove the folders that are empty now\n";
     for (const String& folder : parents) script += WriteCallsInside("prune", { folder });
-    return script;
+    return script + "unlock\n";
 }
 
 UninstallPlan::Kind LookBelow(const String& folder, const String& name)

@@ -27,7 +27,7 @@ struct UninstallPlan
         FOLDER,
     };
 
-    /// Adds the names that exist. Those that leave the install folder, or name the folder itself, are passed over.
+    /// Adds the names of a record. Those that leave the install folder, or name the folder itself, are passed over.
     void Add(const nlohmann::json& names, const std::function<Kind(const String& name)>& look);
 
     String WriteScript() const;
@@ -36,8 +36,12 @@ struct UninstallPlan
     std::vector<String> shortcuts; // full paths
     std::vector<String> files;
     std::vector<String> folders;
+    std::vector<String> gone;      // their folders may still be there
     std::vector<WString> problems; // one for each name with a character that is not allowed
 };
+
+/// Without doubled slashes and "." parts; empty when nothing else is there.
+String SimplifyName(const String& name);
 
 /// What stands at a name below a folder. Whatever lies behind a link counts as missing.
 UninstallPlan::Kind LookBelow(const String& folder, const String& name);

@@ -71,11 +71,12 @@ Transfer OpenTransfer(const String& address)
 
 size_t CurlWriteToString(char* bytes, size_t size, size_t count, std::string* reply)
 {
+    if (reply->size() + size * count > LargestReply) return CURL_WRITEFUNC_ERROR;
     reply->append(bytes, size * count);
     return size * count;
 }
 
-/// The reply, or as much of it as arrived.
+/// The reply, or as much of it as arrived; nothing of one that is too large.
 String Perform(const Transfer& transfer)
 {
     std::string reply;
@@ -83,7 +84,7 @@ String Perform(const Transfer& transfer)
     curl_easy_setopt(transfer.get(), CURLOPT_WRITEDATA, &reply);
     const CURLcode result = curl_easy_perform(transfer.get());
     if (result != CURLE_OK) std::fprintf(stderr, "curl_easy_perform() failed: %s\n", curl_easy_strerror(result));
-    return reply;
+    return result == CURLE_WRITE_ERROR ? std::string() : reply;
 }
 
 void SetBody(const Transfer& transfer, const String& body) // which must live until the transfer has ended

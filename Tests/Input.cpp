@@ -37,6 +37,20 @@ void Finish()
     XSync(Connection(), False);
 }
 
+/// While it lives, a request may name a window that has gone meanwhile.
+class Forgiving
+{
+public:
+    ~Forgiving()
+    {
+        Finish();
+        XSetErrorHandler(previous);
+    }
+
+private:
+    const XErrorHandler previous = XSetErrorHandler([](::Display*, XErrorEvent*) { return 0; });
+};
+
 unsigned ToServerButton(int button)
 {
     static const std::map<int, unsigned> buttons = { { 1, 1 }, { 2, 3 }, { 4, 2 }, { 5, 9 }, { 6, 8 } };
@@ -241,6 +255,37 @@ void Type(const std::u16string& text)
             character = 0x10000 + ((character - 0xD800) << 10) + (text[++i] - 0xDC00);
         TypeCharacter(character);
     }
+}
+
+std::vector<Id> GetWindows()
+{
+    ::Window root, parent, *kids = nullptr;
+    unsigned count = 0;
+    XQueryTree(Connection(), DefaultRootWindow(Connection()), &root, &parent, &kids, &count);
+    std::vector<Id> windows(kids, kids + count);
+    XFree(kids);
+    std::erase_if(windows, [](Id window) { return GetArea(window).width == 0; });
+    return windows;
+}
+
+Rect GetArea(Id window)
+{
+    const Forgiving forgiving;
+    XWindowAttributes state;
+    if (!XGetWindowAttributes(Connection(), window, &state) || state.map_state != IsViewable) return {};
+    return { state.x, state.y, state.width, state.height };
+}
+
+void Close(Id window)
+{
+    const Forgiving forgiving;
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = XInternAtom(Connection(), "WM_PROTOCOLS", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = static_cast<long>(XInternAtom(Connection(), "WM_DELETE_WINDOW", False));
+    XSendEvent(Connection(), window, False, NoEventMask, &event);
 }
 
 Color GetPixel(int x, int y)

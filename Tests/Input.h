@@ -3,6 +3,7 @@
 #include "Platform/Types.h"
 
 #include <string>
+#include <vector>
 
 /// A person at the screen of the tests: moves the real mouse, types on the real keyboard, looks at real pixels.
 ///
@@ -18,6 +19,7 @@ namespace Input
 {
 
 using Corvane::Platform::Color;
+using Corvane::Platform::Id;
 using Corvane::Platform::Rect;
 
 void Move(int x, int y);
@@ -37,6 +39,10 @@ void KeyUp(int key);
 void Key(int key);               ///< down and up
 void Key(int modifier, int key); ///< such as KEY_CONTROL, KEY_C
 void Type(const std::u16string& text);
+
+std::vector<Id> GetWindows(); ///< that lie on the desktop and can be seen, of any program
+Rect GetArea(Id window);      ///< empty when it is gone
+void Close(Id window);        ///< asks for it, as the button in a title bar does
 
 Color GetPixel(int x, int y);
 

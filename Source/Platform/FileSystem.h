@@ -32,6 +32,8 @@ struct FileInfo
 FileInfo GetFileInfo(const std::string& path); ///< links are followed
 std::vector<std::string> ListFolder(const std::string& path);
 
+bool IsLocked(const std::string& folder); ///< whether some program holds a lock on it, as the tool "flock" takes one
+
 std::string GetCurrentFolder(); ///< empty when it cannot be read
 
 /// An open regular file. Every call names its position; nothing is buffered.

@@ -1,10 +1,13 @@
 #include "../Files/Folder.h"
 
 #include "Client/InstallPlan.h"
+#include "Client/ShellScript.h"
 #include "Client/UninstallPlan.h"
 #include "Files/Process.h"
 
 #include <nlohmann/json.hpp>
+
+#include <unistd.h>
 
 namespace Hub
 {
@@ -72,6 +75,7 @@ protected:
         plan.downloadpath = (folder / "down loads").string();
         fs::create_directories(plan.downloadpath.c_str());
         fs::create_directories(plan.installpath.c_str());
+        fs::permissions(folder.parent_path().parent_path(), fs::perms::others_exec, fs::perm_options::add);
     }
 
     /// Adds a downloaded file to the plan.
@@ -88,6 +92,35 @@ protected:
         fs::create_directories(archive.parent_path());
         ASSERT_EQ(RunProgram({ u"bsdtar", u"-C", source, u"-a", u"-cf", archive.string(), u"." }), 0);
         plan.files.push_back({ name, InstallPlan::UNPACK });
+    }
+
+    /// The same for entries that no folder could hold, as Python writes them: ('name', mode, 'content'), ...
+    void DownloadEntries(const std::string& name, const std::string& entries)
+    {
+        const std::string code = "import sys, zipfile\nwith zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+                                 "  for name, mode, content in [" +
+                                 entries +
+                                 "]:\n"
+                                 "    i = zipfile.ZipInfo(name); i.external_attr = mode << 16; z.writestr(i, content)";
+        ASSERT_EQ(RunProgram({ u"python3", u"-c", code, plan.downloadpath + "/" + name }), 0);
+        plan.files.push_back({ name, InstallPlan::UNPACK });
+    }
+
+    /// Rights mean nothing to root, who gives the whole folder to another user for this.
+    int RunAsUser(const String& script)
+    {
+        if (getuid() != 0) return Run(script);
+        Put("script", script);
+        EXPECT_EQ(RunProgram({ u"chown", u"-hR", u"65534:65534", u"." }), 0);
+        return RunProgram({ u"setpriv", u"--reuid=65534", u"--regid=65534", u"--clear-groups", u"/bin/sh", u"script" });
+    }
+
+    String WriteRemoval(const json& names) const
+    {
+        UninstallPlan removal;
+        removal.installpath = plan.installpath;
+        removal.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
+        return removal.WriteScript();
     }
 
     int Run(const String& script)
@@ -198,6 +231,95 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
 }
 
+TEST_F(ScriptTest, AClosedFolderHidesNoLink)
+{
+    Put("outside/victim", "mine");
+    DownloadEntries("a.zip", "('d/', 0o40300, ''), ('d/l', 0o120777, '" + (folder / "outside").string() +
+                                 "'), ('x', 0o120777, 'd/l')");
+    Download("x/victim", "#!/bin/sh\n");
+    plan.programs = { "x/victim" };
+    EXPECT_EQ(RunAsUser(plan.WriteScript()), 1);
+    EXPECT_EQ(Get("outside/victim"), "mine");
+    EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre());
+}
+
+TEST_F(ScriptTest, ReadOnlyFoldersBlockNothing)
+{
+    const auto leavework = [&]
+    {
+        Put(plan.installpath + "/.update~/d/left", "");
+        fs::permissions((plan.installpath + "/.update~/d").c_str(), fs::perms(0555));
+    };
+    DownloadEntries("a.zip",
+                    "('d/', 0o40555, ''), ('d/a', 0o100444, 'a'), ('e/', 0o40100, ''), ('e/b', 0o100644, 'b')");
+    leavework();
+    EXPECT_EQ(RunAsUser(plan.WriteScript()), 0);
+    EXPECT_EQ(GetTree(), Tree({ { "d/a", "a" }, { "e/b", "b" } }));
+
+    leavework();
+    const String removal = WriteRemoval(json::array({ "d/a", "e/b" }));
+    fs::permissions((plan.installpath + "/e").c_str(), fs::perms::none);
+    EXPECT_EQ(RunAsUser(removal), 1) << "a file stays";
+    fs::permissions((plan.installpath + "/e").c_str(), fs::perms::owner_all);
+    EXPECT_EQ(RunAsUser(removal), 0);
+    EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre());
+}
+
+TEST_F(ScriptTest, NoLinkAmongTheDownloadsIsFollowed)
+{
+    const fs::path downloads = plan.downloadpath.c_str();
+    Put("outside/victim", "mine");
+    const fs::perms rights = fs::status("outside/victim").permissions();
+    for (const auto& [link, name] : { std::pair("outside/victim", "tool"), { "outside", "way/victim" } })
+    {
+        fs::create_symlink(folder / link, downloads / *fs::path(name).begin());
+        plan.files = { { name } };
+        plan.programs = { name };
+        EXPECT_EQ(Run(plan.WriteScript()), 1) << name;
+        EXPECT_EQ(Get("outside/victim"), "mine") << name;
+        EXPECT_EQ(fs::status("outside/victim").permissions(), rights) << name;
+        EXPECT_TRUE(fs::is_empty(downloads)) << "or the next try would fail too";
+    }
+}
+
+TEST_F(ScriptTest, TheAdministratorTakesDownloadsWithTheUsersRights)
+{
+    if (getuid() != 0) GTEST_SKIP() << "needs two users";
+    Download("-C", "dash");
+    Download("bin/e\u0301", "#!/bin/sh\n");
+    DownloadEntries("a.zip", "('a', 0o100644, 'a')");
+    plan.programs = { "bin/e\u0301" };
+    SetFileTime(plan.downloadpath + "/-C", 5);
+    fs::create_hard_link((plan.downloadpath + "/-C").c_str(), "kept");
+    Put("script", "");
+    ASSERT_EQ(RunProgram({ u"chown", u"-R", u"65534:65534", u"script", plan.downloadpath }), 0);
+    const Tree installed = { { "-C", "dash" }, { "a", "a" }, { "bin/e\u0301", "#!/bin/sh\n" } };
+    for (int run = 0; run < 2; ++run) EXPECT_EQ(Run(plan.WriteScript()), 0);
+    Put("kept", "changed by the user");
+    EXPECT_EQ(GetTree(), installed);
+    EXPECT_EQ(FileTime(plan.installpath + "/-C"), 5);
+    EXPECT_EQ(RunProgram({ plan.installpath + "/bin/e\u0301" }), 0);
+
+    Download("secret", "for root only");
+    fs::permissions((plan.downloadpath + "/secret").c_str(), fs::perms::owner_read);
+    EXPECT_EQ(Run(plan.WriteScript()), 1);
+    EXPECT_EQ(GetTree(), installed);
+}
+
+TEST_F(ScriptTest, BothScriptsGiveUpOnALockedFolder)
+{
+    Put(plan.installpath + "/a", "old");
+    Download("a", "new");
+    const int patience = std::exchange(LockPatience, 0);
+    for (const String& script : { plan.WriteScript(), WriteRemoval(json::array({ "a" })) })
+    {
+        Put("script", script);
+        EXPECT_EQ(RunProgram({ u"flock", plan.installpath, u"/bin/sh", u"script" }), 1);
+        EXPECT_EQ(GetTree(), Tree({ { "a", "old" } }));
+    }
+    LockPatience = patience;
+}
+
 TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
 {
     const auto put = [&](const std::string& name) { Put(plan.installpath + "/" + name, name); };
@@ -207,10 +329,11 @@ TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
     Put("outside/Start.lua", "mine");
     fs::create_directory_symlink(folder / "outside", (plan.installpath + "/Linked").c_str());
     fs::create_directories((plan.installpath + "/EmptyBefore").c_str());
+    fs::create_directories((plan.installpath + "/Emptied/Before").c_str());
     Put("Old.desktop", "");
 
     const json names = { "Editor.exe", "/Scripts/Start/a.lua", "Scripts//./b.lua", "-rf", "Cache", "Mixed/own", "gone",
-                         "Linked/Start.lua",
+                         "Linked/Start.lua", "Emptied/Before/gone", "mine/gone/too",
                          // What names the folder itself, leads out of it or is no name
                          "", ".", "/", "./", "//", "..", "../outside/Start.lua", "Elsewhere/../mine", 7, nullptr,
                          json::array({ "mine" }),

@@ -4,6 +4,7 @@
 #include "Client/Session.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
+#include "Client/ShellScript.h"
 #include "Core/Timer.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
@@ -15,6 +16,10 @@
 #include <nlohmann/json.hpp>
 
 #include <filesystem>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 using namespace Corvane;
 using namespace Hub;
@@ -208,6 +213,72 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 2000);
 }
 
+TEST_F(InstallTest, AnEncryptedArchiveIsRefusedInABox)
+{
+    Put("a", "a");
+    const std::string archive = folder + ".zip";
+    ASSERT_EQ(RunProgram({ u"bsdtar", u"--options=zip:encryption", u"--passphrase=secret", u"-acf", archive, u"a" }),
+              0);
+    SetBuild(2000, { { "common/a.zip", Text(LoadString(archive)), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), ElementsAre("Installation failed."));
+}
+
+TEST_F(InstallTest, FilesAndFoldersOfTheBuildTakeEachOthersPlaces)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b.zip", Archive({ { "b/c/d", "d" } }), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    SetBuild(4000, { { "common/a/x", Text("x"), 3000 }, { "common/b", Text("b"), 3000 } });
+    page()->StartChannelsRequest();
+    Put("b/c/mine", "mine");
+    EXPECT_THAT(Update(), ElementsAre("Installation failed."));
+    EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b/c/d", "d" }, { "b/c/mine", "mine" } }));
+
+    std::filesystem::remove(folder + "/b/c/mine");
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a/x", "x" }, { "b", "b" } }));
+    Put("a/mine", "mine");
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a/mine", "mine" } }));
+}
+
+TEST_F(InstallTest, JobsWaitForALockedFolder)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    SetBuild(4000, { { "common/a", Text("a"), 1000 } });
+    const int handle = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+    const auto start = [](const std::shared_ptr<Widget>& button)
+    {
+        page()->changetime = 0;
+        Click(button);
+        EXPECT_TRUE(Until([] { return GetStatus() == "Waiting for another program..."; }));
+    };
+    page()->StartChannelsRequest();
+    for (const bool removal : { false, true })
+    {
+        const auto& button = removal ? page()->uninstallbutton : page()->updatebutton;
+        const std::string status = GetStatus();
+        flock(handle, LOCK_EX);
+        const int patience = std::exchange(LockPatience, 0);
+        EXPECT_THAT(Press(button), ElementsAre(HasSubstr(removal ? "Uninstall failed." : "Another program")));
+        LockPatience = patience;
+        start(button);
+        EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
+        EXPECT_EQ(GetStatus(), status);
+
+        start(button);
+        if (!removal) std::filesystem::remove(folder + "/a"); // as the script of a killed client would
+        flock(handle, LOCK_UN);
+        EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
+        EXPECT_THAT(TakeBoxes(), IsEmpty());
+        EXPECT_EQ(GetTree(), removal ? Tree() : Tree({ { "a", "a" } }));
+    }
+    close(handle);
+}
+
 TEST_F(InstallTest, RightsAreAskedForWhenTheyAreMissing)
 {
     SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 } });
@@ -302,11 +373,15 @@ TEST_F(InstallTest, TheDemoCanBeTried)
     EXPECT_THAT(Install(), IsEmpty());
     Click(page()->launchbutton);
     const auto find = [] { return Platform::FindWindows(u"Taldric 5 - Stable"); };
-    ASSERT_TRUE(Until([&] { return !find().empty(); }));
-    Wait(500);
+    const auto shows = [&]
+    {
+        const auto windows = find();
+        const Input::Rect area = windows.empty() ? Input::Rect() : Input::GetArea(windows[0]);
+        return area.width > 0 && Input::GetPixel(area.x + area.width / 4, area.y + 10).b > 150; // the sky
+    };
+    ASSERT_TRUE(Until(shows));
     Input::Screenshot("demo-editor");
-    const iVec2 center = MainWindow->GetPosition(true) + MainWindow->GetSize() / 2; // of both windows
-    Input::Click(center.x, center.y + 155);                                         // its "Close" button
+    Input::Close(find().at(0));
     EXPECT_TRUE(Until([&] { return find().empty(); }));
 }
 

@@ -106,8 +106,7 @@ TEST_F(StartTest, OneWindowForEachScreen)
 
     EXPECT_EQ(StartProcess()->Wait(Patience), 1);
     EXPECT_EQ(Platform::GetWindowAt({ 800, 600 }), 0u); // the client lies in front
-    Platform::PumpAll();
-    EXPECT_NE(ActiveWindow(), cover);
+    EXPECT_TRUE(Await([&] { return Platform::PumpAll(), ActiveWindow() != cover; }));
     EXPECT_TRUE(first->IsRunning());
 
     AskToClose(window);

@@ -2,8 +2,8 @@
 #include "Client/WebApi.h"
 #include "Tests/Client/ClientFixture.h"
 #include "Tests/Files/Folder.h"
+#include "Tests/Support/Http.h"
 
-#include <httplib.h>
 #include <nlohmann/json.hpp>
 
 #include <cstdlib>
@@ -32,6 +32,7 @@ protected:
             response.set_header("Location", "/elsewhere");
             response.set_content(reply, "application/json");
         };
+        server.Get(".*/endless", SendEndlessly);
         server.Get(".*", answer);
         server.Post(".*", answer);
         server.set_keep_alive_max_count(1); // else it waits for open connections at the end
@@ -105,6 +106,7 @@ TEST_F(WebApiTest, RepliesAreJsonWithoutAnError)
         reply = one.reply;
         EXPECT_EQ(WebApiGet("/x", "T"), one.value) << one.reply;
     }
+    EXPECT_EQ(WebApiGet("/endless", "T"), nullptr);
     Take();
     status = 302; // would carry the token along
     EXPECT_EQ(WebApiGet("/x", "T"), nullptr);

@@ -3,7 +3,7 @@
 #include "Core/Timer.h"
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
-#include "PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <gtest/gtest.h>
 

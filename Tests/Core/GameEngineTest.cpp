@@ -3,7 +3,8 @@
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Files/System.h"
-#include "Models/AnimationThreadManager.h"
+#include "Models/Animation/AnimationThreadManager.h"
+#include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 
 #include <gtest/gtest.h>

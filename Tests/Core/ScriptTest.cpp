@@ -2,7 +2,7 @@
 #include "Core/Event.h"
 #include "Core/Thread.h"
 #include "Core/Timer.h"
-#include "PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "Core/ThreadManager.h"
 #include "Files/System.h"
-#include "PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "Core/Thread.h"
 #include "Core/Timer.h"
 #include "Files/System.h"
-#include "PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,8 @@
 #include "Files/Download.h"
 #include "Files/Process.h"
 #include "Folder.h"
-
-#ifndef CPPHTTPLIB_OPENSSL_SUPPORT
-#define CPPHTTPLIB_OPENSSL_SUPPORT // as the library was built
-#define CPPHTTPLIB_ZLIB_SUPPORT
-#define CPPHTTPLIB_BROTLI_SUPPORT
-#endif
-#include <httplib.h>
+#include "Scripting/VirtualMachine.h"
+#include "Tests/Support/Http.h"
 
 #include <atomic>
 #include <thread>
@@ -96,6 +91,9 @@ protected:
                                                   return offset == 0 && sink.write("s", 1);
                                               });
             });
+        get("/endless", SendEndlessly);
+        get(".*/a.lua", [](const Request&, Response& response) { response.set_content("x = 1", "text/plain"); });
+        get("/away.lua", [](const Request&, Response& response) { response.set_redirect("http://192.0.2.1/a.lua"); });
         get("/moved", [](const Request&, Response& response) { response.set_redirect("/echo/here"); });
         get("/around", [](const Request&, Response& response) { response.set_redirect("/around"); });
         get("/nowhere",
@@ -130,7 +128,8 @@ TEST_F(DownloadTest, FetchingGivesTheBodyWhateverTheStatus)
     EXPECT_EQ(FetchUrl(At("/nowhere")), "stay");
     EXPECT_EQ(FetchUrl(At("?a b")), "/?a%20b");
     EXPECT_EQ(FetchUrl(At("/echo/a b+c%20d\xC3\xA9?q=1&r=x y#part")), "/echo/a%20b+c%20d%C3%A9?q=1&r=x%20y");
-    for (const char* path : { "/cut", "/around", "/ftp", "/file" }) EXPECT_EQ(FetchUrl(At(path)), "") << path;
+    for (const char* path : { "/cut", "/around", "/ftp", "/file", "/endless" })
+        EXPECT_EQ(FetchUrl(At(path)), "") << path;
     for (const char* address : { "", "file:///etc/passwd", "127.0.0.1", "http://127.0.0.1:1/" })
         EXPECT_EQ(FetchUrl(address), "") << address;
 }
@@ -244,11 +243,24 @@ TEST_F(DownloadTest, TheWebCacheAsksOnce)
     EXPECT_TRUE(ChangeDir(folder.string()));
 
     EXPECT_FALSE(ReadFile(At("/missing")));
+    EXPECT_FALSE(ReadFile(At("/endless")));
     const std::filesystem::path cache = GetPath(PATH_PROGRAMDATA).ToUtf8() + "/Corvane/WebCache";
     EXPECT_EQ(List(cache).size(), 2u);
     for (const std::string& name : List(cache)) EXPECT_EQ(name.find("secret"), std::string::npos);
     EXPECT_TRUE(ClearWebCache());
     EXPECT_FALSE(std::filesystem::exists(cache));
+}
+
+TEST_F(DownloadTest, NoScriptComesOverAnOpenConnection)
+{
+    setenv("http_proxy", service.address.c_str(), 1); // so that the other machine would answer
+    EXPECT_EQ(FetchUrl("http://192.0.2.1/a.lua"), "x = 1");
+    EXPECT_FALSE(RunScript(u"http://192.0.2.1/a.lua"));
+    EXPECT_FALSE(RunScript(At("/away.lua")));
+    EXPECT_THROW(import(u"http://192.0.2.1/a.lua"), RuntimeException);
+    EXPECT_TRUE(RunScript(At("/a.lua")));
+    unsetenv("http_proxy");
+    ClearWebCache();
 }
 
 TEST_F(DownloadTest, OnlyKnownCertificatesAreTrusted)

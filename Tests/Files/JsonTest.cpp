@@ -1,7 +1,7 @@
 #include "Files/Json.h"
 #include "Folder.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <nlohmann/json.hpp>
 
@@ -70,6 +70,19 @@ TEST_F(JsonTest, BinaryDataMayFollow)
     EXPECT_EQ(stream->ReadShort(), 0xABCD);
     EXPECT_EQ(ReadJson(stream), false);
     EXPECT_TRUE(stream->Eof()) << "just after the byte that is no beginning";
+}
+
+TEST_F(JsonTest, ALongTextMayEndOrEscapeAtTheSeamOfTwoPieces)
+{
+    for (int length = 65536 - 12; length <= 65536; length++)
+        for (const std::string& tail : { std::string(), '"' + std::string(1001, '[') })
+        {
+            const json value = { std::string(length, 'x') + tail };
+            const auto stream = CreateBufferStream();
+            ASSERT_TRUE(WriteJson(value, stream) && stream->WriteByte(0) && stream->WriteByte(7));
+            stream->Seek(0);
+            EXPECT_TRUE(ReadJson(stream) == value && stream->ReadByte() == 7) << length;
+        }
 }
 
 TEST_F(JsonTest, SavedTextIsPlain)

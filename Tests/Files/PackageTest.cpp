@@ -2,8 +2,9 @@
 #include "Files/Package.h"
 #include "Files/Process.h"
 #include "Folder.h"
+#include "Platform/Desktop.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <map>
 #include <random>
@@ -173,6 +174,54 @@ TEST_F(PackageTest, PasswordsGuardTheContent)
     const ScriptReadScope scope;
     EXPECT_FALSE(ReadFile(u"a"));
     EXPECT_FALSE(LoadBuffer(u"b"));
+}
+
+TEST_F(PackageTest, AnAuthenticationCodeStandsForAMissingChecksum)
+{
+    const std::string text = "more than twenty bytes, more than twenty bytes";
+    for (const int level : { 0, 9 })
+    {
+        const auto made = CreatePackage(u"a.zip");
+        made->SetPassword(u"secret");
+        made->AddFile(u"a", MakeBuffer(text), level);
+        made->Close();
+        std::string file = Get("a.zip");
+        const size_t directory = file.rfind("PK\1\2");
+        for (const size_t checksum : { size_t(14), directory + 16 }) file.replace(checksum, 4, 4, '\0');
+        const auto read = [](const std::string& bytes, const WString& password)
+        {
+            Put("b.zip", bytes);
+            const auto package = LoadPackage(u"b.zip", LOAD_UNMANAGED | LOAD_QUIET);
+            package->SetPassword(password);
+            return Read(package, u"a");
+        };
+        EXPECT_EQ(read(file, u"secret"), text) << level;
+        EXPECT_EQ(read(file, u"wrong"), "(none)") << level;
+        for (size_t place = directory - 30; place < directory; ++place) // the content's end and the code
+        {
+            std::string forged = file;
+            forged[place] ^= 1;
+            EXPECT_EQ(read(forged, u"secret"), "(none)") << level << " at " << place;
+        }
+    }
+}
+
+TEST_F(PackageTest, DeepNamesCostNoMoreThanTheirBytes)
+{
+    Python("z = zipfile.ZipFile('deep.zip', 'w')\n"
+           "z.writestr('x/' * 32000 + 'f', '')\n"
+           "for i in range(100): z.writestr(f'D{i}/' + 'a/' * 2000 + 'f', 'deep')\n"
+           "for name in ['D1.txt', 'D1/a.txt', 'D1/a0']: z.writestr(name, '')\n"
+           "z.close()");
+    const uint64_t before = Platform::GetMemoryUsage();
+    const auto package = LoadPackage(u"deep.zip");
+    EXPECT_EQ(package->CountFiles(), 103);
+    EXPECT_EQ(package->FileType(u"x"), 0);
+    EXPECT_EQ(package->GetCasedName(u"d7/A/A"), u"D7/a/a");
+    EXPECT_LT(Platform::GetMemoryUsage(), before + (50 << 20));
+    std::vector<WString> names;
+    package->LoadDir(names, u"d1");
+    EXPECT_THAT(names, testing::UnorderedElementsAre(u"a", u"a.txt", u"a0"));
 }
 
 /// Whatever is broken in an archive, a file comes out whole or not at all.

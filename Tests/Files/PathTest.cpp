@@ -3,7 +3,7 @@
 #include "Files/System.h"
 #include "Folder.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 namespace Corvane
 {

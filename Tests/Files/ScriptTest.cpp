@@ -2,7 +2,7 @@
 #include "Folder.h"
 #include "Scripting/VirtualMachine.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <lua.hpp>
 

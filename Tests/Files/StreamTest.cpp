@@ -1,7 +1,7 @@
 #include "Files/Package.h"
 #include "Folder.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <sys/resource.h>
 #include <sys/wait.h>

@@ -4,7 +4,7 @@
 #include "Files/Process.h"
 #include "Folder.h"
 
-#include "../Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <thread>
 
@@ -41,6 +41,8 @@ TEST_F(DialogTest, BoxesAskAndUnderstand)
     EXPECT_EQ(TakeLog(), "--info\n--title=Title\n" + shown + "\n");
     Notify(text, u"Title", true);
     EXPECT_EQ(TakeLog(), "--warning\n--title=Title\n" + shown + "\n");
+    Notify(std::u16string(100'000, u'\u20AC'));
+    EXPECT_THAT(TakeLog(), testing::HasSubstr("\u20AC...\n")) << "too long for an argument";
     EXPECT_TRUE(Confirm(text));
     EXPECT_EQ(TakeLog(), "--question\n--title=\n" + shown + "--ok-label=OK\n--cancel-label=Cancel\n\n");
     EXPECT_EQ(Proceed(text), 1);

@@ -1,5 +1,5 @@
 #include "Graphics/Dds.h"
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
 #include "Tests/Graphics/Noise.h"
 
@@ -120,6 +120,11 @@ TEST(Dds, OldHeadersAreUnderstood)
           TEXTURE_RGBA,
           { Rgba(68, 17, 34, 51), Rgba(0, 0, 255, 255) } },
         { { grey, 0, 8, 0xFF }, "\x10\x20", TEXTURE_LUMINANCE, { Rgba(16, 16, 16, 255), Rgba(32, 32, 32, 255) } },
+        { { grey, 0, 8, 0xFF000000 }, "\1\2", TEXTURE_LUMINANCE, { Rgba(1, 1, 1, 255), Rgba(2, 2, 2, 255) } },
+        { { code, 0x30315844 }, // "DX10", with neither a dimension nor a number of layers
+          "\x1C" + std::string(19, '\0') + "\1\2\3\4\5\6\7\10",
+          TEXTURE_RGBA,
+          { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
         { { grey | alpha, 0, 16, 0xFF, 0, 0, 0xFF00 },
           "\1\2\3\4",
           TEXTURE_RGBA,

@@ -1,6 +1,6 @@
 #include "Files/System.h"
 #include "Graphics/Icon.h"
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
 #include "Tests/Graphics/Noise.h"
 

@@ -1,8 +1,11 @@
 #include "Graphics/Icon.h"
 #include "Loaders/Loader.h"
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
 #include "Tests/Graphics/Noise.h"
+
+#include <FreeImage.h>
+#include <zlib.h>
 
 using namespace Corvane;
 
@@ -48,6 +51,23 @@ std::string MakeBlankTarga()
     return file + "\x9F\1\2\3";
 }
 
+/// A packed TGA file of 2 x 50 grey texels, whose only packet has 128.
+const std::string OverlongTarga = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
+
+/// A grey PNG file of 2 x 1 texels that says its values are linear.
+std::string MakeLinearPng(char bits, const std::string& row)
+{
+    const auto number = [](size_t value) { return Numbers({ static_cast<int>(__builtin_bswap32(value)) }); };
+    const auto bytes = [](const std::string& text) { return reinterpret_cast<const Bytef*>(text.data()); };
+    const auto chunk = [&](const std::string& text)
+    { return number(text.size() - 4) + text + number(crc32(0, bytes(text), text.size())); };
+    Bytef packed[64];
+    uLongf size = sizeof packed;
+    compress(packed, &size, bytes('\0' + row), row.size() + 1);
+    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + number(2) + number(1) + bits + std::string(4, '\0')) +
+           chunk("gAMA" + number(100000)) + chunk("IDAT" + std::string(packed, packed + size)) + chunk("IEND");
+}
+
 }
 
 class PixmapFile : public FolderTest
@@ -81,6 +101,20 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(24, std::string("\1\2\3\4\5\6\0\0", 8), {}, 124),
           TEXTURE_BGRA,
           { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { MakeBitmap(32, std::string("\1\2\3\0\4\5\6\0", 8), {}),
+          TEXTURE_BGRA,
+          { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { MakeBitmap(32, std::string("\1\2\3\0\4\5\6\7", 8), {}),
+          TEXTURE_BGRA,
+          { Rgba(3, 2, 1, 0), Rgba(6, 5, 4, 7) } },
+        { MakeBitmap(32, std::string(8, '\0'), { 0xFF0000, 0xFF00, 0xFF, int(0xFF000000) }, 108),
+          TEXTURE_BGRA,
+          { 0, 0 } },
+        { OverlongTarga, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
+        { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
+          TEXTURE_R16_UNORM,
+          { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
+        { MakeLinearPng(8, "\x80\xFF"), TEXTURE_BGRA, { Rgba(186, 186, 186, 255), Rgba(255, 255, 255, 255) } },
         { PackedPsd, TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 1, 255) } },
         { MakeBlankTarga(), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(3, 2, 1, 255) } },
         { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
@@ -140,6 +174,29 @@ TEST_F(PixmapFile, SavedImagesComeBack)
     EXPECT_EQ(ToText(stream->data), Get("a.png"));
 }
 
+TEST_F(PixmapFile, JpegFilesAreDecodedWithCareWhateverTheirMetadata)
+{
+    ASSERT_TRUE(MakeNoise(iVec2(16, 16), TEXTURE_RGBA, 2)->SaveImage(u"a.jpg"));
+    const std::string file = Get("a.jpg"), exif("\xFF\xE1\0\17Exif\0\0MM\0*\0\0\0", 17);
+    const std::string thumbnail = std::string("\xFF\xE0\0\0JFXX\0\x10", 10) + file.substr(0, 2) + exif + file.substr(2);
+    const std::string size = { char((thumbnail.size() - 2) >> 8), char(thumbnail.size() - 2) };
+    FIBITMAP* const accurate = FreeImage_Load(FIF_JPEG, "a.jpg", JPEG_ACCURATE);
+    for (const std::string& segment :
+         { std::string(), exif, "junk\xFF" + exif, std::string(thumbnail).replace(2, 2, size) })
+    {
+        Put("b.jpg", std::string(file).insert(20, segment)); // behind the first segment
+        const auto picture = LoadPixmap(u"b.jpg", LOAD_UNMANAGED);
+        ASSERT_TRUE(picture);
+        for (int x = 0; x < 16; ++x)
+        {
+            RGBQUAD color;
+            FreeImage_GetPixelColor(accurate, x, 15, &color);
+            EXPECT_EQ(picture->ReadPixel(x, 0), Rgba(color.rgbRed, color.rgbGreen, color.rgbBlue, 255)) << x;
+        }
+    }
+    FreeImage_Unload(accurate);
+}
+
 TEST_F(PixmapFile, TheContentCountsNotTheName)
 {
     const auto picture = MakeNoise(iVec2(20, 12), TEXTURE_RGBA, 1);
@@ -185,6 +242,7 @@ TEST_F(PixmapFile, DamageNeverDoesHarm)
                                        Grey16,
                                        PackedPsd,
                                        MakeBlankTarga(),
+                                       OverlongTarga,
                                        endless + std::string(16, '\0') };
     for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp", u"a.ico" })
     {

@@ -1,5 +1,5 @@
 #include "Scripting/VirtualMachine.h"
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
 
 using namespace Corvane;

@@ -73,9 +73,9 @@ bool Asset::Save(const WString&, int)
     return false;
 }
 
-void PrintAssetLine(const char* action, const WString& path, const WString& folder)
+void PrintAssetLine(const char* action, const WString& path, const WString& folder, const char* end)
 {
-    Print(action + WString(u" ") + QuotePath(path).Replace(folder + u"/", u""));
+    Print(action + WString(u" ") + QuotePath(path).Replace(folder + u"/", u"") + end);
 }
 
 }

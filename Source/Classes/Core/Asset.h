@@ -6,6 +6,7 @@
 namespace Corvane
 {
 
+class Loader;
 class Package;
 class Stream;
 
@@ -20,6 +21,12 @@ enum LoadFlags : int32_t
     LOAD_DUMP_INFO = 8192,
     LOAD_NO_OVERRIDE = 0x8000,
     LOAD_MIPCHAIN = 0x80000,
+
+    // Of maps. Scripts have no names for them.
+    LOAD_EXISTING_ENTITIES = 0x40000, // found by their uuids; none is made
+    LOAD_SKIP_STATIC = 0x100000,
+    LOAD_SKIP_ENVIRONMENT = 0x200000,
+    LOAD_SKIP_COMPONENT_LOAD = 0x400000, // components are made, but get no properties
 };
 
 enum SaveFlags : int32_t
@@ -29,6 +36,7 @@ enum SaveFlags : int32_t
     SAVE_BUILD_MIPMAPS = 512,
     SAVE_ASCII = 0x4000,
     SAVE_SKIP_MESHES = 0x8000,
+    SAVE_EMBED_TEXTURES = 0x10000,
 };
 
 /// The base of everything that is loaded from a file and shared by its path.
@@ -63,6 +71,7 @@ public:
     std::shared_ptr<Object> extra;
     quillmere::table properties;
     std::weak_ptr<Package> package; // that it was read from
+    std::shared_ptr<Loader> loader; // that read it, where a kind has several
     uint64_t filetime = 0;          // seconds since 1970 at which a kind last read its file
 
 private:
@@ -72,6 +81,6 @@ private:
 std::shared_ptr<Asset> FindCachedAsset(const WString& path);
 
 /// Prints a line such as: Loading sound "Sounds/step.wav". The folder is left out of the path.
-void PrintAssetLine(const char* action, const WString& path, const WString& folder);
+void PrintAssetLine(const char* action, const WString& path, const WString& folder, const char* end = "");
 
 }

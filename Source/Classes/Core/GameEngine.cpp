@@ -5,8 +5,9 @@
 #include "Files/Path.h"
 #include "GUI/Window.h"
 #include "Loaders/Loader.h"
-#include "Models/AnimationThreadManager.h"
+#include "Models/Animation/AnimationThreadManager.h"
 #include "Platform/Exit.h"
+#include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Scripting/VirtualMachine.h"
 

@@ -3,10 +3,14 @@
 #include "Core/Event.h"
 #include "Core/IDSystem.h"
 #include "Core/Thread.h"
+#include "Core/WeakList.h"
+#include "Core/WeakSet.h"
 #include "Table/Table.h"
 
 #include <array>
+#include <atomic>
 #include <map>
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -14,10 +18,20 @@ namespace Corvane
 {
 
 class Buffer;
+class Entity;
 class Loader;
+class Material;
+class Mesh;
 class Package;
+class PostEffect;
+class Shader;
+class ShaderFamily;
+class Skeleton;
+class Speaker;
+class Texture;
 class Timer;
 class Window;
+class World;
 
 /// What can be chosen before the engine starts.
 struct EngineSettings
@@ -40,6 +54,12 @@ class AnimationThreadManager;
 namespace Culling
 {
 class CullingThreadManager;
+}
+
+namespace Physics
+{
+class PhysicsShape;
+class PhysicsThreadManager;
 }
 
 namespace Render
@@ -101,6 +121,32 @@ public:
     std::shared_ptr<Buffer> animationbuffer; // 4096 bytes for each skeleton slot
     int pendinguploads = 0;
     int skeletonslots = 0; // handed out so far
+
+    WeakList<World> worlds;
+    std::vector<std::shared_ptr<Physics::PhysicsThreadManager>> physicsmanagers; // of the worlds that live
+
+    // Colliders die on any thread, their shapes on that of the next world that steps.
+    std::mutex releasedshapeslock;
+    std::vector<std::shared_ptr<Physics::PhysicsShape>> releasedPhysicsShapes;
+
+    // What the next `World::Render` sends to the rendering thread.
+    WeakSet<Mesh> modifiedmeshes;
+    WeakSet<Skeleton> pendingskeletons; // with bone data that is not in the animation buffer yet
+    WeakSet<Texture> pendingtextures;
+
+    // What all worlds draw with. Made on first need.
+    std::shared_ptr<Material> defaultmaterial, default2dmaterial, spritematerial;
+    std::shared_ptr<ShaderFamily> unlitfamily;
+    std::shared_ptr<Mesh> placeholdermesh;
+    std::shared_ptr<PostEffect> refractioneffect;
+    std::shared_ptr<Shader> meshlayercullingshader;
+    bool hasrendered = false; // a world's `Render` has run
+
+    WeakSet<Speaker> soundspeakers; // that `Sound::Play` has started
+    WeakSet<Entity> soundentities; // that have speakers of their own
+
+    std::atomic<bool> vrrequested = false; // read by the rendering thread when it starts
+    bool vractive = false;
 
     quillmere::table settings; // "project" of Corvane.json, completed with defaults
 

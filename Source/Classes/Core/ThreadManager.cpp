@@ -9,23 +9,36 @@ namespace Corvane::Core
 
 void ThreadManager::AddCommand(Command command)
 {
+    if (stopped) return; // it would never run, nor let go of what it holds
     std::lock_guard guard(batchlock);
     current.push_back(std::move(command));
 }
 
+void ThreadManager::AddFirstCommand(Command command)
+{
+    std::lock_guard guard(batchlock);
+    current.insert(current.begin(), std::move(command));
+}
+
+size_t ThreadManager::CountCommands()
+{
+    std::lock_guard guard(batchlock);
+    return current.size();
+}
+
 void ThreadManager::Submit()
 {
-    Batch dropped; // destroyed when the lock is free again
+    std::vector<Batch> dropped; // destroyed when the lock is free again
     std::lock_guard guard(batchlock);
-    if (workerended) return current.swap(dropped);
     {
         std::lock_guard queueguard(queuelock);
         queue.push_back(std::exchange(current, {}));
+        if (workerended) return queue.swap(dropped);
     }
-    if (singlethreaded || !StartWorker())
-        RunPass(false);
-    else
+    if (!singlethreaded && StartWorker())
         commandsignal.Set();
+    else if (!RunPass(false))
+        workerended = true;
 }
 
 bool ThreadManager::StartWorker()
@@ -114,11 +127,11 @@ void ThreadManager::Finish()
     if (thread) thread->Wait();
 }
 
-void ThreadManager::PostResult(const std::shared_ptr<Object>& result)
+void ThreadManager::PostResult(std::shared_ptr<Object> result)
 {
     {
         std::lock_guard guard(resultslock);
-        results.push_back(result);
+        results.push_back(std::move(result));
     }
     if (resultmode == AWAITED) resultsignal.Set();
 }

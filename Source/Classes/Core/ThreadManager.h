@@ -16,7 +16,7 @@ using Command = std::function<void()>;
 ///
 /// The owner never touches what the worker works on. It records calls, submits them as one batch, and takes results:
 ///
-///     manager->AddCommand([body, force] { body->Push(force); });
+///     manager->Post(body, &Body::Push, force);
 ///     manager->Submit();
 ///     ...
 ///     auto step = manager->WaitResult();
@@ -37,6 +37,18 @@ public:
 
     // For the owner.
     void AddCommand(Command command);
+    void AddFirstCommand(Command command); ///< in front of all that were recorded since the last Submit
+
+    /// Records `object->operation(arguments...)`. The command owns the object and copies of the arguments.
+    template<class T, class Operation, class... Arguments>
+    void Post(std::shared_ptr<T> object, Operation operation, Arguments&&... arguments)
+    {
+        AddCommand([object = std::move(object), operation, ... copies = std::forward<Arguments>(arguments)]() mutable {
+            std::invoke(operation, *object, std::move(copies)...);
+        });
+    }
+
+    size_t CountCommands(); ///< that wait for the next `Submit`
     void Submit();
     void Flush() { Submit(); }
     std::shared_ptr<Object> GetResult(bool newest = false); ///< the newest one discards the others
@@ -51,7 +63,7 @@ public:
     virtual bool Update(bool wait); ///< one pass; false once stopped
     virtual void BeginCommands() {}
     virtual void EndCommands() {}
-    void PostResult(const std::shared_ptr<Object>& result);
+    void PostResult(std::shared_ptr<Object> result);
 
 protected:
     bool StartWorker(); ///< for a worker that runs before the first Submit
@@ -85,6 +97,17 @@ private:
 
 std::shared_ptr<ThreadManager> CreateThreadManager();
 
+/// Has a mirror's own worker run one of its operations. An empty pointer is told nothing.
+///
+///     Post(rendernode, &RenderNode::SetHidden, true);
+///
+/// The mirror's class names that worker with `GetManager()`.
+template<class T, class Operation, class... Arguments>
+void Post(const std::shared_ptr<T>& mirror, Operation operation, Arguments&&... arguments)
+{
+    if (mirror) mirror->GetManager().Post(mirror, operation, std::forward<Arguments>(arguments)...);
+}
+
 /// A list of commands that is run by hand.
 class CommandBuffer : public Object
 {
@@ -99,4 +122,9 @@ private:
     std::vector<Command> commands;
 };
 
+}
+
+namespace Corvane
+{
+using Core::Post;
 }

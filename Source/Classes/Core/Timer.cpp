@@ -5,6 +5,9 @@
 #include "Platform/Clock.h"
 #include "Platform/WindowSystem.h"
 
+#include <thread>
+#include <utility>
+
 namespace Corvane
 {
 
@@ -54,13 +57,23 @@ void Core::Clock::Update()
     const double now = PreciseMillisecs();
     const double interval = frequency > 0 ? 1000.0 / frequency : 0;
     const double next = time + interval;
-    if (time == 0 || now > time + 1.3 * interval)
-    {
-        time = now;
-        return;
-    }
-    SpinWait(next - now);
-    time = next;
+    const bool behind = time == 0 || now > time + 1.3 * interval;
+    if (!behind) SpinWait(next - now);
+
+    const double due = behind ? now : next;
+    if (time != 0) elapsed += std::max(0.0, due - time - pausedspan);
+    pausedspan = 0;
+    time = due;
+}
+
+void Core::Clock::Pause()
+{
+    if (!std::exchange(paused, true)) pausestart = PreciseMillisecs();
+}
+
+void Core::Clock::Resume()
+{
+    if (std::exchange(paused, false)) pausedspan += PreciseMillisecs() - pausestart;
 }
 
 double PreciseMillisecs()
@@ -70,7 +83,10 @@ double PreciseMillisecs()
 
 void SpinWait(double milliseconds)
 {
+    constexpr double lateness = 0.3; // with which a sleep may end
     const double end = PreciseMillisecs() + milliseconds;
+    if (milliseconds > lateness)
+        std::this_thread::sleep_for(std::chrono::duration<double, std::milli>(std::min(milliseconds - lateness, 1e9)));
     while (PreciseMillisecs() < end) continue;
 }
 

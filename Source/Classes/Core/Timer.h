@@ -53,13 +53,19 @@ public:
 
     uint64_t GetTime() const { return static_cast<uint64_t>(time); } ///< that this frame was due, in milliseconds
 
-    void Pause() { paused = true; }
-    void Resume() { paused = false; }
+    /// Milliseconds from the first pass to this one, without the pauses. Stalls count.
+    uint64_t GetElapsed() const { return static_cast<uint64_t>(elapsed + 0.5); }
+
+    void Pause();
+    void Resume();
     bool Paused() const { return paused; }
 
 private:
     int frequency = 0;
     double time = 0; // 0 before the first update
+    double elapsed = 0;
+    double pausestart = 0;
+    double pausedspan = 0; // since the last update
     bool paused = false;
 };
 

@@ -128,7 +128,8 @@ private:
     /// What was asked for over a safe connection never arrives over an open one.
     static bool MayRedirect(const std::string& from, const std::string& to)
     {
-        return to.starts_with("https://") || (to.starts_with("http://") && !from.starts_with("https://"));
+        if (!to.starts_with("http://")) return to.starts_with("https://");
+        return !from.starts_with("https://") && (IsLoopback(to) || !IsLoopback(from));
     }
 
     /// Whether the reply only names the next address: its body is none of the document then.
@@ -196,7 +197,13 @@ String FetchUrl(const String& address)
 {
     if (!IsUrl(address)) return {};
     std::string body;
-    Transfer transfer([&body](std::string_view piece) { return body.append(piece), true; }, false);
+    const auto receive = [&body](std::string_view piece)
+    {
+        const bool fits = body.size() + piece.size() <= LargestReply;
+        if (fits) body.append(piece);
+        return fits;
+    };
+    Transfer transfer(receive, false);
     return transfer.Run(EscapeAddress(address, false)) ? body : std::string();
 }
 
@@ -244,6 +251,11 @@ bool IsLoopback(const String& address)
     curl_free(text);
     const bool number = host.find_first_not_of("0123456789.") == String::npos;
     return host == "localhost" || host == "[::1]" || (number && host.StartsWith("127."));
+}
+
+bool IsProtectedAddress(const String& address)
+{
+    return address.starts_with("https://") || IsLoopback(address);
 }
 
 AsyncDownloadFileInfo::AsyncDownloadFileInfo() : mutex(CreateMutex()) {}
@@ -318,7 +330,8 @@ std::string Core::FetchIntoWebCache(const WString& address)
     const std::string path = GetWebCachePath(address);
     if (Platform::GetFileInfo(path)) return path;
     CreateDir(GetWebCacheDir(), true);
-    return DownloadFile(address, path) ? path : std::string();
+    const auto fits = [](uint64_t received, uint64_t) { return received <= LargestReply; };
+    return Store(address, path, fits) ? path : std::string();
 }
 
 }

@@ -7,6 +7,9 @@
 namespace Corvane
 {
 
+/// In bytes, of a reply that is meant for memory: what `FetchUrl` gives and what `ReadFile` fetches.
+inline constexpr uint64_t LargestReply = 64 << 20;
+
 /// The body, whatever the server's status. Empty on failure.
 String FetchUrl(const String& address);
 
@@ -21,6 +24,9 @@ int GetDownloadPatience();
 
 /// Whether a web address leads to this machine itself.
 bool IsLoopback(const String& address);
+
+/// Whether nobody on the way can read or change what comes from a web address: https, or this machine itself.
+bool IsProtectedAddress(const String& address);
 
 enum AsyncDownloadFileStatus : int32_t
 {

@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <istream>
 
 namespace Corvane
 {
@@ -20,27 +21,94 @@ using quillmere::table;
 
 constexpr char Blanks[] = " \t\r\n";
 
-/// The text up to where it nests more than a thousand levels: such a text then fails to parse, where its value would
-/// end the program by recursion.
+constexpr size_t PieceSize = 1 << 16; // of a text that passes through a stream
+
+/// Finds where a text nests more than a thousand levels. Cut there, it fails to parse, where its value would end the
+/// program by recursion.
+class DepthLimit
+{
+public:
+    /// What is allowed of the text's next piece.
+    std::string_view Pass(std::string_view piece)
+    {
+        for (size_t i = 0; i < piece.size(); ++i)
+        {
+            const char character = piece[i];
+            if (escaped)
+                escaped = false;
+            else if (character == '"')
+                quoted = !quoted;
+            else if (quoted)
+                escaped = character == '\\';
+            else if (character == '{' || character == '[')
+                ++depth;
+            else if (character == '}' || character == ']')
+                --depth;
+            if (depth > MAX_JSON_DEPTH) return piece.substr(0, i);
+        }
+        return piece;
+    }
+
+private:
+    int depth = 0;
+    bool quoted = false, escaped = false;
+};
+
 std::string_view LimitDepth(std::string_view text)
 {
-    int depth = 0;
-    bool quoted = false;
-    for (size_t i = 0; i < text.size(); ++i)
-    {
-        const char character = text[i];
-        if (character == '"')
-            quoted = !quoted;
-        else if (quoted)
-            i += character == '\\';
-        else if (character == '{' || character == '[')
-            ++depth;
-        else if (character == '}' || character == ']')
-            --depth;
-        if (depth > 1000) return text.substr(0, i);
-    }
-    return text;
+    return DepthLimit().Pass(text);
 }
+
+/// Hands the parser a stream's text up to a zero byte, piece by piece: that of a map may be far larger than its value.
+class TextSource : public std::streambuf
+{
+public:
+    explicit TextSource(Stream& stream) : stream(stream) {}
+
+private:
+    int_type underflow() override
+    {
+        if (ended) return traits_type::eof();
+        piece = stream.ReadString(PieceSize);
+        const size_t size = limit.Pass(piece).size();
+        ended = size < PieceSize;
+        setg(piece.data(), piece.data(), piece.data() + size);
+        return size > 0 ? traits_type::to_int_type(piece[0]) : traits_type::eof();
+    }
+
+    Stream& stream;
+    DepthLimit limit;
+    std::string piece;
+    bool ended = false;
+};
+
+/// The other way. The library's public `dump` knows whole texts only, and its `<<` throws on what is no UTF-8.
+class TextSink : public nlohmann::detail::output_adapter_protocol<char>
+{
+public:
+    explicit TextSink(Stream& stream) : stream(stream) {}
+
+    void write_character(char character) override { piece.push_back(character); }
+
+    void write_characters(const char* characters, size_t count) override
+    {
+        piece.append(characters, count);
+        if (piece.size() >= PieceSize) Flush();
+    }
+
+    /// Whether the stream has taken everything so far.
+    bool Flush()
+    {
+        complete = complete && stream.Write(piece.data(), piece.size()) == piece.size();
+        piece.clear();
+        return complete;
+    }
+
+private:
+    Stream& stream;
+    std::string piece;
+    bool complete = true;
+};
 
 bool StartsLikeJson(std::string_view text)
 {
@@ -69,15 +137,15 @@ void PrintReason(const WString& path, std::string_view text)
     }
 }
 
-/// What may be JSON: up to a zero byte or the end. The stream stays behind the zero, or behind the byte that says no.
-std::string ReadJsonText(Stream& stream)
+/// Whether an object or an array may follow. If so the stream stays where it is, else behind the byte that says no.
+bool StartsLikeJson(Stream& stream)
 {
     const uint64_t start = stream.GetPosition();
     char first = ' ';
     while (!stream.Eof() && std::string_view(Blanks).find(first) != std::string_view::npos) first = stream.ReadByte();
-    if (first != '{' && first != '[') return {};
+    if (first != '{' && first != '[') return false;
     stream.Seek(start);
-    return stream.ReadString();
+    return true;
 }
 
 std::string LoadJsonText(const WString& path)
@@ -119,8 +187,10 @@ json LoadJson(const WString& path)
 
 json ReadJson(const std::shared_ptr<Stream>& stream)
 {
-    const std::string text = stream ? ReadJsonText(*stream) : std::string();
-    return text.empty() ? json(false) : json::parse(LimitDepth(text));
+    if (!stream || !StartsLikeJson(*stream)) return false;
+    TextSource source(*stream);
+    std::istream text(&source);
+    return json::parse(text);
 }
 
 bool SaveJson(const json& value, const WString& path)
@@ -131,8 +201,9 @@ bool SaveJson(const json& value, const WString& path)
 bool WriteJson(const json& value, const std::shared_ptr<Stream>& stream)
 {
     if (!stream) return false;
-    const std::string text = ToText(value);
-    return stream->Write(text.data(), text.size()) == text.size();
+    const auto sink = std::make_shared<TextSink>(*stream);
+    nlohmann::detail::serializer<json>(sink, '\t', json::error_handler_t::replace).dump(value, true, false, 1);
+    return sink->Flush();
 }
 
 table LoadTable(const WString& pathortext)
@@ -146,7 +217,7 @@ table LoadTable(const WString& pathortext)
 
 table LoadTable(const std::shared_ptr<Stream>& stream)
 {
-    const std::string text = stream ? ReadJsonText(*stream) : std::string();
+    const std::string text = stream && StartsLikeJson(*stream) ? stream->ReadString() : String();
     table value = ParseTable(text);
     if (value.IsNil() && !text.empty()) PrintReason(stream->path, text);
     return value;

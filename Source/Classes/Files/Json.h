@@ -8,6 +8,8 @@ namespace Corvane
 
 class Stream;
 
+constexpr int MAX_JSON_DEPTH = 1000; // objects and arrays inside each other; deeper text does not parse
+
 /// Null unless the text is a whole JSON object or array.
 nlohmann::json ParseJson(const String& text);
 

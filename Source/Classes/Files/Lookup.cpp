@@ -5,9 +5,11 @@
 #include "Files/Download.h"
 #include "Files/Package.h"
 #include "Files/Path.h"
+#include "Platform/Desktop.h"
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <set>
@@ -306,6 +308,40 @@ WString CasedPath(const WString& path)
         if (!name.empty()) return realpath.Left(realpath.GetSize() - name.GetSize()) + name;
     }
     return WString();
+}
+
+bool ChangeDir(const WString& path)
+{
+    const WString realpath = RealPath(path);
+    std::error_code error;
+    if (!IsUrl(realpath)) std::filesystem::current_path(Core::GetDiskPath(realpath), error);
+    if (error) return false;
+    Core::SetCurrentAddress(IsUrl(realpath) ? realpath : WString());
+    return true;
+}
+
+WString FindEngineFile(const WString& path)
+{
+    if (path.empty() || IsUrl(path) || FileType(path) == 1) return path;
+    const WString installed = AppDir() + u"/" + path;
+    return FileType(installed) == 1 ? installed : path;
+}
+
+WString AssetKey(const WString& path)
+{
+    const WString realpath = RealPath(path);
+    const WString cased = CasedPath(realpath);
+    return cased.empty() ? realpath : cased;
+}
+
+WString GetPath(int kind)
+{
+    if (kind < PATH_DESKTOP || kind > PATH_PROGRAMDATA) return WString();
+    constexpr Platform::UserFolder folders[] = { Platform::UserFolder::DESKTOP, Platform::UserFolder::DOCUMENTS,
+                                                 Platform::UserFolder::DATA };
+    const WString path = RealPath(Platform::GetUserFolder(folders[kind]));
+    CreateDir(path, true);
+    return path;
 }
 
 }

@@ -6,17 +6,29 @@
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "Files/ZipAes.h"
 #include "Files/ZipFile.h"
+#include "Loaders/PluginPackage.h"
 
 #include <algorithm>
+#include <cstring>
 #include <exception>
 #include <map>
 #include <mutex>
-#include <numeric>
-#include <unordered_map>
 
 namespace Corvane
 {
+
+constexpr size_t LongestName = 4095; // bytes; no path has more
+
+/// The beginning of a name, with as many parts as another one has.
+static std::string TakeParts(const std::string& name, const std::string& model)
+{
+    size_t end = name.find('/');
+    for (auto count = std::ranges::count(model, '/'); count > 0 && end != name.npos; --count)
+        end = name.find('/', end + 1);
+    return name.substr(0, end);
+}
 
 static std::shared_ptr<Buffer> CopyBuffer(Buffer& buffer)
 {
@@ -53,7 +65,6 @@ struct Package::Archive
 
     bool IsIndex(int index) const { return index >= 0 && index < static_cast<int>(entries.size()); }
     std::string GetName(Entry entry) const;
-    std::vector<std::string> GetInnerNames(const WString& path) const;
 
     std::recursive_mutex mutex;
     zip_t* zip = nullptr;
@@ -71,8 +82,7 @@ private:
     void ForgetNames();
 
     bool folded = false;
-    std::unordered_map<std::string, Entry> files;         // by their folded name
-    std::unordered_map<std::string, std::string> folders; // spelling by folded name
+    std::map<std::string, Entry> index; // by folded name; what lies in a folder stands together
 };
 
 bool Package::Archive::Open(const std::string& path, bool create)
@@ -88,8 +98,9 @@ bool Package::Archive::Open(const std::string& path, bool create)
     file = path;
     info = Platform::GetFileInfo(path);
     changed = create;
-    entries.resize(zip_get_num_entries(zip, 0));
-    std::iota(entries.begin(), entries.end(), Entry(0));
+    for (Entry entry = 0, count = zip_get_num_entries(zip, 0); entry < count; ++entry)
+        if (const char* name = zip_get_name(zip, entry, ZIP_FL_ENC_RAW); name && std::strlen(name) <= LongestName)
+            entries.push_back(entry);
     return true;
 }
 
@@ -105,8 +116,7 @@ void Package::Archive::Discard()
 void Package::Archive::ForgetNames()
 {
     folded = false;
-    files.clear();
-    folders.clear();
+    index.clear();
 }
 
 /// As a path below the archive's root, so that files of all origins are found in the same way and none can be unpacked
@@ -122,14 +132,13 @@ std::string Package::Archive::GetName(Entry entry) const
     return RealPath(u"/" + WString(name)).ToUtf8().substr(1) + (folder ? "/" : "");
 }
 
-/// What a path may be called inside: an absolute one counts from the current directory, then from the package's folder.
-std::vector<std::string> Package::Archive::GetInnerNames(const WString& path) const
+std::vector<std::string> Package::GetInnerNames(const WString& path, const WString& archivepath)
 {
     if (path.empty()) return { "" };
     if (path[0] != u'/' && path[0] != u'\\') return { RealPath(u"/" + path).ToUtf8().substr(1) };
     const WString realpath = RealPath(path);
     std::vector<std::string> names;
-    for (const WString& folder : { CurrentDir(), ExtractDir(WString(file)) })
+    for (const WString& folder : { CurrentDir(), ExtractDir(archivepath) })
     {
         const WString name = realpath == folder ? WString() : RelativePath(realpath, folder);
         if (!name.starts_with(u'/') && !IsUrl(name)) names.push_back(name.ToUtf8());
@@ -146,30 +155,26 @@ void Package::Archive::FoldNames()
 
 void Package::Archive::FoldName(Entry entry)
 {
-    std::string name = GetName(entry);
-    if (!name.ends_with('/')) files.emplace(Core::FoldName(name), entry);
-    while (name.find('/') != std::string::npos)
-    {
-        name.resize(name.rfind('/'));
-        if (!folders.emplace(Core::FoldName(name), name).second) break;
-    }
+    index.emplace(Core::FoldName(GetName(entry)), entry);
 }
 
 Package::Archive::Match Package::Archive::Find(const WString& path)
 {
     if (!zip) return {};
-    const std::vector<std::string> names = GetInnerNames(path);
+    const std::vector<std::string> names = GetInnerNames(path, file);
     for (const std::string& name : names)
-        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0)
+        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0 && name.size() <= LongestName)
             return { 1, Entry(entry), name };
     FoldNames();
     for (const std::string& name : names)
     {
         if (name.empty()) return { 2, 0, name };
         const std::string key = Core::FoldName(name);
-        if (const auto match = files.find(key); match != files.end())
+        if (const auto match = index.find(key); match != index.end())
             return { 1, match->second, GetName(match->second) };
-        if (const auto match = folders.find(key); match != folders.end()) return { 2, 0, match->second };
+        if (const auto first = index.lower_bound(key + "/");
+            first != index.end() && first->first.starts_with(key + "/"))
+            return { 2, 0, TakeParts(GetName(first->second), key) };
     }
     return {};
 }
@@ -177,14 +182,14 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
 void Package::Archive::AddNames(std::vector<WString>& names, const std::string& folder)
 {
     const std::string start = folder.empty() ? "" : Core::FoldName(folder) + "/";
-    const auto isinside = [&](const std::string& name) {
-        return name.size() > start.size() && name.starts_with(start) &&
-               name.find('/', start.size()) == std::string::npos;
-    };
-    for (const auto& [name, entry] : files)
-        if (isinside(name)) names.push_back(StripDir(GetName(entry)));
-    for (const auto& [name, spelling] : folders)
-        if (isinside(name)) names.push_back(StripDir(spelling));
+    auto next = index.upper_bound(start);
+    while (next != index.end() && next->first.starts_with(start))
+    {
+        const auto& [name, entry] = *next;
+        names.push_back(StripDir(TakeParts(GetName(entry), start)));
+        const size_t slash = name.find('/', start.size());
+        next = slash == name.npos ? std::next(next) : index.lower_bound(name.substr(0, slash) + char('/' + 1));
+    }
 }
 
 /// The whole entry, or nothing when its size or checksum is wrong.
@@ -214,12 +219,16 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
         done += count;
     }
     char more; // the checksum is compared when the end is read
-    return zip_fread(source.get(), &more, 1) == 0 ? buffer : nullptr;
+    const zip_int64_t rest = zip_fread(source.get(), &more, 1);
+    if (!Core::LacksChecksum(status)) return rest == 0 ? buffer : nullptr;
+    const bool ended = rest == 0 || zip_error_code_zip(zip_file_get_error(source.get())) == ZIP_ER_CRC;
+    return ended && Core::IsAuthentic(zip, status, password) ? buffer : nullptr;
 }
 
 bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level,
                            const String& password)
 {
+    if (name.size() > LongestName) return false;
     auto copy = CopyBuffer(*data);
     zip_source_t* source = zip_source_buffer(zip, copy->Data(), copy->GetSize(), 0);
     const zip_int64_t entry = source ? zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
@@ -427,7 +436,11 @@ std::shared_ptr<Stream> Package::ReadFile(const WString& path)
 {
     const std::lock_guard guard(archive->mutex);
     const Archive::Match match = archive->Find(path);
-    const auto data = match.type == 1 ? archive->Read(match.entry, password) : nullptr;
+    return match.type == 1 ? OpenEntry(archive->Read(match.entry, password), path) : nullptr;
+}
+
+std::shared_ptr<Stream> Package::OpenEntry(const std::shared_ptr<Buffer>& data, const WString& path)
+{
     if (!data) return nullptr;
     auto stream = CreateBufferStream(data, RealPath(path));
     stream->packagepath = this->path;
@@ -452,7 +465,7 @@ int Package::AddFile(const WString& path, const std::shared_ptr<Buffer>& data, i
 {
     const std::lock_guard guard(archive->mutex);
     if (!archive->zip || archive->writing || !data) return -1;
-    const std::vector<std::string> names = archive->GetInnerNames(path);
+    const std::vector<std::string> names = GetInnerNames(path, archive->file);
     if (names.empty() || names[0].empty() || archive->Find(names[0]).type == 1) return -1;
     return archive->Add(names[0], data, level, password) ? CountFiles() - 1 : -1;
 }
@@ -495,15 +508,18 @@ std::shared_ptr<Package> LoadPackage(const WString& path, int flags)
     if (package && !package->HasChanged()) return package;
 
     const bool known = package != nullptr;
-    if (!known)
+    const WString file = known ? package->path : AssetKey(path);
+    const auto open = [&](std::shared_ptr<Package> candidate)
     {
-        package = std::make_shared<Package>();
-        package->path = AssetKey(path);
-    }
-    if (!quiet) PrintAssetLine("Loading package", package->path, CurrentDir());
-    if (!package->Reload(flags))
+        package = std::move(candidate);
+        package->path = file;
+        return package->Reload(flags);
+    };
+    if (!quiet) PrintAssetLine("Loading package", file, CurrentDir());
+    if (known ? !package->Reload(flags)
+              : !open(std::make_shared<Package>()) && !open(std::make_shared<Core::PluginPackage>()))
     {
-        if (!quiet) PrintAssetLine("Error: Failed to load package", package->path, CurrentDir());
+        if (!quiet) PrintAssetLine("Error: Failed to load package", file, CurrentDir());
         return nullptr;
     }
     if (known) return package;

@@ -51,13 +51,19 @@ public:
     std::shared_ptr<Asset> Copy() override;
 
     bool IsRestricted();
-    bool HasChanged(); ///< whether it must be opened again: it is closed, or older than its file
-    WString GetCasedName(const WString& path); ///< as spelt in the archive; empty when it is missing
-    uint64_t GetFileTime(const WString& path); ///< seconds since 1970 UTC, 0 when missing
+    virtual bool HasChanged(); ///< whether it must be opened again: it is closed, or older than its file
+    virtual WString GetCasedName(const WString& path); ///< as spelt in the archive; empty when it is missing
+    virtual uint64_t GetFileTime(const WString& path); ///< seconds since 1970 UTC, 0 when missing
 
     static void BindClass(lua_State* L);
 
     String password; // empty: none
+
+protected:
+    /// What a path may be called inside: an absolute one counts from the current directory, then from the archive's.
+    static std::vector<std::string> GetInnerNames(const WString& path, const WString& archivepath);
+
+    std::shared_ptr<Stream> OpenEntry(const std::shared_ptr<Buffer>& data, const WString& path); ///< empty without data
 
 private:
     friend std::shared_ptr<Package> CreatePackage(const WString& path);
@@ -67,7 +73,7 @@ private:
     bool restricted = false;
 };
 
-/// The cached package of this path, else a new one. Empty when the file is no archive.
+/// The cached package of this path, else a new one. Empty when the file is no ZIP archive and no plug-in reads it.
 std::shared_ptr<Package> LoadPackage(const WString& path, int flags = LOAD_DEFAULT);
 
 std::shared_ptr<Package> CreatePackage(const WString& path);

@@ -1,11 +1,10 @@
 #include "Files/Path.h"
 
-#include "Files/Lookup.h"
 #include "Files/System.h"
 #include "Platform/Desktop.h"
+#include "Platform/FileSystem.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <mutex>
 
 namespace Corvane
@@ -120,20 +119,9 @@ WString CurrentDir()
     return path;
 }
 
-bool ChangeDir(const WString& path)
+void Core::SetCurrentAddress(const WString& address)
 {
-    const WString realpath = RealPath(path);
-    if (IsUrl(realpath))
-    {
-        const bool slash = realpath.ends_with(u'/');
-        GetVirtualDir().Set(realpath.Left(realpath.GetSize() - slash));
-        return true;
-    }
-    std::error_code error;
-    std::filesystem::current_path(Core::GetDiskPath(realpath), error);
-    if (error) return false;
-    GetVirtualDir().Set(WString());
-    return true;
+    GetVirtualDir().Set(address.Left(address.GetSize() - address.ends_with(u'/')));
 }
 
 WString AppPath()
@@ -157,13 +145,6 @@ WString RealPath(const WString& path)
     const WString folder = CurrentDir();
     if (folder.empty()) return path;
     return IsUrl(folder) ? JoinAddress(folder, path) : RealPath(folder + u"/" + path);
-}
-
-WString AssetKey(const WString& path)
-{
-    const WString realpath = RealPath(path);
-    const WString cased = CasedPath(realpath);
-    return cased.empty() ? realpath : cased;
 }
 
 WString RelativePath(const WString& path, const WString& base)
@@ -241,16 +222,6 @@ String StripExt(const std::string& path)
 String StripAll(const std::string& path)
 {
     return StripExt(StripDir(path));
-}
-
-WString GetPath(int kind)
-{
-    if (kind < PATH_DESKTOP || kind > PATH_PROGRAMDATA) return WString();
-    constexpr Platform::UserFolder folders[] = { Platform::UserFolder::DESKTOP, Platform::UserFolder::DOCUMENTS,
-                                                 Platform::UserFolder::DATA };
-    const WString path = RealPath(Platform::GetUserFolder(folders[kind]));
-    CreateDir(path, true);
-    return path;
 }
 
 }

@@ -33,6 +33,9 @@ WString QuotePath(const WString& path);
 /// Full path of a file of this name anywhere below the base folder, which is the current one when empty.
 WString FindFile(const WString& name, const WString& base = WString());
 
+/// A file of the engine's own, such as a shader: as given when it exists there, else below `AppDir` when it does.
+WString FindEngineFile(const WString& path);
+
 WString ExtractDir(const WString& path); ///< "a/b.c" gives "a"
 WString ExtractExt(const WString& path); ///< "c"
 WString StripDir(const WString& path);   ///< "b.c"
@@ -74,5 +77,10 @@ bool ShowFile(const WString& path);
 
 /// The functions of this header for scripts.
 void BindPaths(lua_State* L);
+
+namespace Core
+{
+void SetCurrentAddress(const WString& address); ///< stands in for the current folder; an empty one ends that
+}
 
 }

@@ -2,6 +2,7 @@
 
 #include "Core/GameEngine.h"
 #include "Core/Timer.h"
+#include "Core/Reentry.h"
 #include "Files/Dialogs.h"
 #include "Platform/Desktop.h"
 #include "Scripting/VirtualMachine.h"
@@ -18,19 +19,6 @@ namespace Corvane
 
 namespace
 {
-
-/// Tells a function that it was called from within itself, on the same thread.
-class Reentry
-{
-public:
-    explicit Reentry(bool& running) : running(running), nested(running) { running = true; }
-    ~Reentry() { running = nested; }
-    explicit operator bool() const { return nested; }
-
-private:
-    bool& running;
-    const bool nested;
-};
 
 void WriteOutput(std::string text, bool newline)
 {
@@ -131,7 +119,7 @@ void Sleep(int milliseconds)
 
 String Uuid()
 {
-    std::random_device random;
+    thread_local std::random_device random; // to open one costs far more than to ask it
     uint32_t words[4] = { random(), random(), random(), random() };
     words[1] = (words[1] & 0xFFFF0FFF) | 0x00004000; // version 4: random
     words[2] = (words[2] & 0x3FFFFFFF) | 0x80000000;

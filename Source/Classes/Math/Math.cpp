@@ -135,6 +135,21 @@ int64_t Round(double x)
     return Truncate<int64_t>(std::round(x));
 }
 
+float ASin(float x)
+{
+    return std::asin(x) * 57.29578f;
+}
+
+int Ceil(float x)
+{
+    return Round(std::ceil(x));
+}
+
+int Floor(float x)
+{
+    return Round(std::floor(x));
+}
+
 float Sign(float x)
 {
     return x >= 0 ? 1.0f : -1.0f;

@@ -17,6 +17,38 @@ constexpr T Mix(const T& a, const T& b, Scalar<T> t)
     return a * T(1 - t) + b * T(t);
 }
 
+/// Whether any component is less or greater than its counterpart. Not-a-number differs from nothing.
+template<class T>
+constexpr bool Differs(const T& a, const T& b)
+{
+    if constexpr (requires { a.w; })
+        if (Differs(a.w, b.w)) return true;
+    if constexpr (requires { a.z; })
+        if (Differs(a.z, b.z)) return true;
+    if constexpr (requires { a.x; })
+        return Differs(a.x, b.x) || Differs(a.y, b.y);
+    else if constexpr (requires { a.t; })
+        return Differs(a.i, b.i) || Differs(a.j, b.j) || Differs(a.k, b.k) || Differs(a.t, b.t);
+    else
+        return a < b || b < a;
+}
+
+/// Whether no component is infinite or not-a-number.
+template<class T>
+bool IsFinite(const T& value)
+{
+    if constexpr (requires { value.w; })
+        if (!IsFinite(value.w)) return false;
+    if constexpr (requires { value.z; })
+        if (!IsFinite(value.z)) return false;
+    if constexpr (requires { value.x; })
+        return IsFinite(value.x) && IsFinite(value.y);
+    else if constexpr (requires { value.t; })
+        return IsFinite(value.i) && IsFinite(value.j) && IsFinite(value.k) && IsFinite(value.t);
+    else
+        return std::isfinite(value);
+}
+
 /// b moved toward a by a share of 1 / n; n counts as at least 1.
 float CurveValue(float a, float b, float n);
 double CurveValue(double a, double b, double n);
@@ -47,6 +79,10 @@ int Mod(int a, int b);
 /// Halves go away from zero.
 int Round(float x);
 int64_t Round(double x);
+
+float ASin(float x); ///< in degrees
+int Ceil(float x);
+int Floor(float x);
 
 float Sign(float x); ///< 1 for 0, else 1 or -1
 float Pow(float a, float b);

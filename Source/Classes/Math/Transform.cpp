@@ -129,6 +129,13 @@ Vec3 TransformNormal(float x, float y, float z, const Mat4& source, const Mat4& 
     return TransformNormal(Vec3(x, y, z), source, destination);
 }
 
+Vec3 TransformSurfaceNormal(const Vec3& normal, const Mat4& space)
+{
+    const Vec3 i = space.i.xyz(), j = space.j.xyz(), k = space.k.xyz();
+    const Vec3 carried = (j.Cross(k) * normal.x + k.Cross(i) * normal.y + i.Cross(j) * normal.z).Normalize();
+    return i.Dot(j.Cross(k)) < 0 ? -carried : carried;
+}
+
 Quat TransformRotation(const Quat& rotation, const Mat4& source, const Mat4& destination)
 {
     return CarryRotation(rotation, source, destination);

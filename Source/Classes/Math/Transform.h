@@ -26,6 +26,9 @@ dVec3 TransformVector(double x, double y, double z, const dMat4& source, const d
 Vec3 TransformNormal(const Vec3& normal, const Mat4& source, const Mat4& destination);
 Vec3 TransformNormal(float x, float y, float z, const Mat4& source, const Mat4& destination);
 
+/// From a space into the world. Unlike a direction it stays at right angles to its surface under any scale.
+Vec3 TransformSurfaceNormal(const Vec3& normal, const Mat4& space);
+
 /// Scale does not reach a rotation. Vectors are Euler angles.
 Quat TransformRotation(const Quat& rotation, const Mat4& source, const Mat4& destination);
 Vec3 TransformRotation(const Vec3& rotation, const Mat4& source, const Mat4& destination);

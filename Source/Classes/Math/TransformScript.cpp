@@ -1,4 +1,5 @@
-#include "Math/Transform.h"
+#include "Entities/Entity.h"
+#include "Entities/EntitySpaces.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -7,18 +8,17 @@ namespace Corvane
 namespace
 {
 
-/// What scripts name in place of a matrix: an object with a place in the world, or nil for the world itself.
-using Space = LuaCast<Object>;
+/// What scripts name in place of a matrix: an entity, or anything else for the world itself.
+using Space = LuaCast<Entity>;
 
-Mat4 GetMatrix(const Space&)
+Mat4 GetMatrix(const Space& space)
 {
-    return Mat4(); // no object has a place in the world yet
+    return space ? space->matrix : Mat4();
 }
 
 Aabb TransformBox(const Aabb& box, Space source, Space destination, bool exact)
 {
-    if (exact) return TransformAabb(box, GetMatrix(source), GetMatrix(destination), true);
-    return Aabb(box.min, box.max);
+    return TransformAabb(box, source.object, destination.object, exact);
 }
 
 }

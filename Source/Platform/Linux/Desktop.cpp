@@ -41,6 +41,15 @@ DialogResult RunDialog(std::vector<std::string> arguments, std::uint64_t parent,
     return { child->Wait(), std::move(output) };
 }
 
+/// The beginning of a text that would fit neither the screen nor an argument.
+std::string Shorten(const std::string& text)
+{
+    size_t length = 8000; // bytes
+    if (text.size() <= length) return text;
+    while (length > 0 && (text[length] & 0xC0) == 0x80) --length; // inside of a character
+    return text.substr(0, length) + "...";
+}
+
 std::string GetEnvironment(const char* name, const std::string& otherwise)
 {
     const char* value = getenv(name);
@@ -105,7 +114,7 @@ BoxAnswer ShowBox(const Box& box, const IdleFunction& idle)
     std::vector<std::string> arguments{ box.kind == BoxKind::INFO      ? "--info"
                                         : box.kind == BoxKind::WARNING ? "--warning"
                                                                        : "--question",
-                                        "--title=" + box.title, "--text=" + box.text, "--no-markup" };
+                                        "--title=" + Shorten(box.title), "--text=" + Shorten(box.text), "--no-markup" };
     if (box.kind == BoxKind::QUESTION) arguments.insert(arguments.end(), { "--ok-label=OK", "--cancel-label=Cancel" });
     if (box.kind == BoxKind::DECISION)
         arguments.insert(arguments.end(), { "--ok-label=Yes", "--cancel-label=Cancel", "--extra-button=No" });

@@ -22,9 +22,27 @@ void Exit(int code)
     _exit(code);
 }
 
+namespace
+{
+
+/// Exit handlers run newest first, so those of a driver that is loaded later would take it apart under the thread that
+/// draws. What the exiting thread owns goes before all of them: this makes our handler the newest once more.
+struct ExitCatcher
+{
+    ExitCatcher() { Register(); }
+    ~ExitCatcher() { Register(); }
+
+    static void Register()
+    {
+        on_exit([](int code, void*) { Exit(code); }, nullptr);
+    }
+};
+
+}
+
 void CatchNormalExit()
 {
-    on_exit([](int code, void*) { Exit(code); }, nullptr);
+    thread_local const ExitCatcher catcher;
 }
 
 }

@@ -2,11 +2,14 @@
 
 #include "Core/WString.h"
 #include "Math/Geometry/PlaneFunctions.h"
+#include "Math/Geometry/dTriangle.h"
 
 namespace Corvane
 {
 
 dPlane::dPlane(const dVec3& p0, const dVec3& p1, const dVec3& p2) : dPlane(Planes::FromPoints<dPlane>(p0, p1, p2)) {}
+
+dPlane::dPlane(const dTriangle& triangle) : dPlane(triangle.a, triangle.b, triangle.c) {}
 
 void dPlane::Normalize()
 {

@@ -6,6 +6,8 @@
 namespace Corvane
 {
 
+class dTriangle;
+
 /// The double-precision twin of Plane.
 struct dPlane
 {
@@ -18,6 +20,7 @@ struct dPlane
     {
     }
     dPlane(const dVec3& p0, const dVec3& p1, const dVec3& p2);
+    explicit dPlane(const dTriangle& triangle);
 
     constexpr dVec3 GetNormal() const { return { x, y, z }; }
 

@@ -48,17 +48,23 @@ static void PushMissingArguments(lua_State* L, const LuaForm& form, int count)
     }
 }
 
+[[noreturn]] static void RefuseArgument(lua_State* L, const LuaFormSet& set, int index)
+{
+    const LuaForm& form = set.forms[0];
+    const LuaParameter& parameter = form.parameters[index - 1];
+    if (set.matching == LuaMatching::COUNTED && !form.defaults.empty()) throw LuaError(NoMatch); // stands for several
+    if (index == 1 && parameter.kind == LuaKind::VALUE && lua_isnoneornil(L, 1)) throw LuaError(NoSelf);
+    throw LuaError("stack index " + std::to_string(index) + ", " + LuaExplainMismatch(L, index, parameter) +
+                   " (bad argument into '" + set.name + "')");
+}
+
 static void CheckArguments(lua_State* L, const LuaFormSet& set, const LuaForm& form, int count)
 {
     for (int i = 0; i < form.count && (i < count || i < form.GetRequired()); ++i)
     {
         const LuaParameter& parameter = form.parameters[i];
         if (LuaFits(L, i + 1, parameter)) continue;
-        const bool isnil = lua_isnoneornil(L, i + 1);
-        if (isnil && parameter.kind == LuaKind::OBJECT) continue;
-        if (isnil && parameter.kind == LuaKind::VALUE && i == 0) throw LuaError(NoSelf);
-        throw LuaError("stack index " + std::to_string(i + 1) + ", " + LuaExplainMismatch(L, i + 1, parameter) +
-                       " (bad argument into '" + set.name + "')");
+        if (parameter.kind != LuaKind::OBJECT || !lua_isnoneornil(L, i + 1)) RefuseArgument(L, set, i + 1);
     }
 }
 
@@ -82,7 +88,7 @@ static const LuaForm* SelectForm(lua_State* L, const LuaFormSet& set)
         const bool rightcount = count <= form.count && count >= form.GetRequired();
         if (set.matching == LuaMatching::COUNTED && !rightcount) return nullptr;
         CheckArguments(L, set, form, count);
-        PushMissingArguments(L, form, count);
+        if (count < form.count) PushMissingArguments(L, form, count);
         return &form;
     }
     for (const LuaForm& form : set.forms)
@@ -140,6 +146,12 @@ static void MakeCallable(lua_State* L)
 
 static int ReadProperty(lua_State* L, const LuaMember& property)
 {
+    if (property.field.read)
+    {
+        const LuaForm& form = property.get.forms[0];
+        if (void* self = LuaToPointer(L, 1, *form.parameters[0].type))
+            return LuaGuard(L, [&] { return property.field.read(L, self, form); });
+    }
     lua_settop(L, 1);
     if (property.get.forms.empty()) return 0;
     const int results = Call(L, property.get);
@@ -151,7 +163,10 @@ static int WriteProperty(lua_State* L, const LuaMember& property)
 {
     if (property.set.forms.empty()) return luaL_error(L, "sol: cannot write to a readonly property");
     lua_settop(L, 3);
-    lua_remove(L, 2);
+    if (const LuaForm& form = property.set.forms[0]; property.field.write && LuaFits(L, 3, form.parameters[1]))
+        if (void* self = LuaToPointer(L, 1, *form.parameters[0].type))
+            return LuaGuard(L, [&] { return property.field.write(L, self, form); });
+    lua_replace(L, 2);
     return Call(L, property.set);
 }
 
@@ -328,6 +343,12 @@ void LuaClassBase::AddProperty(const char* name, const LuaForm& get, const LuaFo
     lua_pushlightuserdata(L, &LuaMachine::Of(L).members.emplace_back(std::move(member)));
     lua_setfield(L, -2, name);
     lua_pop(L, 1);
+}
+
+void LuaClassBase::AddField(const char* name, const LuaForm& get, const LuaForm* set, LuaFieldAccess access)
+{
+    AddProperty(name, get, set);
+    LuaMachine::Of(L).members.back().field = access;
 }
 
 void LuaClassBase::AddIndex(const LuaForm& get, const LuaForm* set)

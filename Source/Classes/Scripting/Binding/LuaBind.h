@@ -28,9 +28,8 @@
 ///
 /// - `Method`, `LuaGlobal`: one function. Missing arguments are nil, surplus ones ignored, a nil object is an empty
 ///   pointer.
-/// - `Overload`, `LuaGlobalOverload`: the first form that fits by the number of arguments, then by their types. Nil
-/// fits
-///   no `std::shared_ptr`, but `LuaCast`.
+/// - `Overload`, `LuaGlobalOverload`: the first form that fits by the number of arguments, then by their types. Among
+///   several forms nil fits no `std::shared_ptr`, but `LuaCast`.
 /// - `int (lua_State*)` is called as it is, for results that only the script API can express.
 /// - Every class inherits members and operators of its ancestors, whichever is registered first. Keys that an engine
 ///   object does not know go to its `GetField` and `SetField`.
@@ -221,6 +220,13 @@ inline constexpr LuaSelect<A...> LuaAs{};
 
 struct LuaClassRecord;
 
+/// The short way to a data member, for an object and a value (on top of the stack) that are known to fit.
+struct LuaFieldAccess
+{
+    int (*read)(lua_State* L, void* self, const LuaForm& form) = nullptr;
+    int (*write)(lua_State* L, void* self, const LuaForm& form) = nullptr;
+};
+
 /// The part of `LuaClass` that does not depend on the class.
 class LuaClassBase
 {
@@ -229,6 +235,7 @@ protected:
 
     void Add(const char* name, std::initializer_list<LuaForm> forms, bool overload);
     void AddProperty(const char* name, const LuaForm& get, const LuaForm* set, bool callable = false);
+    void AddField(const char* name, const LuaForm& get, const LuaForm* set, LuaFieldAccess access);
     void AddIndex(const LuaForm& get, const LuaForm* set);
     void AddOperator(const char* name, std::initializer_list<LuaForm> forms);
     void RemoveMember(const char* name);
@@ -290,8 +297,9 @@ public:
     LuaClass& Field(const char* name, M C::*member)
     {
         const auto field = static_cast<M T::*>(member);
-        const LuaForm set(SetMember<M>, LuaInvoke<void, T, M>::GetParameters(), 2, field);
-        AddProperty(name, LuaForm(GetMember<M, true>, LuaInvoke<void, T>::GetParameters(), 1, field), &set);
+        const LuaForm get(CallOnSelf<GetMember<M, true>>, LuaInvoke<void, T>::GetParameters(), 1, field);
+        const LuaForm set(CallOnSelf<SetMember<M>>, LuaInvoke<void, T, M>::GetParameters(), 2, field);
+        AddField(name, get, &set, { GetMember<M, true>, SetMember<M> });
         return *this;
     }
 
@@ -300,7 +308,8 @@ public:
     LuaClass& ReadField(const char* name, M C::*member)
     {
         const auto field = static_cast<M T::*>(member);
-        AddProperty(name, LuaForm(GetMember<M, false>, LuaInvoke<void, T>::GetParameters(), 1, field), nullptr);
+        const LuaForm get(CallOnSelf<GetMember<M, false>>, LuaInvoke<void, T>::GetParameters(), 1, field);
+        AddField(name, get, nullptr, { GetMember<M, false> });
         return *this;
     }
 
@@ -372,10 +381,16 @@ private:
             Meta("__le", [](const T& a, const T& b) { return bool(a <= b); });
     }
 
-    template<class M, bool writable>
-    static int GetMember(lua_State* L, const LuaForm& form)
+    template<auto access>
+    static int CallOnSelf(lua_State* L, const LuaForm& form)
     {
-        M& member = LuaConvert<T>::Get(L, 1).*form.GetTarget<M T::*>();
+        return access(L, &LuaConvert<T>::Get(L, 1), form);
+    }
+
+    template<class M, bool writable>
+    static int GetMember(lua_State* L, void* self, const LuaForm& form)
+    {
+        M& member = static_cast<T*>(self)->*form.GetTarget<M T::*>();
         if constexpr (LuaIsList<M>)
             LuaPushList(L, LuaConvert<M>::type, &member, writable);
         else if constexpr (writable && requires { typename LuaConvert<M>::IsValue; })
@@ -386,9 +401,9 @@ private:
     }
 
     template<class M>
-    static int SetMember(lua_State* L, const LuaForm& form)
+    static int SetMember(lua_State* L, void* self, const LuaForm& form)
     {
-        LuaConvert<T>::Get(L, 1).*form.GetTarget<M T::*>() = LuaConvert<M>::Get(L, 2);
+        static_cast<T*>(self)->*form.GetTarget<M T::*>() = LuaConvert<M>::Get(L, lua_gettop(L));
         return 0;
     }
 };

@@ -32,6 +32,7 @@ struct LuaMember
 {
     LuaFormSet get, set;
     bool callable = false; // the value can be called too, and gives itself
+    LuaFieldAccess field = {};
 };
 
 struct LuaClassRecord

@@ -14,28 +14,41 @@ namespace
 {
 
 std::atomic<::Display*> connection = nullptr;
-std::atomic<bool> lost = false;
-std::atomic<unsigned> errors = 0;
+std::atomic<bool> lost = false, drawinglost = false;
+std::atomic<::Display*> drawingconnection = nullptr;
+std::atomic<unsigned> errors = 0, drawingerrors = 0;
 
-int CountError(::Display*, XErrorEvent*)
+std::atomic<unsigned>& GetErrors(::Display* display)
 {
-    ++errors;
+    return display && display == drawingconnection ? drawingerrors : errors;
+}
+
+int CountError(::Display* display, XErrorEvent*)
+{
+    ++GetErrors(display);
     return 0;
 }
 
-void LoseConnection(::Display*, void*)
+void LoseConnection(::Display*, void* flag)
 {
-    lost = true;
+    *static_cast<std::atomic<bool>*>(flag) = true;
 }
 
-::Display* Connect()
+::Display* Open(std::atomic<bool>& lostflag)
 {
     XInitThreads();
     ::Display* const display = XOpenDisplay(nullptr);
     if (!display) return nullptr;
     XSetErrorHandler(CountError);
     XSetIOErrorHandler([](::Display*) { return 0; });
-    XSetIOErrorExitHandler(display, LoseConnection, nullptr); // Xlib would end the program
+    XSetIOErrorExitHandler(display, LoseConnection, &lostflag); // Xlib would end the program
+    return display;
+}
+
+::Display* Connect()
+{
+    ::Display* const display = Open(lost);
+    if (!display) return nullptr;
     connection = display;
     ListenToServer(display);
     return display;
@@ -62,15 +75,21 @@ bool DropLostConnection()
     return true;
 }
 
-ErrorCheck::ErrorCheck()
+::Display* GetDrawingConnection()
+{
+    static ::Display* const display = drawingconnection = Open(drawinglost);
+    return drawinglost ? nullptr : display;
+}
+
+ErrorCheck::ErrorCheck(::Display* display) : display(display)
 {
     Failed();
 }
 
 bool ErrorCheck::Failed()
 {
-    if (::Display* const display = GetConnection()) XSync(display, False);
-    return errors.exchange(0) != 0;
+    if (display) XSync(display, False);
+    return GetErrors(display).exchange(0) != 0;
 }
 
 Property ReadProperty(::Window window, Atom name, bool remove, long limit)

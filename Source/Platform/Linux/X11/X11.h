@@ -20,6 +20,9 @@ namespace Corvane::Platform
 /// is at work when it happens can go on.
 bool DropLostConnection();
 
+/// A second connection, for the thread that draws with OpenGL. Null without a display, and once the server went away.
+::Display* GetDrawingConnection();
+
 inline ::Window GetRoot()
 {
     return DefaultRootWindow(GetConnection());
@@ -33,8 +36,11 @@ inline Atom GetAtom(const char* name)
 class ErrorCheck
 {
 public:
-    ErrorCheck();
+    explicit ErrorCheck(::Display* display = GetConnection());
     bool Failed(); ///< waits for the server
+
+private:
+    ::Display* const display;
 };
 
 /// A window's property. Numbers of 32 bits stand in `long`s, as Xlib has them.

@@ -2,6 +2,7 @@
 
 #include "Core/Event.h"
 
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -18,6 +19,27 @@ public:
     {
         std::lock_guard guard(lines->mutex);
         return lines->list;
+    }
+
+    /// The lines that begin with "Error: ".
+    std::vector<std::string> GetErrors() const
+    {
+        std::vector<std::string> errors = GetLines();
+        std::erase_if(errors, [](const std::string& line) { return !line.starts_with("Error: "); });
+        return errors;
+    }
+
+    /// How many lines hold this text.
+    int Count(const std::string& text) const
+    {
+        const auto holds = [&](const std::string& line) { return line.find(text) != std::string::npos; };
+        return static_cast<int>(std::ranges::count_if(GetLines(), holds));
+    }
+
+    void Clear()
+    {
+        std::lock_guard guard(lines->mutex);
+        lines->list.clear();
     }
 
 private:

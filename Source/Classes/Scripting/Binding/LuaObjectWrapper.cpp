@@ -1,0 +1,19 @@
+#include "Scripting/Binding/LuaObjectWrapper.h"
+
+#include "Scripting/Binding/LuaConvert.h"
+
+namespace Corvane
+{
+
+std::shared_ptr<Object> LuaObjectWrapper::Wrap(LuaObject value)
+{
+    return value ? std::make_shared<LuaObjectWrapper>(std::move(value)) : nullptr;
+}
+
+LuaObject LuaObjectWrapper::Unwrap(lua_State* L, const std::shared_ptr<Object>& object)
+{
+    const auto* wrapper = dynamic_cast<const LuaObjectWrapper*>(object.get());
+    return wrapper ? wrapper->value : LuaWrap(L, object);
+}
+
+}

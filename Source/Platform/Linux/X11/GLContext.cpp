@@ -1,0 +1,241 @@
+#include "Platform/GLContext.h"
+
+#include "Platform/Linux/X11/X11.h"
+
+#include <GL/glx.h>
+
+#include <algorithm>
+#include <optional>
+#include <span>
+#include <utility>
+
+namespace Corvane::Platform
+{
+
+namespace
+{
+
+template<class T>
+using Owned = std::unique_ptr<T, decltype(&XFree)>;
+
+/// A way in which a window's pixels can be stored.
+struct PixelFormat
+{
+    GLXFBConfig config = nullptr;
+    Visual* visual = nullptr;
+    int samples = 1;
+};
+
+constexpr int OpaqueDepth = 24; // with 32, a compositor would show the desktop through a clear colour of alpha 0
+
+/// With the fewest samples first.
+std::vector<PixelFormat> FindFormats(::Display* display)
+{
+    // clang-format off
+    constexpr int Wanted[] = {
+        GLX_X_RENDERABLE, True, GLX_DRAWABLE_TYPE, GLX_WINDOW_BIT, GLX_DOUBLEBUFFER, True,
+        GLX_RED_SIZE, 8, GLX_GREEN_SIZE, 8, GLX_BLUE_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, None,
+    };
+    // clang-format on
+    int count = 0;
+    const Owned<GLXFBConfig> configs(glXChooseFBConfig(display, DefaultScreen(display), Wanted, &count), XFree);
+    const auto get = [display](GLXFBConfig config, int attribute)
+    {
+        int value = 0;
+        glXGetFBConfigAttrib(display, config, attribute, &value);
+        return value;
+    };
+
+    std::vector<PixelFormat> formats;
+    for (const GLXFBConfig config : std::span(configs.get(), count))
+    {
+        const Owned<XVisualInfo> info(glXGetVisualFromFBConfig(display, config), XFree);
+        if (info && info->depth == OpaqueDepth)
+            formats.push_back({ config, info->visual, std::max(get(config, GLX_SAMPLES), 1) });
+    }
+    std::ranges::stable_sort(formats, {},
+                             [&](const PixelFormat& format)
+                             { return std::pair(format.samples, get(format.config, GLX_ALPHA_SIZE) == 0); });
+    return formats;
+}
+
+const PixelFormat& ChooseFormat(const std::vector<PixelFormat>& formats, int samples)
+{
+    return *std::ranges::lower_bound(formats, std::min(samples, formats.back().samples), {}, &PixelFormat::samples);
+}
+
+/// Null when the extension that brings it is missing.
+template<class Function>
+Function FindFunction(::Display* display, const std::string& extension, const char* name)
+{
+    const char* const extensions = glXQueryExtensionsString(display, DefaultScreen(display));
+    if (!extensions || (extensions + std::string(" ")).find(extension + " ") == std::string::npos) return nullptr;
+    return reinterpret_cast<Function>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+}
+
+GLXContext CreateCoreContext(::Display* display, GLXFBConfig config, GLXContext share)
+{
+    const auto create = FindFunction<PFNGLXCREATECONTEXTATTRIBSARBPROC>(display, "GLX_ARB_create_context",
+                                                                        "glXCreateContextAttribsARB");
+    if (!create) return nullptr;
+    for (const int minor : { 6, 5 })
+    {
+        // clang-format off
+        const int attributes[] = {
+            GLX_CONTEXT_MAJOR_VERSION_ARB, 4, GLX_CONTEXT_MINOR_VERSION_ARB, minor,
+            GLX_CONTEXT_PROFILE_MASK_ARB, GLX_CONTEXT_CORE_PROFILE_BIT_ARB,
+            GLX_CONTEXT_FLAGS_ARB, GLX_CONTEXT_FORWARD_COMPATIBLE_BIT_ARB, None,
+        };
+        // clang-format on
+        if (const GLXContext context = create(display, config, share, True, attributes)) return context;
+    }
+    return nullptr;
+}
+
+Point LimitSize(Point size)
+{
+    return { std::clamp(size.x, 1, 32767), std::clamp(size.y, 1, 32767) };
+}
+
+}
+
+/// A window's visual is fixed when it is made, so the surface is a window of its own, with the visual that it needs.
+struct GLContext::State
+{
+    ~State();
+    bool Open(::Window parent, GLXContext share);
+
+    PixelFormat format;
+    Point size;
+    ::Window surface = 0;
+    Colormap colormap = 0;
+    GLXContext context = nullptr;
+    std::optional<int> swapinterval;
+};
+
+GLContext::State::~State()
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return;
+    if (context && glXGetCurrentContext() == context) glXMakeCurrent(display, None, nullptr);
+    if (context) glXDestroyContext(display, context);
+    if (surface) XDestroyWindow(display, surface);
+    if (colormap) XFreeColormap(display, colormap);
+    XSync(display, False); // the parent may go as soon as we return
+}
+
+bool GLContext::State::Open(::Window parent, GLXContext share)
+{
+    ::Display* const display = GetDrawingConnection();
+    ErrorCheck check(display);
+    XSetWindowAttributes attributes{}; // no events and no cursor: the parent's hold
+    attributes.colormap = colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
+    surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, OpaqueDepth, InputOutput, format.visual,
+                            CWColormap | CWBorderPixel, &attributes);
+    if (check.Failed()) return false;
+    context = CreateCoreContext(display, format.config, share);
+    return context != nullptr;
+}
+
+GLContext::GLContext(std::unique_ptr<State> state) : state(std::move(state)) {}
+
+GLContext::~GLContext() = default;
+
+std::unique_ptr<GLContext> GLContext::CreateHidden(std::string& problem)
+{
+    const auto fail = [&problem](const char* reason)
+    {
+        problem = reason;
+        return nullptr;
+    };
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return fail("there is no display");
+    if (!glXQueryExtension(display, nullptr, nullptr)) return fail("the display has no GLX");
+    const std::vector<PixelFormat> formats = FindFormats(display);
+    if (formats.empty()) return fail("the display has no pixel format for OpenGL");
+
+    auto state = std::make_unique<State>();
+    state->format = formats.front();
+    state->size = { 1, 1 };
+    if (!state->Open(DefaultRootWindow(display), nullptr)) return fail("the graphics driver has no OpenGL 4.5");
+    return std::unique_ptr<GLContext>(new GLContext(std::move(state)));
+}
+
+std::unique_ptr<GLContext> GLContext::CreateShared(Id window, Point size, int samples) const
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return nullptr;
+    auto shared = std::make_unique<State>();
+    shared->format = ChooseFormat(FindFormats(display), samples);
+    shared->size = LimitSize(size);
+    if (!shared->Open(window, state->context)) return nullptr;
+    XLowerWindow(display, shared->surface);
+    XMapWindow(display, shared->surface);
+    XSync(display, False);
+    return std::unique_ptr<GLContext>(new GLContext(std::move(shared)));
+}
+
+bool GLContext::MakeCurrent()
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return false;
+    return glXGetCurrentContext() == state->context || glXMakeCurrent(display, state->surface, state->context);
+}
+
+void GLContext::SetSize(Point size)
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display || LimitSize(size) == state->size) return;
+    state->size = LimitSize(size);
+    XResizeWindow(display, state->surface, state->size.x, state->size.y);
+    XSync(display, False);
+
+    // Drivers look at the size when a context is bound, or else only after the next frame.
+    if (glXGetCurrentContext() != state->context) return;
+    glXMakeCurrent(display, None, nullptr);
+    MakeCurrent();
+}
+
+void GLContext::SetSwapInterval(int frames)
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display || std::exchange(state->swapinterval, frames) == frames) return;
+    const auto set = FindFunction<PFNGLXSWAPINTERVALEXTPROC>(display, "GLX_EXT_swap_control", "glXSwapIntervalEXT");
+    if (set) set(display, state->surface, frames);
+}
+
+void GLContext::Swap()
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return;
+    glXSwapBuffers(display, state->surface);
+    for (XEvent event; XPending(display) > 0;) XNextEvent(display, &event); // some come unasked, and would pile up
+}
+
+int GLContext::GetSamples() const
+{
+    return state->format.samples;
+}
+
+int GLContext::GetMaxSamples() const
+{
+    ::Display* const display = GetDrawingConnection();
+    return display ? FindFormats(display).back().samples : 1;
+}
+
+std::uint64_t GLContext::GetVideoMemory() const
+{
+    ::Display* const display = GetDrawingConnection();
+    if (!display) return 0;
+    const auto query = FindFunction<PFNGLXQUERYCURRENTRENDERERINTEGERMESAPROC>(display, "GLX_MESA_query_renderer",
+                                                                               "glXQueryCurrentRendererIntegerMESA");
+    unsigned megabytes = 0;
+    return query && query(GLX_RENDERER_VIDEO_MEMORY_MESA, &megabytes) ? std::uint64_t(megabytes) << 20 : 0;
+}
+
+void* GLContext::GetHandle() const
+{
+    return state->context;
+}
+
+}
