@@ -228,9 +228,14 @@ void DecodeBlocks(TextureFormat format, const uint8_t* blocks, const iVec2& size
     }
 }
 
+bool CanEncodeBlocks(TextureFormat format)
+{
+    return format == TEXTURE_BC1 || format == TEXTURE_BC3 || format == TEXTURE_BC4 || format == TEXTURE_BC5;
+}
+
 bool EncodeBlocks(TextureFormat format, const uint8_t* texels, const iVec2& size, uint8_t* blocks)
 {
-    if (format != TEXTURE_BC1 && format != TEXTURE_BC3 && format != TEXTURE_BC4 && format != TEXTURE_BC5) return false;
+    if (!CanEncodeBlocks(format)) return false;
     const int blocksize = TextureBlockSize(format);
     for (int y = 0; y < size.y; y += 4)
         for (int x = 0; x < size.x; x += 4, blocks += blocksize)

@@ -13,6 +13,7 @@ void DecodeBlocks(TextureFormat format, const uint8_t* blocks, const iVec2& size
 
 /// Packs `TEXTURE_RGBA` into BC1, BC3, BC4 or BC5. False for other formats.
 bool EncodeBlocks(TextureFormat format, const uint8_t* texels, const iVec2& size, uint8_t* blocks);
+bool CanEncodeBlocks(TextureFormat format);
 
 // One block to 16 texels, row by row. A texel has red in its lowest byte or half float.
 void DecodeBC6H(const uint8_t* block, uint64_t* texels);

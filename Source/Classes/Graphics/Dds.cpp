@@ -239,9 +239,10 @@ const char* DdsReader::ReadExtension()
     Extension extension;
     if (CountBytesLeft() < sizeof(extension)) return "the header is cut off";
     stream->Read(&extension, sizeof(extension));
-    if (extension.dimension != 3) return "only flat textures are supported";
+    if (extension.dimension != 3 && extension.dimension != 0) return "only flat textures are supported";
     const bool cube = extension.flags & EXTENSION_CUBE;
-    if (extension.layers < 1 || extension.layers > (cube ? 1 : MOST_LAYERS)) return "wrong number of layers";
+    extension.layers = std::max(extension.layers, 1u); // some writers fill in neither this nor the dimension
+    if (extension.layers > (cube ? 1 : MOST_LAYERS)) return "wrong number of layers";
     image.layers = cube ? 6 : static_cast<int>(extension.layers);
     image.type = cube ? TEXTURE_CUBE : image.layers > 1 ? TEXTURE_2D_ARRAY : TEXTURE_2D;
     image.format = FindDxgiNumber(extension.format);
@@ -252,6 +253,7 @@ const char* DdsReader::ReadExtension()
 void DdsReader::FindMaskedFormat(Masks wanted)
 {
     if (std::popcount(wanted.kind) != 1 || wanted.bits % 8 != 0 || wanted.bits < 8 || wanted.bits > 32) return;
+    if (wanted.kind == FORMAT_GREY && wanted.bits == 8 && wanted.red > 0xFF) wanted = { FORMAT_GREY, 8, 0xFF, 0, 0, 0 };
     Masks padded = wanted;
     if (wanted.alpha == 0 && wanted.bits == 32) padded.alpha = ~(wanted.red | wanted.green | wanted.blue);
     opaque = padded != wanted;

@@ -175,6 +175,12 @@ void Font::Clear()
     handles.clear();
 }
 
+std::shared_ptr<Texture> Font::GetTexture(int size)
+{
+    const std::shared_ptr<Pixmap> atlas = GetAtlas(size);
+    return atlas ? atlas->GetTexture(TEXTUREFILTER_LINEAR) : nullptr;
+}
+
 bool Font::Reload(int flags)
 {
     return ReloadAsset(*this, flags);

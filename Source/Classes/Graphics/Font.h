@@ -8,6 +8,7 @@ namespace Corvane
 {
 
 class Pixmap;
+class Texture;
 
 namespace Platform
 {
@@ -47,6 +48,8 @@ public:
     float GetLineSpacing(int size);             ///< two thirds of a line: callers multiply it by 1.5
     int GetTextWidth(const WString& text, int size);
     std::shared_ptr<Pixmap> GetGlyph(int character, int size);
+
+    std::shared_ptr<Texture> GetTexture(int size); ///< of the atlas
 
     /// The window system's font of this height, for painting on windows.
     std::shared_ptr<Platform::Font> GetFontHandle(int height);

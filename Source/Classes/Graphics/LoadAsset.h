@@ -14,6 +14,8 @@ struct AssetLines
     const char* before; // null for none
     const char* failure;
     WString (*folder)();
+    const char* failureend = ""; // behind the path
+    bool loud = false;           // LOAD_QUIET changes nothing
 };
 
 /// The live asset of that kind and path, or a new one that has read its file. An asset of another kind that was loaded
@@ -25,13 +27,13 @@ std::shared_ptr<T> LoadAsset(const WString& path, int flags, const AssetLines& l
     const std::shared_ptr<Asset> cached = flags & LOAD_UNMANAGED ? nullptr : FindCachedAsset(path);
     if (auto known = std::dynamic_pointer_cast<T>(cached)) return known;
 
-    const bool quiet = flags & LOAD_QUIET;
+    const bool quiet = flags & LOAD_QUIET && !lines.loud;
     auto asset = std::make_shared<T>();
     asset->path = RealPath(path);
     if (lines.before && !quiet) PrintAssetLine(lines.before, asset->path, lines.folder());
     if (!asset->Reload(flags))
     {
-        if (!quiet) PrintAssetLine(lines.failure, asset->path, lines.folder());
+        if (!quiet) PrintAssetLine(lines.failure, asset->path, lines.folder(), lines.failureend);
         asset->path.clear();
         return nullptr;
     }

@@ -1,9 +1,12 @@
 #include "Graphics/Pixmap.h"
 
+#include "Core/GameEngine.h"
 #include "Files/Buffer.h"
 #include "Files/System.h"
 #include "Graphics/BlockCodec.h"
+#include "Graphics/Materials/Texture.h"
 #include "Graphics/TexelFormat.h"
+#include "Loaders/Plugin.h"
 #include "Math/Math.h"
 #include "Platform/Canvas.h"
 
@@ -184,6 +187,7 @@ void Pixmap::SetContent(const Pixmap& other)
     blocks = other.blocks;
     blockbytes = other.blockbytes;
     header = other.header;
+    std::ranges::fill(textures, nullptr);
     Invalidate();
 }
 
@@ -202,6 +206,24 @@ std::shared_ptr<Asset> Pixmap::Copy()
 void Pixmap::Invalidate()
 {
     bitmap.reset();
+    if (pixels) std::ranges::fill(textures, nullptr);
+}
+
+std::shared_ptr<Texture> Pixmap::GetTexture(int filter)
+{
+    const bool linear = filter != TEXTUREFILTER_NEAREST;
+    std::shared_ptr<Texture>& texture = textures[linear];
+    if (texture || !HasPixels()) return texture;
+
+    const TextureFormat rendered = RenderFormat(format);
+    const auto converted = rendered == format ? nullptr : Convert(rendered);
+    const Pixmap& source = converted ? *converted : *this;
+    texture = CreateTexture(TEXTURE_2D, size.x, size.y, source.format, {}, 1, TEXTURE_DEFAULT,
+                            linear ? TEXTUREFILTER_LINEAR : TEXTUREFILTER_NEAREST);
+    if (!texture) return nullptr;
+    texture->SetPixels(source.pixels); // not as its mipchain, which would own this pixmap in turn
+    texture->SetClampMode(TEXTURECLAMP_UV);
+    return texture;
 }
 
 bool Pixmap::HasPixels() const
@@ -427,6 +449,21 @@ std::shared_ptr<Pixmap> Pixmap::sRgbToLinear() const
     return MapColors(Corvane::sRgbToLinear);
 }
 
+/// Offers the pixels as they are, then as RGBA.
+static bool EncodeWithPlugins(const Pixmap& source, const std::shared_ptr<Pixmap>& destination)
+{
+    auto plugins = GameEngine::Get()->GetPlugins();
+    std::erase_if(plugins, [](const auto& plugin) { return !plugin->exports.ConvertPixmap; });
+    const auto offer = [&](const Pixmap& pixmap)
+    {
+        return std::ranges::any_of(plugins,
+                                   [&](const auto& plugin) { return plugin->ConvertPixmap(pixmap, destination); });
+    };
+    if (offer(source)) return true;
+    const auto plain = plugins.empty() || source.format == TEXTURE_RGBA ? nullptr : source.Convert(TEXTURE_RGBA);
+    return plain && offer(*plain);
+}
+
 std::shared_ptr<Pixmap> Pixmap::Convert(TextureFormat newformat, const std::shared_ptr<Pixmap>& destination) const
 {
     if (destination && (destination->size != size || destination->format != newformat))
@@ -437,6 +474,8 @@ std::shared_ptr<Pixmap> Pixmap::Convert(TextureFormat newformat, const std::shar
     const auto result = destination ? destination : CreatePixmap(size, newformat);
     if (GetPlainFormat(format) == GetPlainFormat(newformat))
         std::memmove(result->At(0, 0), At(0, 0), TextureMemorySize(size.x, size.y, 1, format));
+    else if (IsBlockFormat(newformat) && !CanEncodeBlocks(newformat))
+        return EncodeWithPlugins(*this, result) ? result : nullptr;
     else if (IsBlockFormat(format))
     {
         const TextureFormat decoded = GetDecodedFormat(format);

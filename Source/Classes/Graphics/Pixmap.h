@@ -10,6 +10,7 @@ namespace Corvane
 {
 
 class Buffer;
+class Texture;
 struct TexelFormat;
 
 namespace Platform
@@ -92,6 +93,9 @@ public:
     std::shared_ptr<Platform::Image> GetBitmap(); ///< for painting on a window; kept until the pixels change
     void Invalidate();                            ///< call it after writing to `pixels`
 
+    /// A clamped texture of one level; kept until the pixels change.
+    std::shared_ptr<Texture> GetTexture(int filter = TEXTUREFILTER_LINEAR);
+
     void SetContent(const Pixmap& other); ///< shares the other's pixels
 
     std::shared_ptr<Buffer> pixels; // empty in a pixmap that only stands for a texture
@@ -101,6 +105,8 @@ public:
     iVec2 blocks;             // size in blocks
     int blockbytes = 4;       // bytes of a block
     bool transparent = false; // some alpha is below 255; known after GetBitmap
+
+    std::shared_ptr<Texture> textures[2]; // nearest and linear; a pixmap without pixels is given them
 
     PluginSDK::TextureHeader header; // of the plug-in's texture that it came from
 

@@ -2,7 +2,9 @@
 
 #include "Files/Buffer.h"
 #include "Graphics/LoadAsset.h"
+#include "Graphics/Materials/TextureFile.h"
 #include "Loaders/Loader.h"
+#include "Loaders/Plugin.h"
 
 #include <FreeImage.h>
 
@@ -47,6 +49,18 @@ std::shared_ptr<Buffer> EncodeImage(const Pixmap& pixmap, const WString& extensi
     return buffer;
 }
 
+bool LoadWithPlugins(Pixmap& pixmap, const std::shared_ptr<Stream>& stream)
+{
+    return Core::ImportWithPlugins(&Core::Plugin::Exports::LoadTexture, stream, stream->path,
+                                   [&](std::span<const char> bytes) -> std::optional<bool>
+                                   {
+                                       const auto image = ReadPluginImage(bytes, 0, 0, 0);
+                                       if (!image) return std::nullopt;
+                                       pixmap.SetContent(*image);
+                                       return true;
+                                   });
+}
+
 }
 
 std::shared_ptr<Pixmap> LoadPixmap(const WString& path, int flags)
@@ -70,7 +84,8 @@ bool Pixmap::Load(std::shared_ptr<Stream> stream, int flags)
                                stream->Seek(start);
                                if (loader->Load(stream, Self(), flags)) return true;
                            }
-                           return false;
+                           stream->Seek(start);
+                           return LoadWithPlugins(*this, stream);
                        });
 }
 

@@ -3,6 +3,7 @@
 #include "PluginSDK/half.h"
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -233,6 +234,12 @@ uint64_t TextureMemorySize(int width, int height, int depth, TextureFormat forma
     if (width < 1 || height < 1 || depth < 1) return 0;
     const uint64_t side = IsBlockFormat(format) ? 4 : 1;
     return (width + side - 1) / side * ((height + side - 1) / side) * depth * TextureBlockSize(format);
+}
+
+int CountMipLevels(int width, int height, TextureFormat format)
+{
+    const int blocks = std::max(width, height) / (IsBlockFormat(format) ? 4 : 1);
+    return static_cast<int>(std::bit_width(static_cast<unsigned>(std::max(blocks, 1))));
 }
 
 TextureFormat RenderFormat(TextureFormat format)

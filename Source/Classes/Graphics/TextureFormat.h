@@ -86,11 +86,32 @@ enum TextureFilter : int32_t
     TEXTUREFILTER_CUBIC = 1000015000,
 };
 
+enum TextureFlags : int32_t
+{
+    TEXTURE_DEFAULT = 0,
+    TEXTURE_MIPMAPS = 2,
+    TEXTURE_SHADOW = 32,      // depths that shaders compare with rather than read
+    TEXTURE_GENMIPMAPS = 128, // the renderer works out the smaller levels
+};
+
+/// An axis that is not clamped repeats.
+enum TextureClampMode : int32_t
+{
+    TEXTURECLAMP_U = 1,
+    TEXTURECLAMP_V = 2,
+    TEXTURECLAMP_W = 4,
+    TEXTURECLAMP_UV = TEXTURECLAMP_U | TEXTURECLAMP_V,
+    TEXTURECLAMP_UVW = TEXTURECLAMP_UV | TEXTURECLAMP_W,
+};
+
 /// Bytes of a texel, or of a whole block for the block formats; 0 for an unknown format.
 int TextureBlockSize(TextureFormat format);
 
 /// Bytes of an image.
 uint64_t TextureMemorySize(int width, int height, int depth, TextureFormat format);
+
+/// Of a whole chain: down to 1 x 1, or to one block. At least 1.
+int CountMipLevels(int width, int height, TextureFormat format);
 
 /// The format in which the renderer keeps pictures of this one.
 TextureFormat RenderFormat(TextureFormat format);

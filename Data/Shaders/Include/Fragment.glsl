@@ -1,0 +1,18 @@
+// What the stages of a mesh hand on. Only members that a later stage reads cost anything.
+
+#ifndef FRAGMENT_GLSL
+#define FRAGMENT_GLSL
+
+#define FRAGMENT_MEMBERS                                                                                               \
+    vec3 position;          /* in the world, as are the normal and the tangent */                                      \
+    vec3 normal;                                                                                                       \
+    vec4 tangent;           /* the bitangent is cross(normal, tangent) times w */                                      \
+    vec2 uv;                                                                                                           \
+    vec4 color;             /* of entity and vertex */                                                                 \
+    vec3 materialWeights;   /* of slots 1 to 3 */                                                                      \
+    float displacement;                                                                                                \
+    flat uint node;                                                                                                    \
+    flat uvec4 materials;                                                                                              \
+    flat uint materialCount;
+
+#endif

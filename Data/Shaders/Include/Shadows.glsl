@@ -1,0 +1,108 @@
+// How much of a light reaches a point, from 0 to 1. `normal` is that of the geometry, on the light's side.
+
+#ifndef SHADOWS_GLSL
+#define SHADOWS_GLSL
+
+#include "Textures.glsl"
+#include "View.glsl"
+
+const float CASCADE_BLEND = 0.12; // of the way from a cascade's border to its centre
+
+// How far a point is lifted off its surface, in texels of the map: far enough that no comparison of the filter meets
+// the surface itself, however it slopes.
+float GetLift(vec3 normal, vec3 toLight)
+{
+    float cosine = dot(normal, toLight);
+    return 0.6 + 2.3 * sqrt(max(1.0 - cosine * cosine, 0.0));
+}
+
+// What a texel of a map covers in the world, where the projection's w is 1.
+float GetTexelSize(mat4 projection, float size)
+{
+    vec3 x = vec3(projection[0].x, projection[1].x, projection[2].x);
+    vec3 y = vec3(projection[0].y, projection[1].y, projection[2].y);
+    return 2.0 * inversesqrt(min(dot(x, x), dot(y, y))) / size;
+}
+
+// The mean of 3 x 3 filtered comparisons, a texel apart. They weigh four texels in each direction by 1 - f, 1, 1 and f,
+// which two well-placed taps do as well. `projected` runs from -1 to 1.
+float ReadShadow(uvec2 map, int layer, vec3 projected, float size)
+{
+    const float depthSteps = 2.0 / 16777216.0;
+    vec3 point = projected * 0.5 + 0.5;
+    vec2 texel = point.xy * size - 0.5, corner = floor(texel), f = texel - corner;
+    vec2 lowWeight = 2.0 - f, highWeight = 1.0 + f;
+    vec2 low = corner - 0.5 + 1.0 / lowWeight, high = corner + 1.5 + f / highWeight;
+    vec4 lit = CompareShadow(map, layer, vec4(low.x, high.x, low.y, high.y) / size, min(point.z, 1.0) - depthSteps);
+    return dot(lit.xy * lowWeight.y + lit.zw * highWeight.y, vec2(lowWeight.x, highWeight.x)) / 9.0;
+}
+
+int GetCubeFace(vec3 direction)
+{
+    vec3 size = abs(direction);
+    int axis = size.x >= max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
+    return axis * 2 + int(direction[axis] < 0.0);
+}
+
+float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLight)
+{
+    uvec2 map = LIGHT(light).shadowMap;
+    if (!USES(FEATURE_LAMP_SHADOWS) || !HasTexture(map)) return 1.0;
+
+    int face = 0;
+    float size = float(GetShadowMapSize(map).x);
+    vec3 away = position - LIGHT(light).shadowView[3].xyz; // from where a point light was when it drew its map
+    mat4 projection = MATRIX(light + MATRIX_PROJECTION_VIEW);
+    float depth = kind == LIGHT_POINT ? length(away) : (projection * vec4(position, 1.0)).w;
+    vec3 lift = normal * GetLift(normal, toLight) * GetTexelSize(projection, size) * depth;
+    if (kind == LIGHT_POINT)
+    {
+        face = GetCubeFace(away + lift);
+        projection = MATRIX(light + MATRIX_PROJECTION_VIEW + uint(face));
+    }
+    vec4 projected = projection * vec4(position + lift, 1.0);
+    return ReadShadow(map, face, projected.xyz / projected.w, size);
+}
+
+// 1 well inside a cascade's box, 0 at its border and outside.
+float GetCascadeCover(int cascade, vec3 position)
+{
+    if (cascade < 0 || !HasTexture(LIGHT(uint(cascade)).shadowMap)) return 0.0;
+    vec3 reach = abs((MATRIX(uint(cascade) + MATRIX_PROJECTION_VIEW) * vec4(position, 1.0)).xyz);
+    return reach.z > 1.0 ? 0.0 : clamp((0.98 - max(reach.x, reach.y)) / CASCADE_BLEND, 0.0, 1.0);
+}
+
+float ReadCascade(uint cascade, vec3 position, vec3 lift)
+{
+    uvec2 map = LIGHT(cascade).shadowMap;
+    float size = float(GetShadowMapSize(map).x);
+    mat4 projection = MATRIX(cascade + MATRIX_PROJECTION_VIEW);
+    position += lift * GetTexelSize(projection, size);
+    return ReadShadow(map, 0, (projection * vec4(position, 1.0)).xyz, size);
+}
+
+// The finest cascade takes as much as it covers, the next as much of the rest; what none takes is lit.
+float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
+{
+    if (!USES(FEATURE_SUN_SHADOWS)) return 1.0;
+    ivec4 cascades = ivec4(ROW((sun + MATRIX_PROJECTION_VIEW) * 4u));
+    vec4 shares;
+    float rest = 1.0;
+    for (int i = 0; i < 4; i++)
+    {
+        shares[i] = rest * GetCascadeCover(cascades[i], position);
+        rest -= shares[i];
+    }
+
+    vec3 lift = normal * GetLift(normal, toLight);
+    float light = rest;
+    if (rest < 1.0) do
+    {
+        int i = shares.x > 0.0 ? 0 : shares.y > 0.0 ? 1 : shares.z > 0.0 ? 2 : 3;
+        light += shares[i] * ReadCascade(uint(cascades[i]), position, lift);
+        shares[i] = 0.0;
+    } while (any(greaterThan(shares, vec4(0.0))));
+    return light;
+}
+
+#endif

@@ -1,0 +1,3 @@
+#version 450
+#define SEVERAL_MATERIALS
+#include "Lit.glsl"

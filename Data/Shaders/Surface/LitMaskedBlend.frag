@@ -1,0 +1,4 @@
+#version 450
+#define MASKED
+#define SEVERAL_MATERIALS
+#include "Lit.glsl"

@@ -1,0 +1,4 @@
+#version 450
+#define CORNERS 3
+#define CONTROL_STAGE 1
+#include "../Include/Tessellation.glsl"

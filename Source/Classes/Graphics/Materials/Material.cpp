@@ -1,0 +1,263 @@
+#include "Graphics/Materials/Material.h"
+
+#include "Files/Path.h"
+#include "Files/System.h"
+#include "Graphics/Materials/ShaderFamily.h"
+#include "Graphics/Materials/Texture.h"
+#include "Math/Math.h"
+#include "Rendering/OpenGL/RenderMaterial.h"
+#include "Terrain/Terrain.h"
+
+namespace Corvane
+{
+
+using Render::RenderMaterial;
+
+/// Not-a-number becomes 0 too.
+static float AtLeastZero(float value)
+{
+    return value > 0 ? value : 0;
+}
+
+std::shared_ptr<Material> CreateMaterial()
+{
+    return std::make_shared<Material>();
+}
+
+Material::Material() : render(std::make_shared<RenderMaterial>())
+{
+    Post(render, &RenderMaterial::Initialize);
+}
+
+Material::~Material()
+{
+    Post(render, &RenderMaterial::Release);
+    if (!path.empty()) PrintAssetLine("Deleting material", path, CurrentDir());
+}
+
+void Material::Clear()
+{
+    for (int slot = 0; slot < TextureSlots; ++slot) SetTexture(nullptr, slot);
+    SetDisplacementBlend(1);
+    SetBlendSmoothing(0.5f);
+    SetColor(1, 1, 1, 1);
+    SetSpecular(Vec3(0, 0, 0));
+    SetGlossiness(0);
+    SetTransparent(false);
+    SetDirectional(true);
+    SetRoughness(1);
+    SetMetalness(0);
+    SetEmission(0, 0, 0);
+    SetDisplacement(0.05f, -0.025f);
+    SetPickMode(true);
+    SetThickness(0.25f);
+    SetShaderFamily(LoadDefaultShaderFamily(LOAD_QUIET));
+    SetShadow(true);
+}
+
+std::shared_ptr<Asset> Material::Copy()
+{
+    const auto copy = CreateMaterial();
+    for (int slot = 0; slot < TextureSlots; ++slot) copy->SetTexture(textures[slot], slot);
+    copy->SetShaderFamily(shaderfamily);
+    copy->SetColor(color);
+    copy->SetEmission(emission);
+    copy->SetMetalness(metalness);
+    copy->SetRoughness(roughness);
+    copy->properties = properties.Copy(true);
+    return copy;
+}
+
+void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
+{
+    if (index < 0 || index >= TextureSlots) RuntimeError(u"Texture index out of range");
+    if (textures[index] == texture) return;
+    textures[index] = texture;
+    if (index == SLOT_EMISSION && !emissionset)
+    {
+        SetEmission(texture ? Vec3(1, 1, 1) : Vec3(0, 0, 0));
+        emissionset = false;
+    }
+    Post(render, &RenderMaterial::SetTexture, texture ? texture->render : nullptr, index);
+    if (texture) texture->users.Insert(std::static_pointer_cast<Material>(Self()));
+    for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
+}
+
+std::shared_ptr<Texture> Material::GetTexture(int index) const
+{
+    if (index < 0 || index >= TextureSlots) RuntimeError(u"Texture index out of range.");
+    return textures[index];
+}
+
+iVec3 Material::GetTextureSize() const
+{
+    for (const std::shared_ptr<Texture>& texture : textures)
+        if (texture) return texture->GetMipmapSize(0);
+    return iVec3(1024, 1024, 1);
+}
+
+void Material::SetShaderFamily(const std::shared_ptr<ShaderFamily>& family)
+{
+    if (shaderfamily == family) return;
+    shaderfamily = family;
+    Post(render, &RenderMaterial::SetShaderFamily, family ? family->render : nullptr);
+}
+
+int Material::GetMaterialIndex() const
+{
+    return render->GetIndex();
+}
+
+template<class T, class Operation>
+void Material::Change(T& field, const T& value, Operation operation)
+{
+    if (!Differs(field, value)) return;
+    field = value;
+    Post(render, operation, value);
+}
+
+void Material::SetColor(const Vec4& color)
+{
+    Change(this->color, color, &RenderMaterial::SetColor);
+}
+
+void Material::SetEmission(const Vec3& value)
+{
+    emissionset = true;
+    if (!Differs(emission, value)) return;
+    Change(emission, Vec3(AtLeastZero(value.x), AtLeastZero(value.y), AtLeastZero(value.z)),
+           &RenderMaterial::SetEmission);
+}
+
+void Material::SetSpecular(const Vec3& value)
+{
+    const bool changed = Differs(specular, value);
+    if (changed) specular = value;
+    if (changed || (!specularposted && IsFinite(value))) PostSpecular();
+}
+
+void Material::SetGlossiness(float value)
+{
+    const bool changed = Differs(glossiness, value);
+    if (changed) glossiness = value;
+    if (changed || (!specularposted && IsFinite(value))) PostSpecular();
+}
+
+void Material::PostSpecular()
+{
+    specularposted = true;
+    Post(render, &RenderMaterial::SetSpecular, Vec4(specular.x, specular.y, specular.z, glossiness));
+}
+
+void Material::SetTextureScrollSpeed(float x, float y, float z)
+{
+    Change(texturescroll, Vec3(x, y, z), &RenderMaterial::SetTextureScrollSpeed);
+}
+
+void Material::SetDisplacement(float strength, float offset)
+{
+    Change(displacement, Vec2(strength, offset), &RenderMaterial::SetDisplacement);
+}
+
+void Material::SetDisplacementBlend(float blend)
+{
+    if (Differs(displacementblend, blend)) displacementblend = blend;
+}
+
+void Material::SetThickness(float thickness)
+{
+    Change(this->thickness, AtLeastZero(thickness), &RenderMaterial::SetThickness);
+}
+
+void Material::SetTransparent(bool mode)
+{
+    if (transparent == mode) return;
+    Change(transparent, mode, &RenderMaterial::SetTransparent);
+    Post(render, &RenderMaterial::SetShadow, shadow && !transparent);
+}
+
+void Material::SetShadow(bool mode)
+{
+    shadow = mode;
+    Post(render, &RenderMaterial::SetShadow, mode);
+}
+
+void Material::SetAlphaMask(bool mode)
+{
+    if (std::exchange(alphamask, mode) != mode)
+        Post(render, &RenderMaterial::SetAlphaCutoff, mode ? alphacutoff : 0.0f);
+}
+
+void Material::SetAlphaCutoff(float cutoff)
+{
+    if (!Differs(alphacutoff, cutoff)) return;
+    alphacutoff = cutoff;
+    if (alphamask) Post(render, &RenderMaterial::SetAlphaCutoff, cutoff);
+}
+
+void Material::SetSaturation(float saturation)
+{
+    Change(this->saturation, saturation, &RenderMaterial::SetSaturation);
+}
+
+void Material::SetMetalness(float metalness)
+{
+    Change(this->metalness, metalness, &RenderMaterial::SetMetalness);
+}
+
+void Material::SetRoughness(float roughness)
+{
+    Change(this->roughness, roughness, &RenderMaterial::SetRoughness);
+}
+
+void Material::SetOcclusion(float occlusion)
+{
+    Change(this->occlusion, occlusion, &RenderMaterial::SetOcclusion);
+}
+
+void Material::SetNormalScale(float scale)
+{
+    Change(normalscale, scale, &RenderMaterial::SetNormalScale);
+}
+
+void Material::SetBlendSmoothing(float smoothing)
+{
+    Change(blendsmoothing, smoothing, &RenderMaterial::SetBlendSmoothing);
+}
+
+void Material::SetTessellation(bool mode)
+{
+    Change(tessellation, mode, &RenderMaterial::SetTessellation);
+}
+
+void Material::SetBackFaceCullMode(bool mode)
+{
+    Change(backfaceculling, mode, &RenderMaterial::SetBackFaceCullMode);
+}
+
+void Material::SetBackFaceLighting(bool mode)
+{
+    Change(backfacelighting, mode, &RenderMaterial::SetBackFaceLighting);
+}
+
+void Material::SetDirectional(bool mode)
+{
+    Change(directional, mode, &RenderMaterial::SetDirectional);
+}
+
+void Material::SetDepthTest(bool mode)
+{
+    Change(depthtest, mode, &RenderMaterial::SetDepthTest);
+}
+
+void Material::SetDepthMask(bool mode)
+{
+    Change(depthmask, mode, &RenderMaterial::SetDepthMask);
+}
+
+void Material::ForcePolygonFill()
+{
+    Post(render, &RenderMaterial::SetAlwaysFill);
+}
+
+}

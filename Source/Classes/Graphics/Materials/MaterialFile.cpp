@@ -1,0 +1,504 @@
+#include "Graphics/Materials/Material.h"
+
+#include "Files/Buffer.h"
+#include "Files/Json.h"
+#include "Files/JsonFields.h"
+#include "Graphics/LoadAsset.h"
+#include "Graphics/Materials/ShaderFamily.h"
+#include "Graphics/Materials/TextureFile.h"
+#include "Graphics/Pixmap.h"
+#include "Loaders/Loader.h"
+#include "Loaders/Plugin.h"
+
+#include <cfloat>
+
+namespace Corvane
+{
+
+namespace
+{
+
+using nlohmann::json;
+
+template<class T>
+struct Key
+{
+    const char* name;
+    T (Material::*get)() const;
+    void (Material::*set)(T);
+};
+
+constexpr Key<float> NUMBER_KEYS[] = {
+    { "alphacutoff", &Material::GetAlphaCutoff, &Material::SetAlphaCutoff },
+    { "blendsmoothing", &Material::GetBlendSmoothing, &Material::SetBlendSmoothing },
+    { "displacementblend", &Material::GetDisplacementBlend, &Material::SetDisplacementBlend },
+    { "glossiness", &Material::GetGlossiness, &Material::SetGlossiness },
+    { "metallic", &Material::GetMetalness, &Material::SetMetalness },
+    { "normalscale", &Material::GetNormalScale, &Material::SetNormalScale },
+    { "occlusion", &Material::GetOcclusion, &Material::SetOcclusion },
+    { "roughness", &Material::GetRoughness, &Material::SetRoughness },
+    { "saturation", &Material::GetSaturation, &Material::SetSaturation },
+    { "thickness", &Material::GetThickness, &Material::SetThickness },
+};
+
+constexpr Key<bool> SWITCH_KEYS[] = {
+    { "alphamask", &Material::GetAlphaMask, &Material::SetAlphaMask },
+    { "backfaceculling", &Material::GetBackFaceCullMode, &Material::SetBackFaceCullMode },
+    { "backfacelighting", &Material::GetBackFaceLighting, &Material::SetBackFaceLighting },
+    { "pickmode", &Material::GetPickMode, &Material::SetPickMode },
+    { "tessellation", &Material::GetTessellation, &Material::SetTessellation },
+    { "transparent", &Material::GetTransparent, &Material::SetTransparent },
+    { "shadow", &Material::GetShadow, &Material::SetShadow }, // after "transparent", which it overrules
+};
+
+// Of the two older forms, by slot.
+constexpr std::string_view SLOT_NAMES[] = { "BASE",     "NORMAL", "METALLIC_ROUGHNESS", "DISPLACEMENT",
+                                            "EMISSION", "BRDF",   "OCCLUSION" };
+constexpr const char* NAMED_TEXTURE_KEYS[] = { "baseTexture",         "normalTexture",   "metallicRoughnessTexture",
+                                               "displacementTexture", "emissionTexture", "brdfTexture" };
+
+constexpr const char* FILE_SUFFIXES[] = { "", "_normal", "_orm", "_displacement", "_emission" };
+
+const std::string& GetTextureKey(int slot)
+{
+    static const auto keys = []
+    {
+        std::array<std::string, Material::TextureSlots> keys;
+        for (size_t i = 0; i < keys.size(); ++i) keys[i] = "texture" + std::to_string(i);
+        return keys;
+    }();
+    return keys[slot];
+}
+
+std::string GetTextureNameKey(int slot)
+{
+    return "texturename" + std::to_string(slot);
+}
+
+/// "./" stands for the folder of the file.
+WString ExpandDot(const WString& name, const WString& file)
+{
+    if (!name.starts_with(u"./")) return name;
+    const WString folder = ExtractDir(file);
+    return folder.empty() ? WString(name.substr(2)) : folder + WString(name.substr(1));
+}
+
+/// Applies a "material" object. Throws for one that is damaged.
+struct MaterialReader
+{
+    void Read();
+    void ReadNumberedTextures();
+    void ReadTextureList();
+    void ReadNamedTextures();
+    void ReadFamily();
+    void ReadVectors();
+
+    std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file) const;
+    std::shared_ptr<Texture> LoadEmbedded(const json& offset, int slot) const;
+    void ShowUnchanged(int slot);
+    void ReadScale(const json& entry, int slot);
+    const json* FindArray(const char* key, size_t size, const char* warning) const;
+
+    Material& material;
+    const json& object;
+    const std::shared_ptr<Stream>& stream;
+    const int flags;
+    const WString& path;
+    const uint64_t blockstart = stream ? stream->GetPosition() : 0;
+};
+
+void MaterialReader::Read()
+{
+    // The textures first: the file's own values overrule what they imply.
+    ReadNumberedTextures();
+    ReadTextureList();
+    ReadNamedTextures();
+    ReadFamily();
+
+    for (const auto& key : NUMBER_KEYS)
+        if (const json& value = GetMember(object, key.name); value.is_number()) (material.*key.set)(value);
+    for (const auto& key : SWITCH_KEYS)
+        if (const json& value = GetMember(object, key.name); value.is_boolean()) (material.*key.set)(value);
+    if (const json& value = GetMember(object, "depthmask"); value.is_boolean()) material.SetDepthMask(value);
+    if (const json& value = GetMember(object, "nondirectional"); value.is_boolean())
+        material.SetDirectional(value == false);
+    if (const json& value = GetMember(object, "extras"); value.is_object())
+        material.properties = quillmere::table::FromJson(value);
+    ReadVectors();
+}
+
+std::shared_ptr<Texture> MaterialReader::LoadFile(const WString& name, const WString& file) const
+{
+    const WString given = ExpandDot(name.Replace(u"\\", u"/"), file);
+    if (given.empty()) return nullptr;
+    const WString elsewhere = IsUrl(given) || FileType(given) == 1 ? WString() : FindFile(StripDir(given));
+    return LoadTexture(elsewhere.empty() ? given : elsewhere, flags);
+}
+
+std::shared_ptr<Texture> MaterialReader::LoadEmbedded(const json& offset, int slot) const
+{
+    if (!stream) return nullptr;
+    if (offset < 0 || offset.get<double>() >= double(stream->GetSize() - blockstart))
+        throw std::runtime_error("Texture offset lies outside of the texture block");
+    stream->Seek(blockstart + offset.get<uint64_t>());
+    const auto texture = LoadTexture(stream, flags | LOAD_MIPCHAIN); // there is nothing else to save it from
+    if (!texture) return nullptr;
+    texture->embedded = true;
+    texture->name = GetText(object, GetTextureNameKey(slot));
+    return texture;
+}
+
+/// Sets the factors with which the texture of that slot is multiplied to 1.
+void MaterialReader::ShowUnchanged(int slot)
+{
+    if (slot == SLOT_BASE) material.SetColor(1, 1, 1, 1);
+    if (slot == SLOT_EMISSION) material.SetEmission(1, 1, 1);
+    if (slot != SLOT_METALLICROUGHNESS) return;
+    material.SetMetalness(1);
+    material.SetRoughness(1);
+}
+
+void MaterialReader::ReadScale(const json& entry, int slot)
+{
+    const json& scale = GetMember(entry, "scale");
+    if (slot == SLOT_DISPLACEMENT && scale.is_number()) material.SetDisplacement(scale, 0);
+}
+
+void MaterialReader::ReadNumberedTextures()
+{
+    for (int slot = 0; slot < Material::TextureSlots; ++slot)
+    {
+        const json& entry = GetMember(object, GetTextureKey(slot));
+        std::shared_ptr<Texture> texture;
+        if (entry.is_string())
+            texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path);
+        if (entry.is_number()) texture = LoadEmbedded(entry, slot);
+        if (!texture) continue;
+        ShowUnchanged(slot);
+        material.SetTexture(texture, slot);
+    }
+}
+
+std::string GetOlderFileName(const json& entry)
+{
+    const std::string file = GetText(entry, "file");
+    return file.empty() ? GetText(entry, "path") : file;
+}
+
+int GetOlderSlot(const json& entry)
+{
+    if (const json& slot = GetMember(entry, "slot"); slot.is_number()) return ToInt(slot);
+    const auto name = std::ranges::find(SLOT_NAMES, GetText(entry, "slot"));
+    return name == std::end(SLOT_NAMES) ? 0 : static_cast<int>(name - SLOT_NAMES);
+}
+
+void MaterialReader::ReadTextureList()
+{
+    const json& list = GetMember(object, "textures");
+    if (!list.is_array()) return;
+    for (const json& entry : list)
+    {
+        const std::string name = GetOlderFileName(entry);
+        const int slot = GetOlderSlot(entry);
+        if (name.empty()) continue;
+        if (slot < 0 || slot >= Material::TextureSlots) throw std::runtime_error("Texture index out of range");
+        const auto texture = LoadFile(name, path);
+        if (!texture) continue;
+        if (slot != SLOT_METALLICROUGHNESS) ShowUnchanged(slot); // this form leaves those two factors alone
+        ReadScale(entry, slot);
+        material.SetTexture(texture, slot);
+    }
+}
+
+void MaterialReader::ReadNamedTextures()
+{
+    for (int slot = 0; slot < std::ssize(NAMED_TEXTURE_KEYS); ++slot)
+    {
+        const json& entry = GetMember(object, NAMED_TEXTURE_KEYS[slot]);
+        if (!entry.is_object()) continue;
+        material.SetTexture(LoadFile(GetOlderFileName(entry), path), slot);
+        ShowUnchanged(slot);
+        ReadScale(entry, slot);
+    }
+}
+
+void MaterialReader::ReadFamily()
+{
+    const char* const key = GetMember(object, "shaderfamily").is_string() ? "shaderfamily" : "shaderFamily";
+    if (GetMember(object, key).is_string())
+    {
+        WString name = GetText(object, key);
+        if (ExtractExt(name).empty()) name = u"Shaders/" + name + u".fam";
+        if (name.starts_with(u"./") && FileType(ExpandDot(name, path)) == 1) name = ExpandDot(name, path);
+        material.SetShaderFamily(name == DefaultShaderFamilyPath ? LoadDefaultShaderFamily() : LoadShaderFamily(name));
+    }
+    if (!material.GetShaderFamily()) material.SetShaderFamily(LoadDefaultShaderFamily());
+}
+
+const json* MaterialReader::FindArray(const char* key, size_t size, const char* warning) const
+{
+    const json& value = GetMember(object, key);
+    if (value.is_array() && value.size() != size && warning) Print(warning);
+    return value.is_array() && value.size() == size ? &value : nullptr;
+}
+
+void MaterialReader::ReadVectors()
+{
+    const auto vector = [](const json& a) { return Vec3(a[0].get<float>(), a[1].get<float>(), a[2].get<float>()); };
+    if (const json* pair = FindArray("displacement", 2, nullptr);
+        pair && pair->at(0).is_number() && pair->at(1).is_number())
+        material.SetDisplacement(pair->at(0), pair->at(1));
+    if (const json& speed = GetMember(object, "texturescroll"); speed.is_array() && speed.size() >= 3)
+        material.SetTextureScrollSpeed(speed[0], speed[1], speed[2]);
+    if (const json* color = FindArray("color", 4, "Warning: Color attribute must be size 4."))
+        material.SetColor(color->at(0), color->at(1), color->at(2), color->at(3));
+    if (const json* specular = FindArray("specular", 3, "Warning: Specular attribute must be size 3"))
+        material.SetSpecular(vector(*specular));
+    if (const json* emission = FindArray("emission", 3, "Warning: Emission attribute must be size 3"))
+        material.SetEmission(vector(*emission));
+}
+
+/// No answer for data that is neither a JSON object nor known to a loader.
+std::optional<bool> ReadBuiltInFormat(Material& material, const std::shared_ptr<Stream>& stream, int flags)
+{
+    const uint64_t start = stream->GetPosition();
+    if (const json root = ParseJson(stream->Eof() ? String() : stream->ReadString()); root.is_object())
+    {
+        const json& object = GetMember(root, "material");
+        return object.is_object() && material.LoadJson(object, stream->Eof() ? nullptr : stream, flags, stream->path);
+    }
+    for (const std::shared_ptr<Loader>& candidate : GameEngine::Get()->materialloaders)
+    {
+        stream->Seek(start);
+        if (!candidate->Load(stream, material.Self(), flags)) continue;
+        material.loader = candidate;
+        return true;
+    }
+    return std::nullopt;
+}
+
+/// JSON has no infinity and no not-a-number.
+json ToJson(float value)
+{
+    return std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
+}
+
+json ToJson(const Vec3& value)
+{
+    return { ToJson(value.x), ToJson(value.y), ToJson(value.z) };
+}
+
+void WriteValues(const Material& material, json& object)
+{
+    for (const auto& key : NUMBER_KEYS) object[key.name] = ToJson((material.*key.get)());
+    for (const auto& key : SWITCH_KEYS) object[key.name] = (material.*key.get)();
+    object["nondirectional"] = !material.GetDirectional();
+    if (!material.GetDepthMask()) object["depthmask"] = false;
+
+    if (const Vec4 color = material.GetColor(); color != Vec4(1, 1, 1, 1))
+        object["color"] = { ToJson(color.x), ToJson(color.y), ToJson(color.z), ToJson(color.w) };
+    object["emission"] = ToJson(material.GetEmission());
+    object["specular"] = ToJson(material.GetSpecular());
+    object["texturescroll"] = ToJson(material.GetTextureScrollSpeed());
+    object["displacement"] = { ToJson(material.GetDisplacement().x), ToJson(material.GetDisplacement().y) };
+    if (!material.properties.IsEmpty()) object["extras"] = material.properties.ToJson();
+}
+
+std::string ToText(const WString& text)
+{
+    return text.ToUtf8();
+}
+
+/// One of the engine's own families keeps the name by which it is found on any machine.
+WString NameFamily(const WString& path, const WString& folder)
+{
+    const WString file = AssetKey(path);
+    if (!folder.empty() && ExtractDir(file) == folder) return u"./" + StripDir(file);
+    const WString installed = RelativePath(file, AppDir());
+    return installed != file && AssetKey(FindEngineFile(installed)) == file ? installed : RelativePath(file);
+}
+
+WString NameTexture(const WString& path, const WString& folder)
+{
+    const WString file = AssetKey(path);
+    const bool inside = !folder.empty() && file.starts_with(folder + u"/");
+    return inside ? u"." + WString(file.substr(folder.size())) : RelativePath(file);
+}
+
+/// As a DDS file at the end of the texture block.
+bool Embed(const Texture& texture, const std::shared_ptr<Stream>& block, json& entry)
+{
+    entry = block->GetSize();
+    block->Seek(block->GetSize());
+    return SaveTexture(block, texture.type, texture.mipchain, texture.layers);
+}
+
+bool EmbedFile(const Texture& texture, const std::shared_ptr<Stream>& block, json& entry)
+{
+    const std::shared_ptr<Buffer> file = LoadBuffer(texture.path);
+    if (!file)
+    {
+        Print(u"Error: Failed to load texture data " + QuotePath(texture.path));
+        return false;
+    }
+    entry = block->GetSize();
+    return block->Write(file, 0, file->GetSize()) == file->GetSize();
+}
+
+/// The chain as it is, when it cannot be compressed. Scripts may have put anything into it.
+Mipchain Compress(const Texture& texture, TextureFormat format)
+{
+    const Mipchain& chain = texture.mipchain;
+    if (std::ranges::count(chain, nullptr) || chain.size() % texture.layers) return chain;
+    const Pixmap& first = *chain[0];
+    if (first.blocksize != 1 || !CanHaveMipmaps(first.size.x, first.size.y) || std::min(first.size.x, first.size.y) < 4)
+        return chain;
+
+    Mipchain compressed;
+    for (size_t i = 0; i < chain.size(); ++i)
+    {
+        if (std::min(chain[i]->size.x, chain[i]->size.y) < 4) continue;
+        compressed.push_back(chain[i]->Convert(format));
+        if (compressed.back()) continue;
+        Print(u"Failed to convert miplevel " + WString(i % (chain.size() / texture.layers)) + u" to format " +
+              WString(int(format)));
+        return chain;
+    }
+    return compressed;
+}
+
+bool SaveBeside(const Texture& texture, int slot, const WString& path, json& entry)
+{
+    const WString ending = (slot < std::ssize(FILE_SUFFIXES) ? WString(FILE_SUFFIXES[slot]) : WString(slot)) + u".dds";
+    entry = ToText(u"./" + StripAll(path) + ending);
+    const Mipchain chain = Compress(texture, slot == SLOT_NORMAL ? TEXTURE_BC5 : TEXTURE_BC7);
+    const WString file = StripExt(path) + ending;
+    return SaveTexture(file, texture.type, chain, texture.layers) && WriteTextureMeta(file, texture);
+}
+
+/// Those that `SaveJson` cannot name, or that are to be embedded.
+bool SaveTextures(const Material& material, json& object, const std::shared_ptr<Stream>& block, const WString& path,
+                  bool embed)
+{
+    for (int slot = 0; slot < Material::TextureSlots; ++slot)
+    {
+        const Texture* const texture = material.textures[slot].get();
+        if (!texture || texture->embedded) continue;
+        const bool hasfile = !texture->path.empty();
+        if (hasfile ? !embed : texture->mipchain.empty()) continue;
+
+        json& entry = object[GetTextureKey(slot)];
+        const bool saved = hasfile ? EmbedFile(*texture, block, entry)
+                           : embed ? Embed(*texture, block, entry)
+                                   : SaveBeside(*texture, slot, path, entry);
+        if (!saved) return false;
+    }
+    return true;
+}
+
+}
+
+std::shared_ptr<Material> LoadMaterial(const WString& path, int flags)
+{
+    return LoadAsset<Material>(path, flags, { "Loading material", "Error: Failed to load material", CurrentDir, "." });
+}
+
+std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, int flags)
+{
+    if (!stream) return nullptr;
+    const auto material = CreateMaterial();
+    if (!stream->path.empty()) material->SetPath(RealPath(stream->path), stream->packagepath);
+    material->package = stream->GetPackage();
+    if (!material->Load(stream, flags))
+    {
+        if (!(flags & LOAD_QUIET)) PrintAssetLine("Error: Failed to load material", material->path, CurrentDir(), ".");
+        material->path.clear();
+        return nullptr;
+    }
+    if (material->path.empty()) return material;
+    material->filetime = FileTime(material->path);
+    if (!(flags & LOAD_UNMANAGED)) material->AddToCache();
+    return material;
+}
+
+bool Material::Reload(int flags)
+{
+    if (path.empty() || !ReloadAsset(*this, flags))
+    {
+        Clear();
+        return false;
+    }
+    filetime = FileTime(path);
+    return true;
+}
+
+bool Material::Load(std::shared_ptr<Stream> stream, int flags)
+{
+    const auto kept = textures; // those that the file names again are then still in the cache
+    Clear();
+    if (!stream) return false;
+
+    const auto readconverted = [&](std::span<const char> bytes)
+    {
+        const auto converted = CreateBufferStream(CreateStaticBuffer(const_cast<char*>(bytes.data()), bytes.size()));
+        return ReadBuiltInFormat(*this, converted, flags).value_or(false);
+    };
+    const auto read = [&]
+    {
+        const uint64_t start = stream->GetPosition();
+        if (const std::optional<bool> result = ReadBuiltInFormat(*this, stream, flags)) return *result;
+        stream->Seek(start);
+        return Core::ImportWithPlugins(&Core::Plugin::Exports::LoadMaterial, stream, stream->path, readconverted);
+    };
+    return LoadGuarded(*this, read);
+}
+
+bool Material::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path)
+{
+    const auto read = [&]
+    {
+        MaterialReader{ *this, object, stream, flags, path }.Read();
+        return true;
+    };
+    return LoadGuarded(*this, read);
+}
+
+bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int, const WString& path) const
+{
+    WriteValues(*this, object);
+    const WString folder = path.empty() ? WString() : CasedPath(ExtractDir(RealPath(path)));
+    if (shaderfamily && !shaderfamily->path.empty())
+        object["shaderfamily"] = ToText(NameFamily(shaderfamily->path, folder));
+
+    for (int slot = 0; slot < TextureSlots; ++slot)
+    {
+        const Texture* const texture = textures[slot].get();
+        if (!texture) continue;
+        if (!texture->name.empty()) object[GetTextureNameKey(slot)] = ToText(texture->name);
+        if (!texture->embedded && !texture->path.empty())
+            object[GetTextureKey(slot)] = ToText(NameTexture(texture->path, folder));
+        // A material in a map has no file beside which a picture from memory could be put.
+        const bool homeless = path.empty() && texture->path.empty() && !texture->mipchain.empty();
+        if ((texture->embedded || homeless) && stream && !Embed(*texture, stream, object[GetTextureKey(slot)]))
+            return false;
+    }
+    return true;
+}
+
+bool Material::Save(const WString& path, int flags)
+{
+    if (path.empty()) return false; // its textures would be written all the same
+    if (!(flags & SAVE_QUIET)) Print(u"Saving material " + QuotePath(RelativePath(path)));
+    json root;
+    json& object = root["material"];
+    const auto block = CreateBufferStream(), file = CreateBufferStream();
+    if (!SaveJson(object, block, flags, path) || !SaveTextures(*this, object, block, path, flags & SAVE_EMBED_TEXTURES))
+        return false;
+
+    if (!WriteJson(root, file)) return false;
+    if (const uint64_t size = block->GetSize())
+        if (!file->WriteByte(0) || file->Write(block->data, 0, size) != size) return false;
+    return file->data->Save(path);
+}
+
+}

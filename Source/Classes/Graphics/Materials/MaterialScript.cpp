@@ -1,0 +1,84 @@
+#include "Graphics/Materials/Material.h"
+
+#include "Graphics/Materials/PostEffect.h"
+#include "Graphics/Materials/ShaderFamily.h"
+#include "Graphics/Materials/Texture.h"
+#include "Scripting/Binding/LuaBind.h"
+
+namespace Corvane
+{
+
+static std::vector<std::shared_ptr<Texture>> CopyTextures(const Material& material)
+{
+    return { material.textures.begin(), material.textures.end() };
+}
+
+LuaObject Material::Debug(lua_State* L) const
+{
+    return LuaTable(L, Asset::Debug(L))
+        .Set("textures", CopyTextures(*this))
+        .Set("color", color)
+        .Set("transparent", transparent)
+        .Set("emission", emission)
+        .Set("metalness", metalness)
+        .Set("roughness", roughness)
+        .Set("shaderfamily", shaderfamily);
+}
+
+/// Scripts count slots from 1.
+void Material::BindClass(lua_State* L)
+{
+    const auto gettexture = [](const Material& material, int slot) { return material.GetTexture(slot - 1); };
+    const auto settexture = [](Material& material, LuaCast<Texture> texture, int slot)
+    { material.SetTexture(texture.object, slot - 1); };
+
+    LuaClass<Material, Asset, Object>(L, "MaterialClass")
+        .Overload("GetTexture", LuaDefaults(gettexture, 1))
+        .Overload("SetTexture", LuaDefaults(settexture, 1))
+        .Property("textures", &CopyTextures)
+        .Method("Copy", [](Material& material) { return std::static_pointer_cast<Material>(material.Copy()); })
+        .Field("texture", &Material::textures)
+        .Method("SetShaderFamily",
+                [](Material& material, LuaCast<ShaderFamily> family) { material.SetShaderFamily(family.object); })
+        .Method("GetShaderFamily", &Material::GetShaderFamily)
+        .Overload("SetColor", LuaAs<float, float, float, float>(&Material::SetColor),
+                  LuaAs<float, float, float>(&Material::SetColor), LuaAs<const Vec4&>(&Material::SetColor))
+        .Method("GetColor", &Material::GetColor)
+        .Overload("SetDisplacement", LuaDefaults(&Material::SetDisplacement, 0.0f))
+        .Method("SetMetalness", &Material::SetMetalness)
+        .Method("GetMetalness", &Material::GetMetalness)
+        .Method("SetRoughness", &Material::SetRoughness)
+        .Method("GetRoughness", &Material::GetRoughness)
+        .Method("SetTextureScrollSpeed", &Material::SetTextureScrollSpeed)
+        .Method("GetTextureScrollSpeed", &Material::GetTextureScrollSpeed)
+        .Method("SetBackFaceCullMode", &Material::SetBackFaceCullMode)
+        .Method("GetBackFaceCullMode", &Material::GetBackFaceCullMode)
+        .Method("SetBackFaceLighting", &Material::SetBackFaceLighting)
+        .Method("GetBackFaceLighting", &Material::GetBackFaceLighting)
+        .Method("SetPickMode", &Material::SetPickMode)
+        .Method("GetPickMode", &Material::GetPickMode)
+        .Method("SetTransparent", &Material::SetTransparent)
+        .Method("GetTransparent", &Material::GetTransparent)
+        .Method("SetShadow", &Material::SetShadow)
+        .Method("GetShadow", &Material::GetShadow)
+        .Method("SetTessellation", &Material::SetTessellation)
+        .Method("GetTessellation", &Material::GetTessellation)
+        .Method("SetAlphaMask", &Material::SetAlphaMask)
+        .Method("GetAlphaMask", &Material::GetAlphaMask);
+    LuaGlobal(L, "CreateMaterial", &CreateMaterial);
+    LuaGlobalOverload(L, "LoadMaterial", LuaDefaults(LuaAs<const WString&, int>(&LoadMaterial), LOAD_DEFAULT));
+}
+
+void ShaderFamily::BindClass(lua_State* L)
+{
+    LuaClass<ShaderFamily, Object>(L, "ShaderFamilyClass");
+    LuaGlobalOverload(L, "LoadShaderFamily", LuaDefaults(&LoadShaderFamily, LOAD_DEFAULT));
+}
+
+void PostEffect::BindClass(lua_State* L)
+{
+    LuaClass<PostEffect, Object>(L, "PostEffectClass");
+    LuaGlobalOverload(L, "LoadPostEffect", LuaDefaults(&LoadPostEffect, LOAD_DEFAULT));
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Rendering/RenderPipelineSettings.h"
+
+#include <optional>
+#include <vector>
+
+namespace Corvane::Render
+{
+class RenderMaterial;
+class RenderMesh;
+}
+
+namespace Corvane::Culling
+{
+
+/// The instances of one mesh in one view, with a copy of all that the culling thread knew of the mesh at the time.
+struct SurfaceBatch
+{
+    std::weak_ptr<Render::RenderMesh> mesh;
+    std::optional<Render::RenderPipelineSettings> settings; // its material's; none for the default material
+    uint32_t flags = 0;
+    bool skinned = false;
+    bool tessellatedMaterial = false; // in any slot
+    bool mirrored = false;
+    bool sorted = false;
+    int pass = 0;
+    int32_t order = 0;
+    float depth = 0;
+
+    // Its part of the view's instances.
+    uint32_t first = 0;
+    uint32_t count = 0;
+};
+
+/// All that is drawn with one state: consecutive draw records, one call.
+struct ShaderBatch
+{
+    Render::RenderPipelineSettings settings;        // with the default family where the material has none
+    std::weak_ptr<Render::RenderMaterial> material; // of its last mesh
+    uint32_t firstRecord = 0;                       // in the list's `drawRecords`, `meshes` and `materials`
+    uint32_t recordCount = 0;                       // never 0
+};
+
+}

@@ -1,0 +1,160 @@
+#include "Rendering/Culling/CullingLight.h"
+
+#include "Core/GameEngine.h"
+#include "Rendering/Culling/CullingOctreeNode.h"
+#include "Rendering/Culling/CullingThreadManager.h"
+#include "Rendering/Culling/CullingWorld.h"
+#include "Rendering/Culling/LightShape.h"
+#include "Rendering/Culling/View.h"
+#include "Rendering/Culling/VisibilityList.h"
+
+#include <numbers>
+
+namespace Corvane::Culling
+{
+
+namespace
+{
+
+int64_t GetFrame()
+{
+    return GameEngine::Get()->cullingmanager->GetFrame();
+}
+
+}
+
+CullingLight::CullingLight()
+{
+    castShadows = true;
+    occlusionCulling = true;
+}
+
+void CullingLight::SetDescriptor(const Core::LightDescriptor& value)
+{
+    const auto scene = world.lock();
+    if (scene && value.type == LIGHT_DIRECTIONAL && descriptor.type != LIGHT_DIRECTIONAL)
+        scene->directionalLights.push_back(std::static_pointer_cast<CullingLight>(Self()));
+
+    descriptor = value;
+    descriptor.matrix = matrix;
+    range = value.range;
+    soundShape = HasSoundShape(value);
+    volumeDirty = true;
+
+    // It only chooses the levels of detail in the shadow.
+    if (value.type == LIGHT_SPOT) zoom = 1 / GetShadowSlope(value);
+    if (value.type == LIGHT_BOX) zoom = 1 / std::tan(value.coneAngles.x * std::numbers::pi_v<float> / 180);
+}
+
+void CullingLight::SetMatrix(const Mat4& value)
+{
+    CullingNode::SetMatrix(value);
+    descriptor.matrix = value;
+    volumeDirty = true;
+}
+
+void CullingLight::SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera)
+{
+    ownerCamera = camera;
+    owned = camera != nullptr;
+}
+
+void CullingLight::RequestShadowUpdate()
+{
+    shadowRequested = true;
+    shadowRequestFrame = GetFrame();
+}
+
+bool CullingLight::CanShine() const
+{
+    return idHandle && soundShape && IsSound();
+}
+
+const Volume* CullingLight::GetVolume()
+{
+    if (std::exchange(volumeDirty, false)) volume = GetLightVolume(descriptor, matrix);
+    return volume ? &*volume : nullptr;
+}
+
+void CullingLight::Collect(View& view, bool testfrustum)
+{
+    if (IsBeyondViewRange(view.camera)) return;
+    if (Reaches(view))
+    {
+        descriptor.index = static_cast<int32_t>(id);
+        view.lights[descriptor.type].push_back(this);
+        AddTo(view.list);
+    }
+    CollectChildren(view, testfrustum);
+    CollectCollider(view);
+}
+
+// Directional lights reach everything, wherever they stand: cameras take them from the world's list.
+bool CullingLight::Reaches(const View& view)
+{
+    const CullingCamera& camera = view.camera;
+    const LightType type = descriptor.type;
+    if (view.light || type == LIGHT_DIRECTIONAL || !CanShine()) return false;
+    if (!camera.lightingEnabled || !(renderLayers & camera.renderLayers)) return false;
+    if (!(camera.renderMode & (type == LIGHT_PROBE ? RENDERMODE_PROBES : RENDERMODE_LIGHTS))) return false;
+    if (owned && ownerCamera.lock().get() != &camera) return false;
+
+    if (HasSphere(type) && !view.SeesSphere(GetPosition(), descriptor.range.y)) return false;
+    const Volume* body = GetVolume();
+    return body ? view.SeesVolume(*body) : HasSphere(type);
+}
+
+void CullingLight::AddTo(CameraVisibilityList& list) const
+{
+    list.idHandles.push_back(idHandle);
+    list.visibleLights.push_back(descriptor.renderLight);
+}
+
+void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
+{
+    if (!castShadows || !shadowRequested || !HasShadowMap(descriptor.type)) return;
+    if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
+    shadowRequested = shadowRequestFrame == GetFrame();
+    CullCasters(scene, list);
+}
+
+void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list)
+{
+    const auto frustum = GetShadowFrustum(descriptor, matrix);
+    if (!frustum) return;
+    frusta.assign(1, *frustum);
+
+    CameraVisibilityList& casters = AddView(list);
+    casters.holdsStaticCasters = isStatic && !staticShadowsDrawn;
+    View view(scene, *this, frusta, casters);
+    if (scene.octree) scene.octree->Traverse(view);
+    casters.Finish();
+}
+
+void CullingLight::Register(CellRegistrations& registrations)
+{
+    registrations.lights.at(descriptor.type).push_back(std::static_pointer_cast<CullingLight>(Self()));
+    CullingNode::Register(registrations);
+}
+
+bool CullingLight::IsOccluded(const CullingCamera& camera) const
+{
+    const Volume* seen = camera.GetFrustum();
+    if (!seen) return true;
+    if (HasSphere(descriptor.type) && !seen->IntersectsSphere(GetPosition(), descriptor.range.y)) return true;
+    const auto body = GetLightVolume(descriptor, matrix);
+    return body && !seen->Intersects(*body);
+}
+
+Mat4 CullingLight::GetBoundsMatrix() const
+{
+    const float far = descriptor.range.y;
+    if (descriptor.type == LIGHT_POINT || descriptor.type == LIGHT_PROBE)
+        return { Vec3(2 * far, 0, 0), Vec3(0, 2 * far, 0), Vec3(0, 0, 2 * far), GetPosition() };
+    if (descriptor.type != LIGHT_SPOT) return matrix;
+    const Mat4 unit = matrix.Normalize();
+    const float width = 2 * far * GetShadowSlope(descriptor);
+    return { unit.i * width, unit.j * width, unit.k * far, unit.t };
+}
+
+}

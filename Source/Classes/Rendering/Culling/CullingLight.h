@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Rendering/Culling/CullingCamera.h"
+#include "Rendering/LightDescriptor.h"
+
+namespace Corvane::Culling
+{
+
+/// The twin of a light, a probe or a decal. As a node it finds out whether it reaches a camera's view; as a camera it
+/// finds what casts its shadow.
+///
+/// A shadow is culled only on request, and only once a camera sees the light: in the step of the request, and once more
+/// in a later one.
+class CullingLight : public CullingCamera
+{
+public:
+    CullingLight();
+
+    // Commands.
+    void SetDescriptor(const Core::LightDescriptor& descriptor);
+    void SetMatrix(const Mat4& matrix) override;
+    void SetLinkedLight(const std::shared_ptr<CullingLight>& light) { linkedLight = light; }
+    void SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera);
+    void RequestShadowUpdate();
+    void MarkStaticShadowsDrawn() { staticShadowsDrawn = true; }
+    void ForgetStaticShadows() { staticShadowsDrawn = false; } ///< its cache is gone
+
+    void Collect(View& view, bool testfrustum) override;
+    void Register(CellRegistrations& registrations) override;
+    bool IsOccluded(const CullingCamera& camera) const override;
+    Mat4 GetBoundsMatrix() const override;
+    const CullingLight* AsLight() const override { return this; }
+
+    bool CanShine() const;                        ///< it has a record, and all its numbers are sound
+    const Volume* GetVolume();                    ///< null for a light that has only its sphere
+    void AddTo(CameraVisibilityList& list) const; ///< for a list that names its id
+    void CullShadow(const CullingWorld& world, VisibilityList& list);  ///< when it is due
+    void CullCasters(const CullingWorld& world, VisibilityList& list); ///< in any case; a probe's are what it reflects
+
+    Core::LightDescriptor descriptor;
+    std::weak_ptr<CullingLight> linkedLight;  // the directional light of a cascade, which stays out of the light grid
+    std::weak_ptr<CullingCamera> ownerCamera; // the only one that sees it
+    bool staticShadowsDrawn = false;
+
+private:
+    bool Reaches(const View& view);
+
+    std::optional<Volume> volume;
+    bool volumeDirty = true;
+    bool soundShape = false;
+    bool owned = false; // still so when that camera is gone
+    bool shadowRequested = true;
+    int64_t shadowRequestFrame = -1;
+    uint64_t shadowList = 0; // the serial number of the last list that got its shadow
+};
+
+}

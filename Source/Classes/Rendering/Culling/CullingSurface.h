@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Rendering/Mirror.h"
+
+#include <array>
+
+namespace Corvane::Render
+{
+class RenderMesh;
+}
+
+namespace Corvane::Culling
+{
+
+class CullingMaterial;
+
+/// The twin of a mesh.
+class CullingSurface : public Twin
+{
+public:
+    void SetMesh(const std::weak_ptr<Render::RenderMesh>& value) { mesh = value; }
+    void SetReady(bool value) { ready = value; } ///< whether the mesh has geometry
+    void SetSkinned(bool value) { skinned = value; }
+    void SetSwitch(bool value) { tessellated = value; }
+    void SetFlags(uint32_t value) { flags = value; }
+    void SetRenderLayers(uint32_t layers) { renderLayers = layers; }
+    void SetMaterial(const std::shared_ptr<CullingMaterial>& material, int slot); ///< slot 0 empty: the default one
+
+    std::weak_ptr<Render::RenderMesh> mesh; // never locked on this thread
+    std::array<std::shared_ptr<CullingMaterial>, 4> materials;
+    uint32_t flags = 0;
+    uint32_t renderLayers = ~0u;
+    bool ready = false;
+    bool skinned = false;
+    bool tessellated = false;
+
+private:
+    friend class CameraVisibilityList;
+
+    // Where the list that is being filled has this surface's batches, by pass and mirroring. Saves a look-up.
+    uint64_t batchList = 0;
+    std::array<int32_t, 4> batches = {};
+};
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Rendering/Culling/CullingNode.h"
+
+namespace Corvane::Culling
+{
+
+/// The twin of a terrain. It has no surfaces: the tiles are culled as its children.
+class CullingTerrain : public CullingNode
+{
+public:
+    void Collect(View& view, bool testfrustum) override;
+};
+
+}

@@ -1,0 +1,59 @@
+#include "Rendering/Culling/CullingThreadManager.h"
+
+#include "Files/System.h"
+#include "Rendering/Culling/CullingBuffer.h"
+#include "Rendering/Culling/CullingWorld.h"
+#include "Rendering/Culling/VisibilityList.h"
+
+#include <utility>
+
+namespace Corvane::Culling
+{
+
+namespace
+{
+
+constexpr uint64_t ShortestStep = 30; // milliseconds
+
+}
+
+void CullingThreadManager::RequestList(std::shared_ptr<CullingWorld> nextworld, std::shared_ptr<CullingBuffer> buffer,
+                                       const iVec2& size)
+{
+    AddFirstCommand([this, number = ++requests] { frame = number; });
+    AddCommand(
+        [this, nextworld = std::move(nextworld), buffer = std::move(buffer), size]
+        {
+            world = nextworld;
+            drawBuffer = buffer;
+            if (buffer) buffer->SetSize(size);
+        });
+    Submit();
+}
+
+std::shared_ptr<VisibilityList> CullingThreadManager::TakeList()
+{
+    return std::static_pointer_cast<VisibilityList>(GetResult());
+}
+
+bool CullingThreadManager::Update(bool wait)
+{
+    if (!ThreadManager::Update(wait)) return false;
+    const uint64_t start = Millisecs();
+
+    // A request is answered once, and keeps no world alive after that.
+    const auto culled = std::exchange(world, nullptr);
+    const auto buffer = std::exchange(drawBuffer, nullptr);
+    if (culled && buffer)
+    {
+        auto list = culled->Cull(buffer);
+        list->stats.cullingtime = static_cast<int>(Millisecs() - start);
+        PostResult(std::move(list)); // no reference stays here: the list must die on the rendering thread
+    }
+
+    const uint64_t elapsed = Millisecs() - start;
+    if (wait && elapsed < ShortestStep) Sleep(static_cast<int>(ShortestStep - elapsed));
+    return true;
+}
+
+}

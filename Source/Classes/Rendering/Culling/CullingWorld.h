@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Rendering/Mirror.h"
+
+#include <array>
+#include <vector>
+
+namespace Corvane::Render
+{
+class RenderWorld;
+}
+
+namespace Corvane::Culling
+{
+
+class CullingBuffer;
+class CullingCamera;
+class CullingLight;
+class CullingMaterial;
+class CullingOctreeNode;
+class VisibilityList;
+
+/// A world as the culling thread knows it: its cameras, and the octree that they look into.
+class CullingWorld : public Twin
+{
+public:
+    // Commands.
+    void SetOctree(const std::shared_ptr<CullingOctreeNode>& root) { octree = root; }
+    void SetSkyMaterial(const std::shared_ptr<CullingMaterial>& material) { skyMaterial = material; }
+
+    /// What all its cameras see; those without a target of their own draw into the given one.
+    std::shared_ptr<VisibilityList> Cull(const std::shared_ptr<CullingBuffer>& drawbuffer);
+
+    std::weak_ptr<Render::RenderWorld> renderWorld; // never locked on this thread
+    std::shared_ptr<CullingOctreeNode> octree;
+    std::shared_ptr<CullingMaterial> skyMaterial;               // empty without a background
+    std::array<float, 3> detailDistances = { 15, 30, 100 };     // how far the distance classes 0 to 2 are seen
+    std::vector<std::weak_ptr<CullingCamera>> cameras;          // they enter themselves
+    std::vector<std::weak_ptr<CullingLight>> directionalLights; // likewise
+};
+
+}

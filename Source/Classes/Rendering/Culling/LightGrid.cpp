@@ -1,0 +1,189 @@
+#include "Rendering/Culling/LightGrid.h"
+
+#include "Rendering/Culling/LightShape.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace Corvane::Culling
+{
+
+namespace
+{
+
+/// How far something reaches to both sides of a wall.
+struct Extent
+{
+    float least, most;
+};
+
+/// Calls `visit` with the number of each set bit.
+template<class Visit>
+void ForEachBit(uint32_t bits, Visit visit)
+{
+    for (; bits != 0; bits &= bits - 1) visit(std::countr_zero(bits));
+}
+
+/// A bit for each space between two walls that something may touch.
+template<size_t Walls, class Measure>
+uint32_t GetSpaces(const std::array<Plane, Walls>& walls, bool open, Measure measure)
+{
+    uint32_t above = 0, below = 0; // a bit for each wall
+    for (size_t n = 0; n < Walls; n++)
+    {
+        const Extent extent = measure(walls[n]);
+        above |= static_cast<uint32_t>(extent.most >= 0) << n;
+        below |= static_cast<uint32_t>(extent.least <= 0) << n;
+    }
+    if (open)
+    {
+        above |= 1;
+        below |= 1u << (Walls - 1);
+    }
+    return above & (below >> 1);
+}
+
+auto MeasureSphere(const Vec3& center, float radius)
+{
+    return [center, radius](const Plane& wall)
+    {
+        const float distance = wall.DistanceToPoint(center);
+        return Extent{ distance - radius, distance + radius };
+    };
+}
+
+auto MeasureVolume(const Volume& volume)
+{
+    return [corners = volume.GetCorners()](const Plane& wall)
+    {
+        Extent extent{ INFINITY, -INFINITY };
+        for (const Vec3& corner : corners)
+        {
+            const float distance = wall.DistanceToPoint(corner);
+            extent = { std::min(extent.least, distance), std::max(extent.most, distance) };
+        }
+        return extent;
+    };
+}
+
+/// From -1 at the first wall to 1 at the last.
+constexpr float GetSide(int wall, int spaces)
+{
+    return 2 * static_cast<float>(wall) / static_cast<float>(spaces) - 1;
+}
+
+}
+
+LightGrid::LightGrid(const Lens& lens, const Mat4& matrix, bool open) : lens(lens), matrix(matrix), open(open)
+{
+    const Mat4 inverse = matrix.Inverse();
+    const Vec2 base = lens.GetHalfSize(0), slope = lens.GetHalfSize(1) - base;
+    for (int n = 0; n <= Columns; n++)
+    {
+        const float side = GetSide(n, Columns);
+        columnWalls[n] = PlacePlane(Plane(1, 0, -side * slope.x, -side * base.x), inverse);
+    }
+    for (int n = 0; n <= Rows; n++)
+    {
+        const float side = GetSide(n, Rows);
+        rowWalls[n] = PlacePlane(Plane(0, 1, -side * slope.y, -side * base.y), inverse);
+    }
+    depths[0] = std::min(lens.range.x, 0.0f); // an orthographic camera may see behind itself
+    for (int n = 1; n <= Slices; n++)
+        depths[n] = lens.range.y * std::pow(static_cast<float>(n) / Slices, 1 / DepthWarp);
+    for (int n = 0; n <= Slices; n++) sliceWalls[n] = PlacePlane(Plane(0, 0, 1, -depths[n]), inverse);
+}
+
+void LightGrid::AssignToClusters(const Core::LightDescriptor& light, const Volume* volume)
+{
+    const bool round = HasSphere(light.type);
+    if (!round && !volume) return;
+    const Vec3 center = light.matrix.GetTranslation();
+
+    uint32_t slices = ~0u;
+    Mask mask{ ~0u, ~0u };
+    if (round) slices = GetSpaces(sliceWalls, open, MeasureSphere(center, light.range.y));
+    if (volume)
+    {
+        const auto measure = MeasureVolume(*volume);
+        slices &= GetSpaces(sliceWalls, open, measure);
+        mask = { GetSpaces(columnWalls, open, measure), GetSpaces(rowWalls, open, measure) };
+    }
+    ForEachBit(slices,
+               [&](int slice)
+               {
+                   const Mask cut = round ? GetSphereMask(center, light.range.y, slice) : mask;
+                   AssignToSlice(light.index, slice, { mask.columns & cut.columns, mask.rows & cut.rows }, volume);
+               });
+}
+
+// A slice beside the centre holds only a cap of the sphere, which fits into the smaller sphere around its rim.
+LightGrid::Mask LightGrid::GetSphereMask(const Vec3& center, float radius, int slice) const
+{
+    const Plane &front = sliceWalls[slice], &back = sliceWalls[slice + 1];
+    const float before = slice == 0 ? 0 : std::min(front.DistanceToPoint(center), 0.0f);
+    const float behind = slice == Slices - 1 ? 0 : std::max(back.DistanceToPoint(center), 0.0f);
+    const float offset = before + behind;
+    const float rim = std::sqrt(std::max((radius - offset) * (radius + offset), 0.0f));
+    const auto measure = MeasureSphere(center - front.GetNormal() * offset, rim);
+    return { GetSpaces(columnWalls, open, measure), GetSpaces(rowWalls, open, measure) };
+}
+
+void LightGrid::AssignToSlice(uint32_t light, int slice, Mask mask, const Volume* volume)
+{
+    ForEachBit(mask.rows,
+               [&](int row)
+               {
+                   ForEachBit(
+                       mask.columns,
+                       [&](int column)
+                       {
+                           if (volume && !MayTouch(*volume, column, row, slice)) return;
+                           entries.push_back({ static_cast<uint32_t>(column + (row + slice * Rows) * Columns), light });
+                       });
+               });
+}
+
+bool LightGrid::MayTouch(const Volume& volume, int column, int row, int slice) const
+{
+    const auto isouter = [](int index, int count) { return index == 0 || index == count - 1; };
+    if (open && (isouter(column, Columns) || isouter(row, Rows) || isouter(slice, Slices))) return true;
+
+    std::array<Vec3, 8> corners;
+    for (int n = 0; n < 8; n++)
+    {
+        const float depth = depths[slice + n / 4];
+        const Vec2 half = lens.GetHalfSize(depth);
+        corners[n] =
+            matrix * Vec3(GetSide(column + n % 2, Columns) * half.x, GetSide(row + n / 2 % 2, Rows) * half.y, depth);
+    }
+    return !volume.Excludes(corners);
+}
+
+std::vector<uint32_t> LightGrid::GetIndices(std::span<const uint32_t> directional) const
+{
+    std::vector<uint32_t> words(1 + Cells);
+    const auto cell = [&words](uint32_t number) -> uint32_t& { return words[1 + number]; };
+    for (const Entry& entry : entries) cell(entry.cell)++;
+
+    uint32_t end = 1 + Cells;
+    for (uint32_t number = 0; number < Cells; number++)
+    {
+        const uint32_t count = std::exchange(cell(number), NoLights);
+        if (count != 0) cell(number) = std::exchange(end, end + 1 + count);
+    }
+    words[0] = end;
+    words.resize((end + 1 + directional.size() + 3) / 4 * 4);
+
+    for (const Entry& entry : entries)
+    {
+        const uint32_t list = cell(entry.cell);
+        const uint32_t count = ++words[list];
+        words[list + count] = entry.light;
+    }
+    words[end] = static_cast<uint32_t>(directional.size());
+    std::ranges::copy(directional, words.begin() + end + 1);
+    return words;
+}
+
+}

@@ -1,0 +1,214 @@
+#include "Rendering/Culling/ViewBuilder.h"
+
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+#include "Rendering/OpenGL/Nodes/RenderWorld.h"
+#include "Rendering/OpenGL/RenderMaterial.h"
+#include "Rendering/OpenGL/RenderMesh.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Corvane::Culling
+{
+
+using namespace Render;
+
+namespace
+{
+
+// A terrain tile has a mesh of each kind.
+constexpr int OnlyWithoutTessellation = 3, OnlyWithTessellation = 4;
+
+constexpr int32_t SkyOrder = -1;
+
+/// Slot 0 holds the default block.
+uint32_t GetMaterialId(const RenderMaterial* material)
+{
+    return material ? std::max(material->GetIndex(), 0) : 0;
+}
+
+/// Quads that are not drawn as patches have their triangles in a second range.
+bool IsTriangulated(const RenderMesh& mesh, const RenderPipelineSettings& key)
+{
+    return mesh.primitivesize == 4 && !key.tessellation;
+}
+
+uint32_t CountIndices(const RenderMesh& mesh, const RenderPipelineSettings& key)
+{
+    return IsTriangulated(mesh, key) ? mesh.secondindexcount : mesh.indexcount;
+}
+
+void AddSaturating(int& counter, int64_t amount)
+{
+    counter = static_cast<int>(std::min<int64_t>(counter + amount, INT32_MAX));
+}
+
+}
+
+// The order of equals must not follow the walk: surfaces in one plane would flicker as entities change their cells.
+bool ViewBuilder::Draw::operator<(const Draw& other) const
+{
+    if (batch->pass != other.batch->pass) return batch->pass < other.batch->pass;
+    if (key < other.key) return true;
+    if (other.key < key) return false;
+    return batch->sorted ? batch < other.batch : mesh < other.mesh;
+}
+
+ViewBuilder::ViewBuilder(VisibilityList& list, CameraVisibilityList& view, const RenderWorld& world,
+                         const std::shared_ptr<RenderMaterial>& defaultmaterial)
+    : list(list), view(view), camera(*view.camera), world(world), defaultMaterial(defaultmaterial)
+{
+}
+
+void ViewBuilder::Build()
+{
+    (camera.IsLight() ? list.stats.shadows : list.stats.cameras)++;
+    view.tessellation = GetTessellation();
+
+    AddSky();
+    draws.reserve(view.surfaceBatches.size());
+    for (const SurfaceBatch& batch : view.surfaceBatches) AddSurface(batch);
+
+    std::vector<const Draw*> order(draws.size());
+    std::ranges::transform(draws, order.begin(), [](const Draw& draw) { return &draw; });
+    std::ranges::sort(order, [](const Draw* a, const Draw* b) { return *a < *b; });
+    for (const Draw* draw : order) Write(*draw);
+
+    view.lightIndexOffset = static_cast<uint32_t>(list.lightIndices.size());
+    list.lightIndices.insert(list.lightIndices.end(), view.lightIndices.begin(), view.lightIndices.end());
+}
+
+// A shadow is displaced like the picture that it falls into; a lamp's like the finest of all.
+float ViewBuilder::GetTessellation() const
+{
+    const auto factorof = [this](const RenderCamera& eye)
+    { return std::isnan(eye.tessellation) ? world.tessellation : eye.tessellation; };
+
+    if (!camera.IsLight()) return factorof(camera);
+    if (const auto owner = static_cast<const RenderLight&>(camera).followCamera.lock()) return factorof(*owner);
+    float finest = 0;
+    for (const auto& other : list.cameras)
+        if (!other->camera->IsLight()) finest = std::max(finest, factorof(*other->camera));
+    return finest;
+}
+
+void ViewBuilder::AddSky()
+{
+    if (!view.sky || !world.skyBox || !camera.skybox || !(camera.clearMode & CLEAR_COLOR)) return;
+    SurfaceBatch& batch = view.surfaceBatches.emplace_back();
+    batch.mesh = world.skyBox;
+    batch.settings = view.sky;
+    batch.order = SkyOrder;
+    batch.first = static_cast<uint32_t>(view.instances.size());
+    batch.count = 1;
+    view.instances.push_back(0); // no node has that id
+}
+
+void ViewBuilder::AddSurface(const SurfaceBatch& batch)
+{
+    auto mesh = batch.mesh.lock();
+    if (!mesh || !mesh->HasGeometry()) return;
+    if (mesh->terrainvalue == (view.tessellation > 0 ? OnlyWithoutTessellation : OnlyWithTessellation)) return;
+    auto key = MakeKey(batch, *mesh);
+    if (!key || CountIndices(*mesh, *key) == 0) return;
+    if (key->blend && camera.refraction) view.refractionNeeded = true;
+    draws.push_back({ std::move(*key), &batch, std::move(mesh) });
+}
+
+std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& batch, const RenderMesh& mesh) const
+{
+    const RenderPipelineSettings fallback = defaultMaterial ? defaultMaterial->settings : RenderPipelineSettings();
+    RenderPipelineSettings key = batch.settings ? *batch.settings : fallback;
+    if (key.shaderFamily.expired())
+    {
+        if (fallback.shaderFamily.expired()) return {};
+        key.shaderFamily = fallback.shaderFamily;
+        key.familyNumber = fallback.familyNumber;
+    }
+    key.sortLayer = batch.order;
+    key.depthSorted = batch.sorted;
+    key.sortDepth = batch.depth;
+    key.tessellation =
+        view.tessellation > 0 && mesh.primitivesize >= 3 && (mesh.tessellated || batch.tessellatedMaterial);
+    key.primitiveSize = IsTriangulated(mesh, key) ? 3 : mesh.primitivesize;
+    key.variant = mesh.CountMaterials();
+    key.subVariantA |= batch.skinned;
+    key.subVariantB |= mesh.particles;
+    if (camera.backfaceCulling != -1) key.cullBackFaces = camera.backfaceCulling != 0;
+    if (batch.mirrored && !mesh.particles)
+        key.frontFace = FRONTFACE_CW; // particles lie in the world, not in their node
+    return key;
+}
+
+void ViewBuilder::Write(const Draw& draw)
+{
+    const RenderMesh& mesh = *draw.mesh;
+    const auto& material = mesh.materials[0] ? mesh.materials[0] : defaultMaterial;
+
+    auto& batches = view.shaderBatches[draw.batch->pass];
+    if (batches.empty() || batches.back().settings < draw.key)
+    {
+        batches.push_back({ draw.key, {}, static_cast<uint32_t>(list.drawRecords.size()), 0 });
+        list.stats.pipelines++;
+    }
+    batches.back().material = material;
+    batches.back().recordCount++;
+
+    list.drawRecords.push_back({
+        .count = CountIndices(mesh, draw.key),
+        .instanceCount = draw.batch->count,
+        .firstIndex = static_cast<uint32_t>(IsTriangulated(mesh, draw.key) ? mesh.secondindexstart : mesh.indexstart),
+        .baseVertex = mesh.vertexstart,
+        .baseInstance = static_cast<uint32_t>(list.instanceData.size()),
+        .materialId = GetMaterialId(mesh.materials[0].get()),
+        .extraData = static_cast<uint32_t>(std::max(mesh.primitivedatastart, 0)),
+        .primitiveCount = static_cast<uint32_t>(mesh.indexcount / mesh.primitivesize),
+        .surfaceFlags = draw.batch->flags,
+    });
+    list.meshes.push_back(draw.mesh);
+    list.materials.push_back(material);
+    WriteInstances(MakeHeader(draw), *draw.batch);
+    Count(draw);
+}
+
+InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
+{
+    InstanceHeader header;
+    for (int slot = 0; slot < RenderMesh::MaterialSlots; slot++)
+    {
+        const auto& material = draw.mesh->materials[slot];
+        header.materialIds[slot] = static_cast<uint16_t>(GetMaterialId(material.get()));
+        if (material && slot > 0) list.resources.push_back(material);
+    }
+    header.materialId = header.materialIds[0];
+    header.materialCount = draw.key.variant;
+    header.surfaceFlags = static_cast<uint16_t>(draw.batch->flags);
+    return header;
+}
+
+void ViewBuilder::WriteInstances(const InstanceHeader& header, const SurfaceBatch& batch)
+{
+    constexpr size_t HeaderWords = sizeof(InstanceHeader) / sizeof(uint16_t), Alignment = 8;
+
+    const size_t start = list.instanceData.size();
+    list.instanceData.resize(start + HeaderWords + (batch.count + Alignment - 1) / Alignment * Alignment);
+    uint16_t* block = list.instanceData.data() + start;
+    std::memcpy(block, &header, sizeof header);
+    std::copy_n(view.instances.begin() + batch.first, batch.count, block + HeaderWords);
+}
+
+void ViewBuilder::Count(const Draw& draw)
+{
+    RenderStats& stats = list.stats;
+    const int64_t instances = draw.batch->count;
+    const int64_t polygons = instances * (draw.mesh->indexcount / draw.mesh->primitivesize);
+    stats.meshbatches++;
+    AddSaturating(stats.instances, instances);
+    AddSaturating(stats.vertices, instances * draw.mesh->vertexcount);
+    if (camera.IsLight())
+        AddSaturating(stats.shadowpolygons, polygons * static_cast<const RenderLight&>(camera).CountFaces());
+    else
+        AddSaturating(stats.polygons, polygons);
+}
+
+}

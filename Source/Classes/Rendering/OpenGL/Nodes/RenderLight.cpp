@@ -1,0 +1,304 @@
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+
+#include "Rendering/Culling/CullingLight.h"
+#include "Rendering/Culling/LightShape.h"
+#include "Rendering/OpenGL/Nodes/RecordValues.h"
+#include "Rendering/OpenGL/RenderBuffer.h"
+#include "Rendering/OpenGL/RenderMaterial.h"
+#include "Rendering/OpenGL/RenderTexture.h"
+#include "Rendering/OpenGL/TexturePools.h"
+
+#include <numbers>
+
+namespace Corvane::Render
+{
+
+using Culling::CullingLight;
+
+namespace
+{
+
+struct Kind
+{
+    int slots;
+    uint32_t flag;
+};
+
+/// By `LightType`.
+constexpr Kind Kinds[] = {
+    { 14, LIGHTFLAG_DECAL },       { 24, LIGHTFLAG_PROBE }, { 14, LIGHTFLAG_SPOT },
+    { 14, LIGHTFLAG_UNKNOWN },     { 14, LIGHTFLAG_BOX },   { 18, 0 },
+    { 16, LIGHTFLAG_DIRECTIONAL },
+};
+
+/// The axes of the views along +x, -x, +y, -y, +z and -z.
+constexpr Mat4 Faces[] = {
+    { Vec3(0, 0, -1), Vec3(0, 1, 0), Vec3(1, 0, 0), Vec3() }, { Vec3(0, 0, 1), Vec3(0, 1, 0), Vec3(-1, 0, 0), Vec3() },
+    { Vec3(1, 0, 0), Vec3(0, 0, -1), Vec3(0, 1, 0), Vec3() }, { Vec3(1, 0, 0), Vec3(0, 0, 1), Vec3(0, -1, 0), Vec3() },
+    { Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, 1), Vec3() },  { Vec3(-1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3() },
+};
+
+constexpr size_t MostCascades = 4;
+
+float Cosine(float degrees)
+{
+    return std::cos(std::clamp(degrees, 0.0f, 180.0f) * std::numbers::pi_v<float> / 180);
+}
+
+uint64_t GetHandle(const std::shared_ptr<RenderTexture>& texture)
+{
+    return texture ? texture->GetHandle() : 0;
+}
+
+/// A light may begin at 0; a perspective shadow cannot.
+Vec2 GetPerspectiveRange(const Vec2& range)
+{
+    return { range.x > 0 ? range.x : range.y / 100, range.y };
+}
+
+}
+
+RenderLight::RenderLight() : RenderCamera(std::make_shared<CullingLight>())
+{
+    recordSlots = sizeof(LightRecord) / NodeSlotSize;
+    castShadows = true;
+    depthPrepass = false;
+    clearMode = CLEAR_DEPTH;
+    range = descriptor.range;
+}
+
+std::shared_ptr<CullingLight> RenderLight::GetLightTwin() const
+{
+    return std::static_pointer_cast<CullingLight>(culling);
+}
+
+void RenderLight::Initialize(const std::shared_ptr<RenderWorld>& newworld, LightType type)
+{
+    if (type < 0 || type >= std::ssize(Kinds)) return;
+    descriptor.type = type;
+    recordSlots = Kinds[type].slots;
+    SetFlag(NODEFLAG_PROBE, type == LIGHT_PROBE);
+    RenderCamera::Initialize(newworld, {});
+}
+
+void RenderLight::Release()
+{
+    linkedLights.clear();
+    RenderCamera::Release();
+}
+
+void RenderLight::SetDescriptor(const Core::LightDescriptor& value)
+{
+    Core::LightDescriptor next = value;
+    next.type = descriptor.type; // the record was sized for it
+    next.renderLight = SelfAs<RenderLight>();
+    Post(GetLightTwin(), &CullingLight::SetDescriptor, next);
+
+    // The list that is being drawn still names the light.
+    if (!Culling::HasSoundShape(next))
+    {
+        next.range = descriptor.range;
+        next.coneAngles = descriptor.coneAngles;
+    }
+    next.shadowIndex = descriptor.shadowIndex;
+    next.renderData = descriptor.renderData;
+    descriptor = std::move(next);
+    range = FiniteOr(descriptor.range);
+    if (descriptor.type == LIGHT_SPOT) zoom = FiniteOr(1 / Culling::GetShadowSlope(descriptor), zoom);
+    if (descriptor.type == LIGHT_BOX) zoom = static_cast<float>(shadowMapSize);
+    Changed();
+}
+
+void RenderLight::SetStatic(bool value)
+{
+    if (isStatic || !value) return;
+    RenderNode::SetStatic(true);
+    InvalidateShadow();
+}
+
+void RenderLight::SetShadows(bool value)
+{
+    if (value == castShadows) return;
+    RenderNode::SetShadows(value);
+    ReleaseShadowBuffers();
+}
+
+void RenderLight::SetShadowmapSize(int size)
+{
+    if (size == shadowMapSize || isStatic) return;
+    shadowMapSize = size;
+    ReleaseShadowBuffers();
+}
+
+void RenderLight::InvalidateShadow()
+{
+    Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
+}
+
+void RenderLight::MarkStaticCacheDrawn()
+{
+    staticCacheDirty = false;
+    Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn);
+}
+
+void RenderLight::SetMaterial(const std::shared_ptr<RenderMaterial>& material)
+{
+    decalMaterial = material;
+    Changed();
+}
+
+void RenderLight::SetProbeTextures(const std::shared_ptr<RenderTexture>& diffuse,
+                                   const std::shared_ptr<RenderTexture>& specular)
+{
+    probeDiffuse = diffuse;
+    probeSpecular = specular;
+    Changed();
+}
+
+void RenderLight::SetLinkedLight(const std::shared_ptr<RenderLight>& cascade)
+{
+    if (!cascade) return;
+    if (linkedLights.size() < MostCascades) linkedLights.push_back(cascade);
+    Post(cascade->GetLightTwin(), &CullingLight::SetLinkedLight, GetLightTwin());
+    Changed();
+}
+
+void RenderLight::SetOwnerCamera(const std::shared_ptr<RenderCamera>& camera)
+{
+    followCamera = camera;
+    Post(GetLightTwin(), &CullingLight::SetOwnerCamera,
+         std::static_pointer_cast<Culling::CullingCamera>(camera ? camera->culling : nullptr));
+}
+
+void RenderLight::ReleaseShadowBuffers()
+{
+    shadowBuffers = {};
+    staticShadowBuffers = {};
+    shadowMap = staticShadowMap = nullptr;
+    renderTarget = nullptr;
+    staticCacheDirty = mapRefused = false;
+    Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
+    InvalidateShadow();
+    Changed();
+}
+
+void RenderLight::PrepareTarget()
+{
+    if (!castShadows || !Culling::HasShadowMap(descriptor.type) || shadowMapSize < 1 || mapRefused || !IsValid())
+        return;
+    if (!shadowMap)
+    {
+        const int size = TexturePools::Get().FitShadowMapSize(iVec2(shadowMapSize, shadowMapSize)).x;
+        shadowMap = CreateShadowMap(size, shadowBuffers);
+        renderTarget = shadowBuffers[0];
+        mapRefused = GetHandle(shadowMap) == 0; // takes its place in a pool before the next light asks for a size
+        Changed();
+    }
+    if (shadowMap && isStatic && !staticShadowMap)
+    {
+        staticShadowMap = CreateShadowMap(shadowMap->size.x, staticShadowBuffers);
+        staticCacheDirty = staticShadowMap != nullptr;
+        mapRefused |= !staticShadowMap;
+    }
+}
+
+std::shared_ptr<RenderTexture> RenderLight::CreateShadowMap(int size,
+                                                            std::array<std::shared_ptr<RenderBuffer>, 6>& faces) const
+{
+    const int count = CountFaces();
+    const auto map = std::make_shared<RenderTexture>();
+    map->Initialize(count > 1 ? TEXTURE_2D_ARRAY : TEXTURE_2D, TEXTURE_DEPTH, size, size, count, 0, false,
+                    TEXTURE_SHADOW, TEXTUREFILTER_LINEAR, 1);
+    if (map->GetName() == 0) return nullptr;
+    map->SetClampMode(TEXTURECLAMP_UV);
+    for (int face = 0; face < count; face++)
+    {
+        faces[face] = std::make_shared<RenderBuffer>();
+        faces[face]->Initialize(TEXTURE_DEPTH, size, size, 0, false, 1, false);
+        faces[face]->SetDepthAttachment(map, face, 0);
+    }
+    return map;
+}
+
+void RenderLight::UpdateMatrices(const iVec2&, bool)
+{
+    const auto frustum = Culling::GetShadowFrustum(descriptor, matrix);
+    if (!frustum || !Culling::HasShadowMap(descriptor.type)) return; // the last good projection stays
+    SetFrustumPlanes(*frustum);
+    shadowView = GetShadowView();
+    projection =
+        TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(descriptor.range, descriptor.coneAngles)
+                                                    : MakePerspective(GetPerspectiveRange(descriptor.range), zoom, 1));
+    for (int face = 0; face < CountFaces(); face++)
+    {
+        Mat4 eye = Faces[face];
+        eye.t = matrix.t;
+        const Mat4 view = descriptor.type == LIGHT_POINT ? eye.Inverse() : shadowView;
+        projectionView[face] = FiniteOr(projection * view, projectionView[face]);
+    }
+    Changed();
+}
+
+Mat4 RenderLight::GetShadowView() const
+{
+    if (descriptor.type == LIGHT_SPOT) return FiniteOr(matrix.Normalize().Inverse());
+    return descriptor.type == LIGHT_BOX ? FiniteOr(matrix.Inverse()) : matrix;
+}
+
+void RenderLight::BuildRecord(std::byte* record)
+{
+    if (descriptor.type == LIGHT_PROBE)
+        WriteRecord(record, GetRecordSize(), MakeProbeRecord());
+    else
+        WriteRecord(record, GetRecordSize(), MakeLightRecord());
+
+    std::byte* matrices = record + offsetof(CameraRecord, projectionView);
+    if (descriptor.type == LIGHT_POINT || descriptor.type == LIGHT_PROBE)
+        std::memcpy(matrices, projectionView.data(), sizeof projectionView);
+    if (descriptor.type == LIGHT_DIRECTIONAL)
+    {
+        std::array<int32_t, MostCascades> cascades = { -1, -1, -1, -1 };
+        std::ranges::transform(linkedLights, cascades.begin(), [](const auto& cascade) { return cascade->id.load(); });
+        std::memcpy(matrices, cascades.data(), sizeof cascades);
+    }
+}
+
+LightRecord RenderLight::MakeLightRecord() const
+{
+    const bool spot = descriptor.type == LIGHT_SPOT;
+    const Vec2 cone = FiniteOr(descriptor.coneAngles);
+
+    LightRecord record;
+    record.camera = MakeCameraRecord();
+    record.shadowView = shadowMap ? shadowView : GetShadowView();
+    record.camera.view = FiniteOr(record.shadowView.Inverse());
+    record.range = FiniteOr(descriptor.range);
+    record.cone = spot ? Vec2(Cosine(cone.x), Cosine(cone.y)) : cone;
+    record.coneFactor = spot ? zoom : FiniteOr(descriptor.cascadeDistance);
+    record.shadowIndex = descriptor.shadowIndex;
+    record.type = descriptor.type;
+    record.falloff = descriptor.falloff;
+    record.shadowMap = GetHandle(shadowMap);
+    record.material = decalMaterial ? std::max(decalMaterial->GetIndex(), 0) : 0;
+    record.parameter = descriptor.parameterB;
+    record.flags = Kinds[descriptor.type].flag;
+    if (descriptor.falloff == LIGHTFALLOFF_LINEAR) record.flags |= LIGHTFLAG_LINEARFALLOFF;
+    return record;
+}
+
+ProbeRecord RenderLight::MakeProbeRecord() const
+{
+    const auto fade = [this](int face) { return FiniteOr(descriptor.fadeDistances[face]); };
+
+    ProbeRecord record;
+    record.light = MakeLightRecord();
+    record.light.cone = Vec2(matrix.i.xyz().Length(), matrix.j.xyz().Length());
+    record.light.range.x = matrix.k.xyz().Length();
+    record.positiveFade = Vec4(fade(0), fade(2), fade(4), 0);
+    record.negativeFade = Vec4(fade(1), fade(3), fade(5), 0);
+    record.diffuseMap = GetHandle(probeDiffuse);
+    record.specularMap = GetHandle(probeSpecular);
+    return record;
+}
+
+}

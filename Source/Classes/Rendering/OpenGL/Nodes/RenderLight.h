@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Rendering/LightDescriptor.h"
+#include "Rendering/OpenGL/Nodes/RenderCamera.h"
+
+namespace Corvane::Culling
+{
+class CullingLight;
+}
+
+namespace Corvane::Render
+{
+
+/// The mirror of a light, a probe or a decal. It is a camera whose pictures are the faces of its shadow map.
+///
+///     light->PrepareTarget();
+///     light->UpdateMatrices({}, false);
+///     for (int face = 0; face < light->CountFaces(); face++) DrawShadow(light->shadowBuffers[face], face);
+///
+/// A directional light has no map of its own: its cascades are box lights that are linked to it.
+class RenderLight : public RenderCamera
+{
+public:
+    RenderLight();
+
+    // Commands.
+    void Initialize(const std::shared_ptr<RenderWorld>& world, LightType type);
+    void Release() override;
+    void SetDescriptor(const Core::LightDescriptor& descriptor);
+    void SetStatic(bool value) override; ///< for good
+    void SetShadows(bool value) override;
+    void SetShadowmapSize(int size); ///< a static light keeps its size
+    void InvalidateShadow();
+    void SetMaterial(const std::shared_ptr<RenderMaterial>& material); ///< of a decal
+    void SetProbeTextures(const std::shared_ptr<RenderTexture>& diffuse,
+                          const std::shared_ptr<RenderTexture>& specular);
+
+    /// Gives a directional light its next cascade, which from now on lights nothing itself.
+    void SetLinkedLight(const std::shared_ptr<RenderLight>& cascade);
+
+    /// No other camera sees this light, and its shadows show the levels of detail that this camera sees.
+    void SetOwnerCamera(const std::shared_ptr<RenderCamera>& camera);
+
+    // For the rendering thread.
+    bool IsLight() const override { return true; }
+    int CountFaces() const { return descriptor.type == LIGHT_POINT ? 6 : 1; }
+    void PrepareTarget() override;                                      ///< makes the maps that are missing
+    void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
+    void BuildRecord(std::byte* record) override;
+    void MarkStaticCacheDrawn(); ///< later lists leave the static casters out
+
+    // To be read on the rendering thread.
+    Core::LightDescriptor descriptor; // with the last range and angles that were sound
+    int shadowMapSize = 1024;
+    std::array<std::shared_ptr<RenderBuffer>, 6> shadowBuffers;       // by face; all empty without a map
+    std::array<std::shared_ptr<RenderBuffer>, 6> staticShadowBuffers; // a static light's cache of the static casters
+    std::shared_ptr<RenderTexture> shadowMap, staticShadowMap;        // what they draw into, a layer for each face
+    bool staticCacheDirty = false;
+    int urgentShadows = 0; // so many of its next views do not wait for their turn
+    std::weak_ptr<RenderCamera> followCamera;
+    std::vector<std::shared_ptr<RenderLight>> linkedLights;
+    std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;
+    std::shared_ptr<RenderMaterial> decalMaterial;
+
+private:
+    std::shared_ptr<Culling::CullingLight> GetLightTwin() const;
+    std::shared_ptr<RenderTexture> CreateShadowMap(int size, std::array<std::shared_ptr<RenderBuffer>, 6>& faces) const;
+    void ReleaseShadowBuffers();
+    Mat4 GetShadowView() const;
+    LightRecord MakeLightRecord() const;
+    ProbeRecord MakeProbeRecord() const;
+
+    Mat4 shadowView;
+    bool mapRefused = false; // by the driver; not asked for again until something changes
+};
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace Corvane::Culling
+{
+class CameraVisibilityList;
+class VisibilityList;
+}
+
+namespace Corvane::Render
+{
+
+class RenderCamera;
+class RenderContext;
+class RenderWorld;
+
+/// All that a window shows of one visibility list: shadow maps, then the cameras that draw into textures, then those
+/// that draw into the window, each with its tiles. The list's arrays and the world's records must have been uploaded.
+///
+///     if (Frame{ context, world, list, number }.Draw(shadows)) context.SwapBuffers(vsync);
+///
+/// Every pass sets the state that it needs. Between passes the scissor test, blending and clip distances are off, and
+/// colour and depth can be written.
+struct Frame
+{
+    /// False when the window's cameras are not real-time and none was due: what it shows is to stay.
+    bool Draw(std::span<const Culling::CameraVisibilityList* const> shadows) const;
+
+    RenderContext& context; // current
+    RenderWorld& world;
+    const Culling::VisibilityList& list;
+    uint64_t listnumber;
+};
+
+/// Whether a camera or a light draws at all.
+bool IsSwitchedOn(const RenderCamera& camera);
+
+}

@@ -1,0 +1,363 @@
+#include "Rendering/OpenGL/Passes/ScenePass.h"
+
+#include "Rendering/Culling/VisibilityList.h"
+#include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+#include "Rendering/OpenGL/Nodes/RenderTerrain.h"
+#include "Rendering/OpenGL/Nodes/RenderWorld.h"
+#include "Rendering/OpenGL/OpenGLRenderer.h"
+#include "Rendering/OpenGL/RenderBuffer.h"
+#include "Rendering/OpenGL/RenderContext.h"
+#include "Rendering/OpenGL/RenderMaterial.h"
+#include "Rendering/OpenGL/RenderMesh.h"
+#include "Rendering/OpenGL/RenderShader.h"
+#include "Rendering/OpenGL/RenderShaderFamily.h"
+#include "Rendering/OpenGL/RenderTexture.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/OpenGL/TexturePools.h"
+#include "Rendering/ShaderFeatures.h"
+
+#include <bit>
+
+namespace Corvane::Render
+{
+
+using Culling::DrawRecord;
+using Culling::ShaderBatch;
+
+namespace
+{
+
+constexpr int ClipDistances = 5; // the camera's plane and the sides of a sprite's region
+
+bool IsDepthOnly(ScenePass::Kind kind)
+{
+    return kind == ScenePass::SHADOW || kind == ScenePass::DEPTH;
+}
+
+bool IsTessellated(const RenderPipelineSettings& settings)
+{
+    return settings.tessellation && settings.primitiveSize >= 3;
+}
+
+/// Depth needs them only where they cut holes or move points.
+bool ReadsTextures(ScenePass::Kind kind, const RenderPipelineSettings& settings)
+{
+    return !IsDepthOnly(kind) || settings.alphaMask || IsTessellated(settings);
+}
+
+std::array<const RenderMaterial*, RenderMesh::MaterialSlots> GetMaterials(const Culling::VisibilityList& list,
+                                                                          uint32_t record, int count)
+{
+    if (count == 1) return { list.materials[record].get() };
+    const auto& slots = list.meshes[record]->materials;
+    return { list.materials[record].get(), slots[1].get(), slots[2].get(), slots[3].get() };
+}
+
+void SetClipping(bool enabled)
+{
+    for (int i = 0; i < ClipDistances; ++i) SetEnabled(GL_CLIP_DISTANCE0 + i, enabled);
+}
+
+void SetColorMask(bool enabled)
+{
+    glColorMask(enabled, enabled, enabled, enabled);
+}
+
+}
+
+void ScenePass::Draw(Kind kind, const std::vector<ShaderBatch>& batches) const
+{
+    SetColorMask(!IsDepthOnly(kind));
+    SetClipping(features & FEATURE_CLIPPING);
+    CallHooks(kind);
+
+    std::optional<bool> lit;
+    bool opaquedone = kind == TRANSPARENCY;
+    for (const ShaderBatch& batch : batches)
+    {
+        if (batch.settings.blend && !std::exchange(opaquedone, true))
+        {
+            DrawMeshLayers(kind);
+            lit.reset();
+            CallHooks(kind);
+        }
+        if (!Takes(kind, batch.settings)) continue;
+
+        // The sky's cube needs a unit that probes may hold.
+        const bool needslights = !IsDepthOnly(kind) && frame.list.meshes[batch.firstRecord] != frame.world.skyBox;
+        if (std::exchange(lit, needslights) != needslights) BeginTextures(needslights);
+        DrawBatch(kind, batch);
+    }
+    if (!opaquedone) DrawMeshLayers(kind);
+    canvas->SelectDrawBuffers();
+    RestoreState();
+}
+
+void ScenePass::RestoreState()
+{
+    SetColorMask(true);
+    SetClipping(false);
+    glDepthMask(GL_TRUE);
+    glDepthFunc(GL_LEQUAL);
+    glDisable(GL_BLEND);
+    glBlendEquation(GL_FUNC_ADD);
+    glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+}
+
+bool ScenePass::Takes(Kind kind, const RenderPipelineSettings& settings) const
+{
+    switch (kind)
+    {
+    case SHADOW: return !settings.blend && settings.depthTest;
+    case DEPTH: return !settings.blend && settings.depthTest && settings.depthWrite;
+    case COLOR: return !settings.blend || !transparencypass;
+    case TRANSPARENCY: return settings.blend;
+    }
+    return false;
+}
+
+void ScenePass::CallHooks(Kind kind) const
+{
+    RenderingThreadManager& manager = RenderingThreadManager::Get();
+    const RenderCamera& camera = *view.camera;
+    OpenGLRenderer& info = *manager.frameinfo;
+    info.framebuffer = canvas->GetFramebuffer();
+    info.viewport = viewport;
+    info.nodeid = camera.id;
+    info.cameramatrix = camera.matrix;
+    info.frustumplanes = camera.frustumPlanes;
+    info.projectionview = camera.projectionView;
+    info.passkind = kind == SHADOW  ? OpenGLRenderer::SHADOW_PASS
+                    : kind == DEPTH ? OpenGLRenderer::DEPTH_PASS
+                    : prepass       ? OpenGLRenderer::COLOR_PASS
+                                    : OpenGLRenderer::ONLY_PASS;
+
+    const bool depthknown = info.passkind == OpenGLRenderer::COLOR_PASS;
+    glEnable(GL_DEPTH_TEST);
+    glDepthMask(!depthknown);
+    glDepthFunc(depthknown ? GL_EQUAL : GL_LEQUAL);
+    frame.world.CallHooks(OpenGLRenderer::PASS_HOOK, manager.frameinfo);
+    manager.BindSharedBuffers();
+}
+
+/// Any pixel may meet any light, probe or decal of the view.
+void ScenePass::BeginTextures(bool lit) const
+{
+    TexturePools& pools = TexturePools::Get();
+    pools.BeginPass();
+    if (!lit || pools.HasRoomForAll()) return;
+    for (const auto& entry : view.visibleLights)
+    {
+        const auto light = entry.lock();
+        if (!light) continue;
+        for (RenderTexture* map : { light->shadowMap.get(), light->probeDiffuse.get(), light->probeSpecular.get() })
+            if (map) pools.Pin(map->GetHandle());
+        if (light->decalMaterial) pools.Pin(*light->decalMaterial);
+    }
+}
+
+void ScenePass::DrawBatch(Kind kind, const ShaderBatch& batch) const
+{
+    const RenderPipelineSettings& settings = batch.settings;
+    RenderShader* const shader = FindShader(kind, batch);
+    if (!shader) return;
+    SetState(kind, settings, FollowsPrepass(kind, settings) && FindShader(DEPTH, batch));
+    shader->Use();
+    SetUniforms(*shader, kind, settings.blend);
+
+    const GLenum mode = IsTessellated(settings) ? GL_PATCHES : GetPrimitiveMode(settings.primitiveSize);
+    if (settings.shaderFamily.lock()->bindlesstextures)
+        DrawTogether(mode, batch, ReadsTextures(kind, settings));
+    else
+        DrawOneByOne(mode, batch, *shader);
+}
+
+/// Linked, or null.
+RenderShader* ScenePass::FindShader(Kind kind, const ShaderBatch& batch) const
+{
+    const RenderPipelineSettings& settings = batch.settings;
+    const VertexVariant vertex = settings.subVariantA   ? VertexVariant::ANIMATION
+                                 : settings.subVariantB ? VertexVariant::PARTICLES
+                                                        : VertexVariant::PLAIN;
+    return FindShader(kind, settings, vertex, GetFeatures(kind, batch));
+}
+
+RenderShader* ScenePass::FindShader(Kind kind, const RenderPipelineSettings& settings, VertexVariant vertex,
+                                    uint32_t maps) const
+{
+    const auto family = settings.shaderFamily.lock();
+    if (!family) return nullptr;
+    const ShaderVariant variant{
+        .masked = settings.alphaMask,
+        .primitive = settings.primitiveSize,
+        .pass = IsDepthOnly(kind) ? ShaderPass::DEPTH : ShaderPass::BASE,
+        .vertex = vertex,
+        .fragment = settings.variant - 1,
+    };
+    RenderShader* const general = family->ChooseShader(variant, IsTessellated(settings));
+    if (!general) return nullptr;
+    const uint32_t others = IsDepthOnly(kind) ? features & (FEATURE_CLIPPING | FEATURE_TURNING_SPRITES)
+                                              : features | (settings.blend ? uint32_t(FEATURE_BLENDED) : 0);
+    RenderShader& shader = general->GetVariant(maps | others);
+    return shader.Link() ? &shader : nullptr;
+}
+
+uint32_t ScenePass::GetFeatures(Kind kind, const ShaderBatch& batch) const
+{
+    uint32_t maps = 0;
+    for (uint32_t record = batch.firstRecord; record < batch.firstRecord + batch.recordCount; ++record)
+        for (const RenderMaterial* material : GetMaterials(frame.list, record, batch.settings.variant))
+            if (material) maps |= material->GetFeatures();
+    if (!ReadsTextures(kind, batch.settings)) maps &= ~FEATURE_MAPS;
+    return maps;
+}
+
+/// See Tessellation.glsl.
+iVec3 ScenePass::GetSplitView() const
+{
+    const RenderCamera& camera = *view.camera;
+    const auto owner = camera.IsLight() ? static_cast<const RenderLight&>(camera).followCamera.lock() : nullptr;
+    if (!owner) return { camera.id, viewport.w, camera.projectionMode };
+    const RenderBuffer& target = owner->renderTarget ? *owner->renderTarget : frame.context;
+    return { owner->id, owner->viewportSet ? owner->viewport.w : target.size.y, owner->projectionMode };
+}
+
+void ScenePass::SetUniforms(RenderShader& shader, Kind kind, bool blended) const
+{
+    const RenderCamera& camera = *view.camera;
+    const RenderWorld& world = frame.world;
+    uint32_t batchflags = flags;
+    if (kind == SHADOW) batchflags |= RENDERFLAG_SHADOW;
+    if (blended) batchflags |= RENDERFLAG_BLENDED;
+    if (blended && kind == COLOR) batchflags &= ~RENDERFLAG_EXTRA_IMAGES;
+
+    shader.SetUniform("RenderFlags", batchflags);
+    shader.SetUniform("CameraID", camera.id);
+    shader.SetUniform("CameraProjectionMode", static_cast<int32_t>(camera.projectionMode));
+    shader.SetUniform("CameraTessellation", view.tessellation);
+    shader.SetUniform("SplitView", GetSplitView());
+    shader.SetUniform("PassIndex", face);
+    shader.SetUniform("BufferSize", iVec2(viewport.z, viewport.w));
+    shader.SetUniform("DrawViewport", viewport);
+    shader.SetUniform("LightGridOffset", view.lightIndexOffset);
+    shader.SetUniform("PaintBrushPosition", world.paintBrushPosition);
+    shader.SetUniform("ShaderQuality", world.shaderQuality);
+    shader.SetUniform("ShadowScale", world.shadowQuality);
+    if (kind != SHADOW) shader.SetUniform("InverseGammaLevel", 1 / camera.gamma);
+
+    const auto words = std::bit_cast<std::array<uint32_t, 4>>(reflectionhandles);
+    const int location = shader.GetUniformLocation("ReflectionMapHandles");
+    if (shader.GetUniformType(location) == GL_UNSIGNED_INT_VEC4) glUniform4uiv(location, 1, words.data());
+}
+
+bool ScenePass::FollowsPrepass(Kind kind, const RenderPipelineSettings& settings) const
+{
+    return kind == COLOR && prepass && Takes(DEPTH, settings);
+}
+
+void ScenePass::SetState(Kind kind, const RenderPipelineSettings& settings, bool depthknown) const
+{
+    SetEnabled(GL_DEPTH_TEST, settings.depthTest);
+    glDepthFunc(depthknown ? GL_EQUAL : GL_LEQUAL);
+    glDepthMask(kind == SHADOW || (settings.depthWrite && !settings.blend && !depthknown));
+
+    const bool flipped = flags & RENDERFLAG_FLIPPED;
+    glFrontFace(flipped != settings.IsMirrored() ? GL_CCW : GL_CW);
+    SetEnabled(GL_CULL_FACE, settings.cullBackFaces);
+    glPolygonMode(GL_FRONT_AND_BACK, view.camera->wireframe && !settings.forceFill ? GL_LINE : GL_FILL);
+    if (IsTessellated(settings)) glPatchParameteri(GL_PATCH_VERTICES, settings.primitiveSize);
+
+    SetEnabled(GL_BLEND, settings.blend);
+    if (settings.blend)
+    {
+        glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        glBlendEquationSeparatei(0, GL_FUNC_ADD, kind == TRANSPARENCY ? GL_FUNC_ADD : GL_MAX);
+    }
+    if (kind == COLOR && canvas->CountColorAttachments() > 1)
+        canvas->SelectDrawBuffers(settings.blend ? 1 : RenderBuffer::MaxColorAttachments);
+}
+
+/// In one call, unless the textures need more units than there are.
+void ScenePass::DrawTogether(uint32_t mode, const ShaderBatch& batch, bool textured) const
+{
+    TexturePools& pools = TexturePools::Get();
+    uint32_t first = batch.firstRecord;
+    const auto drawupto = [&](uint32_t end)
+    {
+        pools.Bind();
+        glMultiDrawElementsIndirect(mode, GL_UNSIGNED_INT, ToBufferOffset(first * sizeof(DrawRecord)), end - first,
+                                    sizeof(DrawRecord));
+        ++RenderingThreadManager::Get().drawcalls;
+        first = end;
+    };
+
+    const uint32_t end = batch.firstRecord + batch.recordCount;
+    for (uint32_t record = first; textured && !pools.HasRoomForAll() && record < end; ++record)
+    {
+        const auto materials = GetMaterials(frame.list, record, batch.settings.variant);
+        if (pools.Add(materials)) continue;
+        drawupto(record);
+        pools.Add(materials);
+    }
+    drawupto(end);
+}
+
+void ScenePass::DrawOneByOne(uint32_t mode, const ShaderBatch& batch, RenderShader& shader) const
+{
+    TexturePools::Get().Bind();
+    for (uint32_t index = batch.firstRecord; index < batch.firstRecord + batch.recordCount; ++index)
+    {
+        const DrawRecord& record = frame.list.drawRecords[index];
+        if (!frame.list.materials[index]) continue;
+        frame.list.materials[index]->BindTextures();
+        if (frame.list.materials[index]->terrain) frame.list.materials[index]->BindTerrain(shader);
+        glDrawElementsInstancedBaseVertexBaseInstance(mode, record.count, GL_UNSIGNED_INT,
+                                                      ToBufferOffset(record.firstIndex * sizeof(uint32_t)),
+                                                      record.instanceCount, record.baseVertex, record.baseInstance);
+        ++RenderingThreadManager::Get().drawcalls;
+    }
+}
+
+void ScenePass::CullMeshLayers()
+{
+    meshlayers.clear();
+    if (!frame.world.meshLayerShader) return;
+    for (const auto& entry : frame.world.terrains)
+    {
+        const auto terrain = entry.lock();
+        if (!terrain || terrain->IsHidden()) continue;
+        for (const auto& layer : terrain->meshLayers)
+            if (layer->Cull(*frame.world.meshLayerShader, *view.camera, face, *terrain))
+                meshlayers.push_back(layer.get());
+    }
+}
+
+/// Their blended meshes are in no order, and never wait for the transparency pass.
+void ScenePass::DrawMeshLayers(Kind kind) const
+{
+    if (meshlayers.empty()) return;
+    BeginTextures(!IsDepthOnly(kind));
+    for (const RenderMeshLayer* layer : meshlayers)
+        for (const RenderMeshLayer::Group& group : layer->GetGroups())
+            if (kind == COLOR || Takes(kind, group.settings)) DrawGroup(kind, *layer, group);
+    RenderingThreadManager::Get().BindSharedBuffers();
+}
+
+void ScenePass::DrawGroup(Kind kind, const RenderMeshLayer& layer, const RenderMeshLayer::Group& group) const
+{
+    const RenderPipelineSettings& settings = group.settings;
+    uint32_t maps = 0;
+    for (const RenderMaterial* material : group.materials) maps |= material->filledslots & FEATURE_MAPS;
+    const auto find = [&](Kind pass)
+    { return FindShader(pass, settings, VertexVariant::MESHLAYER, ReadsTextures(pass, settings) ? maps : 0); };
+
+    RenderShader* const shader = find(kind);
+    if (!shader) return;
+    SetState(kind, settings, FollowsPrepass(kind, settings) && find(DEPTH));
+    shader->Use();
+    SetUniforms(*shader, kind, settings.blend);
+    layer.Draw(*shader, group, ReadsTextures(kind, settings));
+}
+
+}

@@ -1,0 +1,50 @@
+#include "Rendering/OpenGL/ReleasedObjects.h"
+
+#include "Rendering/OpenGL/GL.h"
+
+#include <utility>
+
+namespace Corvane::Render
+{
+
+void ReleasedObjects::Add(Kind kind, uint32_t name)
+{
+    std::lock_guard guard(mutex);
+    if (name) names[kind].push_back(name);
+}
+
+void ReleasedObjects::Hold(std::shared_ptr<const void> any)
+{
+    std::lock_guard guard(mutex);
+    if (any) held.push_back(std::move(any));
+}
+
+void ReleasedObjects::AddFramebuffer(ContextId context, uint32_t name)
+{
+    std::lock_guard guard(mutex);
+    if (name) framebuffers[context].push_back(name);
+}
+
+template<class T>
+T ReleasedObjects::Take(T& list)
+{
+    std::lock_guard guard(mutex);
+    return std::exchange(list, {});
+}
+
+void ReleasedObjects::DeleteShared()
+{
+    while (!Take(held).empty()) continue; // what dies with them hands over more
+
+    const auto taken = Take(names);
+    for (const GLuint buffer : taken[BUFFER]) glDeleteBuffers(1, &buffer);
+    for (const GLuint shader : taken[SHADER]) glDeleteShader(shader);
+    for (const GLuint program : taken[PROGRAM]) glDeleteProgram(program);
+}
+
+std::map<ContextId, std::vector<uint32_t>> ReleasedObjects::TakeFramebuffers()
+{
+    return Take(framebuffers);
+}
+
+}

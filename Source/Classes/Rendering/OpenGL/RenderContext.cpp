@@ -1,0 +1,83 @@
+#include "Rendering/OpenGL/RenderContext.h"
+
+#include "Files/Buffer.h"
+#include "GUI/Window.h"
+#include "Graphics/Pixmap.h"
+#include "Platform/GLContext.h"
+#include "Rendering/Culling/CullingBuffer.h"
+#include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
+
+namespace Corvane::Render
+{
+
+namespace
+{
+
+GraphicsDevice& GetDevice()
+{
+    return RenderingThreadManager::Get().device;
+}
+
+}
+
+RenderContext::RenderContext(const std::shared_ptr<Window>& window) : handle(window->GetHandle())
+{
+    for (auto link = window; link; link = link->GetParent()) windows.push_back(link);
+}
+
+void RenderContext::Initialize(int wantedsamples, int width, int height)
+{
+    culling = std::make_shared<Culling::CullingBuffer>();
+    size = windowsize = iVec2(width, height);
+    context = GetDevice().CreateContext(handle, width, height, wantedsamples);
+    if (context)
+        samples = GetDevice().Find(context)->GetSamples();
+    else
+        RenderingThreadManager::Get().AddError(u"Error: Failed to create an OpenGL context for the window");
+}
+
+void RenderContext::Resize(iVec2 newsize)
+{
+    size = newsize;
+    if (context) GetDevice().Find(context)->SetSize({ size.x, size.y });
+}
+
+void RenderContext::FollowWindow(const iVec2& clientsize)
+{
+    if (std::exchange(windowsize, clientsize) != clientsize) Resize(clientsize);
+}
+
+void RenderContext::Release()
+{
+    GetDevice().DeleteContext(std::exchange(context, 0));
+    for (auto& window : std::exchange(windows, {})) RenderingThreadManager::Get().ReturnWindow(std::move(window));
+}
+
+bool RenderContext::MakeCurrent()
+{
+    return GetDevice().MakeCurrent(context);
+}
+
+void* RenderContext::GetNativeContext() const
+{
+    return context ? GetDevice().Find(context)->GetHandle() : nullptr;
+}
+
+void RenderContext::SwapBuffers(bool vsync)
+{
+    Platform::GLContext& native = *GetDevice().Find(context);
+    native.SetSwapInterval(vsync ? 1 : 0);
+    native.Swap();
+}
+
+std::shared_ptr<Pixmap> RenderContext::ReadPixels()
+{
+    const auto picture = CreatePixmap(size, TEXTURE_RGBA);
+    if (!picture) return nullptr;
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    glReadPixels(0, 0, size.x, size.y, GL_RGBA, GL_UNSIGNED_BYTE, picture->pixels->Data());
+    return picture->Flip();
+}
+
+}

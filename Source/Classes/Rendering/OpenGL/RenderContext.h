@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Rendering/OpenGL/RenderBuffer.h"
+
+#include <vector>
+
+namespace Corvane
+{
+class Window;
+}
+
+namespace Corvane::Render
+{
+
+/// A window as something to draw into, with its OpenGL context.
+///
+///     auto context = std::make_shared<RenderContext>(window);
+///     Post(context, &RenderContext::Initialize, samples, size.x, size.y);
+///     ...
+///     Post(context, &RenderBuffer::Release);
+///
+/// Drawing into a destroyed window can crash a driver. So it owns the window and those that it lies in until `Release`,
+/// which sends them back to the main thread.
+class RenderContext : public RenderBuffer
+{
+public:
+    explicit RenderContext(const std::shared_ptr<Window>& window); ///< on the window's thread
+
+    void Initialize(int samples, int width, int height);
+    void Resize(iVec2 newsize);
+    void FollowWindow(const iVec2& clientsize); ///< resizes it when the window has changed
+    void Release() override;
+
+    bool IsOpen() const { return context != 0; } ///< from an Initialize that went well to Release
+    bool MakeCurrent();
+    void* GetNativeContext() const;
+    void SwapBuffers(bool vsync);
+
+    uint32_t GetFramebuffer() override { return 0; }
+    bool IsComplete() override { return true; }
+    bool IsWindow() const override { return true; }
+    int GetSamples() const override { return samples; }
+    std::shared_ptr<Pixmap> ReadPixels() override; ///< the frame that has not been shown yet
+
+private:
+    std::vector<std::shared_ptr<Window>> windows; // its own first
+    const uint64_t handle;
+    ContextId context = 0;
+    iVec2 windowsize;
+    int samples = 1;
+};
+
+}

@@ -1,0 +1,235 @@
+#include "Rendering/OpenGL/RenderShaderModule.h"
+
+#include "Files/Buffer.h"
+#include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/RenderShader.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/OpenGL/TexturePools.h"
+
+#include <spirv_cross/spirv_cross.hpp>
+
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+
+namespace Corvane::Render
+{
+
+namespace
+{
+
+constexpr GLenum STAGE_TYPES[ShaderStageCount] = { GL_VERTEX_SHADER,          GL_TESS_CONTROL_SHADER,
+                                                   GL_TESS_EVALUATION_SHADER, GL_GEOMETRY_SHADER,
+                                                   GL_FRAGMENT_SHADER,        GL_COMPUTE_SHADER };
+
+/// What 4.6 has built in.
+constexpr char DRAW_PARAMETERS[] = "#extension GL_ARB_shader_draw_parameters : enable\n"
+                                   "#define gl_BaseInstance gl_BaseInstanceARB\n"
+                                   "#define gl_BaseVertex gl_BaseVertexARB\n"
+                                   "#define gl_DrawID gl_DrawIDARB\n";
+
+bool IsSpirvCode(Buffer& source)
+{
+    return source.GetSize() >= 4 && source.PeekInt(0) == 0x07230203;
+}
+
+std::string_view GetText(Buffer& source)
+{
+    return { source.Data(), source.GetSize() ? strnlen(source.Data(), source.GetSize()) : 0 };
+}
+
+/// Where "#version" begins a line.
+size_t FindVersion(std::string_view text)
+{
+    for (size_t at = text.find("#version"); at != text.npos; at = text.find("#version", at + 1))
+    {
+        const size_t before = at ? text.find_last_not_of(" \t", at - 1) : text.npos;
+        if (before == text.npos || text[before] == '\n') return at;
+    }
+    return text.npos;
+}
+
+/// A module has a "#line" before every line, which would break a macro or its call that goes over several. Those stay
+/// that tell something new, and those behind #else and #endif, for the ones before may have been skipped.
+void AppendWithFewerMarks(std::string& result, std::string_view text)
+{
+    std::string needless;
+    bool skipping = false;
+    while (!text.empty())
+    {
+        const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+        text.remove_prefix(line.size());
+        int number = 0, file = 0;
+        if (!line.starts_with("#line ") || std::sscanf(std::string(line).c_str(), "#line %d %d", &number, &file) != 2)
+        {
+            const std::string_view words = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
+            skipping = words.starts_with("#el") || words.starts_with("#endif");
+            result.append(line);
+            continue;
+        }
+        if (skipping || line != std::string_view(needless)) result.append(line);
+        needless = "#line " + std::to_string(number + 1) + " " + std::to_string(file) + "\n";
+    }
+}
+
+/// 0 for one that no setter can fill.
+GLenum GetGLType(const spirv_cross::SPIRType& type)
+{
+    using Type = spirv_cross::SPIRType;
+    constexpr GLenum ints[] = { GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4 };
+    constexpr GLenum uints[] = { GL_UNSIGNED_INT, GL_UNSIGNED_INT_VEC2, GL_UNSIGNED_INT_VEC3, GL_UNSIGNED_INT_VEC4 };
+    constexpr GLenum floats[] = { GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOAT_VEC4 };
+    if (type.vecsize < 1 || type.vecsize > 4) return 0;
+    if (type.columns > 1)
+    {
+        const bool square = type.basetype == Type::Float && type.columns == type.vecsize && type.columns >= 3;
+        return !square ? 0 : type.columns == 3 ? GL_FLOAT_MAT3 : GL_FLOAT_MAT4;
+    }
+    const GLenum* const types = type.basetype == Type::Int     ? ints
+                                : type.basetype == Type::UInt  ? uints
+                                : type.basetype == Type::Float ? floats
+                                                               : nullptr;
+    return types ? types[type.vecsize - 1] : 0;
+}
+
+/// Throws for code that is damaged.
+std::vector<UniformInfo> Reflect(Buffer& source)
+{
+    std::vector<uint32_t> words((source.GetSize() + 3) / 4);
+    std::memcpy(words.data(), source.Data(), source.GetSize());
+    const spirv_cross::Compiler compiler(std::move(words));
+
+    std::vector<UniformInfo> uniforms;
+    for (const spirv_cross::VariableID variable : compiler.get_active_interface_variables())
+    {
+        const spirv_cross::SPIRType& type = compiler.get_type_from_variable(variable);
+        if (type.storage != spv::StorageClassUniformConstant) continue;
+        if (!compiler.has_decoration(variable, spv::DecorationLocation)) continue;
+        const UniformInfo info{ compiler.get_name(variable),
+                                static_cast<int>(compiler.get_decoration(variable, spv::DecorationLocation)),
+                                GetGLType(type), type.array.size() == 1 ? static_cast<int>(type.array[0]) : 1 };
+        if (info.type && !info.name.empty()) uniforms.push_back(info);
+    }
+    return uniforms;
+}
+
+}
+
+std::string PrepareShaderSource(std::string_view text, const std::string& defines, bool has460)
+{
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    const size_t start = FindVersion(text);
+    if (start == text.npos) return std::string(text);
+    const size_t end = std::min(text.find('\n', start), text.size());
+
+    std::string line(text.substr(start, end - start));
+    const size_t digits = std::min(line.find_first_of("0123456789"), line.size());
+    int version = 0;
+    std::from_chars(line.data() + digits, line.data() + line.size(), version);
+    if (version == 460 && !has460) line.replace(digits, 3, std::to_string(version = 450));
+
+    // The version line moves to the top, in front of any comment and the "#line" that follows it.
+    std::string result = line + "\n" + (version >= 330 && version < 460 ? DRAW_PARAMETERS : "") + defines + "#line 1\n";
+    AppendWithFewerMarks(result.append(text.substr(0, start)), text.substr(end));
+    return result;
+}
+
+RenderShaderModule::~RenderShaderModule()
+{
+    if (name) RenderingThreadManager::Get().released.Add(ReleasedObjects::SHADER, name);
+}
+
+void RenderShaderModule::SetSource(std::shared_ptr<Buffer> source, int stage)
+{
+    const bool known = stage >= 0 && stage < ShaderStageCount;
+    this->source = known ? std::move(source) : nullptr;
+    this->stage = stage;
+    state = State::WAITING;
+    reported = std::make_shared<bool>();
+    uniforms.clear();
+    variants.clear();
+    spirv = this->source && IsSpirvCode(*this->source);
+    hasvariants = this->source && !spirv && GetText(*this->source).find("FEATURES") != std::string_view::npos;
+    for (const auto& shader : users.Lock()) shader->Unlink();
+}
+
+std::shared_ptr<RenderShaderModule> RenderShaderModule::GetVariant(uint32_t features)
+{
+    if (!hasvariants) return std::static_pointer_cast<RenderShaderModule>(Self());
+    std::shared_ptr<RenderShaderModule>& variant = variants[features];
+    if (variant) return variant;
+    variant = std::make_shared<RenderShaderModule>();
+    variant->source = source;
+    variant->stage = stage;
+    variant->path = path;
+    variant->includes = includes;
+    variant->reported = reported;
+    variant->defines = "#define FEATURES " + std::to_string(features) + (features > INT32_MAX ? "u\n" : "\n");
+    return variant;
+}
+
+bool RenderShaderModule::Compile()
+{
+    if (state != State::WAITING || !source) return state == State::COMPILED;
+    state = State::FAILED;
+    RenderingThreadManager::Get().released.Add(ReleasedObjects::SHADER, name);
+    name = glCreateShader(STAGE_TYPES[stage]);
+    if (!spirv)
+        LoadText();
+    else if (!LoadSpirv())
+        return false;
+
+    GLint compiled = 0, length = 0;
+    glGetShaderiv(name, GL_COMPILE_STATUS, &compiled);
+    if (compiled)
+    {
+        state = State::COMPILED;
+        return true;
+    }
+    std::string log(10240, '\0');
+    glGetShaderInfoLog(name, static_cast<GLsizei>(log.size()), &length, log.data());
+    ReportFailure(log.substr(0, length));
+    return false;
+}
+
+void RenderShaderModule::LoadText()
+{
+    const bool has460 = RenderingThreadManager::Get().device.HasVersion(4, 6);
+    const std::string text =
+        PrepareShaderSource(GetText(*source), TexturePools::Get().GetShaderDefines() + defines, has460);
+    const char* const characters = text.c_str();
+    glShaderSource(name, 1, &characters, nullptr);
+    glCompileShader(name);
+}
+
+bool RenderShaderModule::LoadSpirv()
+{
+    const GraphicsDevice& device = RenderingThreadManager::Get().device;
+    const bool has460 = device.HasVersion(4, 6);
+    try
+    {
+        if (!has460 && !device.HasExtension("GL_ARB_gl_spirv"))
+            throw std::runtime_error("The graphics driver does not take SPIR-V.");
+        uniforms = Reflect(*source); // before the driver sees it, which trusts what it is given
+    }
+    catch (const std::exception& error)
+    {
+        ReportFailure(error.what());
+        return false;
+    }
+    glShaderBinary(1, &name, GL_SHADER_BINARY_FORMAT_SPIR_V, source->Data(), static_cast<GLsizei>(source->GetSize()));
+    (has460 ? glSpecializeShader : glSpecializeShaderARB)(name, "main", 0, nullptr, nullptr);
+    return true;
+}
+
+void RenderShaderModule::ReportFailure(const std::string& log) const
+{
+    if (std::exchange(*reported, true)) return;
+    WString details = WString(log).Trim();
+    for (size_t i = 1; i < includes.size(); ++i) details += u"\nSource " + WString(i) + u" is \"" + includes[i] + u"\"";
+    RenderingThreadManager& manager = RenderingThreadManager::Get();
+    manager.AddError(u"Error: Failed to compile \"" + path + u"\"");
+    if (!details.empty()) manager.AddError(details);
+}
+
+}

@@ -1,0 +1,143 @@
+#include "Core/GameEngine.h"
+#include "Rendering/Culling/CullingThreadManager.h"
+#include "Rendering/Culling/VisibilityList.h"
+#include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+#include "Rendering/OpenGL/Nodes/RenderWorld.h"
+#include "Rendering/OpenGL/RenderContext.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/VR/VRSystem.h"
+
+#include <algorithm>
+
+namespace Corvane::Render
+{
+
+using Culling::VisibilityList;
+
+namespace
+{
+
+template<class T>
+void UploadIfChanged(GPUBuffer& buffer, const VisibilityList& list, const VisibilityList* previous,
+                     std::vector<T> VisibilityList::*array)
+{
+    const std::vector<T>& elements = list.*array;
+    if (!previous || elements != previous->*array) buffer.SetData(elements.data(), elements.size() * sizeof(T));
+}
+
+/// For a view that goes without having been drawn: a light offers its shadow only in two lists.
+void AskForShadowAgain(const Culling::CameraVisibilityList& view)
+{
+    const auto camera = view.renderCamera.lock();
+    if (!camera || !camera->IsLight()) return;
+    auto& light = static_cast<RenderLight&>(*camera);
+    light.InvalidateShadow();
+    light.urgentShadows = 2;
+}
+
+bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& camera)
+{
+    return std::ranges::any_of(list.cameras, [&](const auto& view) { return view->camera == camera; });
+}
+
+}
+
+bool RenderingThreadManager::View::IsAlive() const
+{
+    return context && context->IsOpen() && world && !world->mainWorld.expired();
+}
+
+void RenderingThreadManager::SyncVisibility()
+{
+    ForgetDeadViews();
+    if (GameEngine::Get()->multithreaded)
+    {
+        ReceiveList();
+        if (!culled) SendCullingData();
+    }
+    else
+    {
+        SendCullingData();
+        ReceiveList();
+        if (std::exchange(culled, std::nullopt)) AddErrorOnce(u"Error: Culling thread returned NULL result");
+    }
+    if (!list && !culled) DeleteReleasedObjects();
+}
+
+void RenderingThreadManager::ForgetDeadViews()
+{
+    std::erase_if(waiting, [](const View& view) { return !view.IsAlive(); });
+    if (!latest.IsAlive()) latest = {};
+    if (!shown.IsAlive() || (waiting.empty() && !latest.context)) DropList();
+}
+
+/// Also without a view: the twins' commands must not pile up.
+void RenderingThreadManager::SendCullingData()
+{
+    View next = latest;
+    if (!waiting.empty())
+    {
+        next = std::move(waiting.front());
+        waiting.pop_front();
+    }
+    if (!next.context) return culling->RequestList(nullptr, nullptr, {});
+    if (list)
+        for (const auto& view : list->cameras)
+            if (view->camera->vrEye != 0) vr->PoseTwin(*view->camera);
+    culled = next;
+    ++requests;
+    culling->RequestList(next.world->culling, next.context->culling, next.context->size);
+}
+
+void RenderingThreadManager::ReceiveList()
+{
+    auto next = culling->TakeList();
+    if (!next) return;
+    const bool expected =
+        culled && next->drawBuffer == culled->context->culling && next->renderWorld.lock() == culled->world;
+    if (expected && culled->IsAlive())
+        AcceptList(std::move(next));
+    else
+        for (const auto& view : next->cameras) AskForShadowAgain(*view);
+
+    if (expected)
+        culled.reset();
+    else if (!GameEngine::Get()->multithreaded)
+        AddErrorOnce(u"Error: Vislist buffer does not match current draw buffer");
+}
+
+void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
+{
+    next->Build(defaultmaterial);
+    next->Activate();
+    UploadIfChanged(buffers.storage[STORAGE_INSTANCES], *next, list.get(), &VisibilityList::instanceData);
+    UploadIfChanged(buffers.storage[STORAGE_LIGHTGRID], *next, list.get(), &VisibilityList::lightIndices);
+    UploadIfChanged(buffers.draws, *next, list.get(), &VisibilityList::drawRecords);
+
+    std::erase_if(dueshadows, [&](const auto* view) { return HasViewOf(*next, view->camera); });
+    DropList();
+    list = std::move(next);
+    shown = *culled;
+    listnumber = requests;
+    freshlist = true;
+    for (const auto& view : list->cameras)
+        if (view->camera->IsLight()) dueshadows.push_back(view.get());
+    DeleteReleasedObjects();
+}
+
+void RenderingThreadManager::DropList()
+{
+    for (const auto* view : std::exchange(dueshadows, {})) AskForShadowAgain(*view);
+    list = nullptr;
+    shown = {};
+}
+
+void RenderingThreadManager::DeleteReleasedObjects()
+{
+    released.DeleteShared();
+    for (const auto& [context, names] : released.TakeFramebuffers())
+        if (device.MakeCurrent(context)) glDeleteFramebuffers(static_cast<GLsizei>(names.size()), names.data());
+}
+
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Math/Mat4.h"
+#include "Math/Vectors/Vec2.h"
+#include "Math/Vectors/iVec2.h"
+#include "PluginSDK/VrRuntime.h"
+
+#include <array>
+#include <bitset>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Corvane::Render
+{
+
+constexpr int VrHands = 2;   // the devices 0, left, and 1, right
+constexpr int VrHeadset = 2; // its number as a device
+constexpr int VrButtons = 64, VrAxes = 5;
+
+/// The shape of a controller. It points into the runtime, whose data never change. What is missing has no vertices.
+struct VrDeviceModel
+{
+    VrModel body = {};
+    std::vector<VrModel> components;
+};
+
+struct VrControllerState
+{
+    std::string name;
+    bool connected = false;
+    Mat4 pose;
+    std::array<Vec2, VrAxes> axes;
+    std::bitset<VrButtons> touched, down;
+    std::bitset<VrButtons> pressed;             // since the last snapshot
+    std::shared_ptr<const VrDeviceModel> model; // once it is loaded
+    std::vector<Mat4> components;               // relative to the pose
+};
+
+/// A snapshot of headset and hands. Poses are in the world, with scale and offset.
+struct VrState
+{
+    std::string name;
+    bool connected = false;
+    Mat4 pose;
+    iVec2 targetsize; // of one eye; 0 when the runtime's cannot be drawn
+    std::array<Mat4, 2> eyes;
+    float zoom = 1; // of an even view that holds all that either eye sees
+    std::array<VrControllerState, VrHands> controllers;
+    std::map<int, VrTexture> textures; // by their numbers: those that were loaded since the last snapshot
+};
+
+}

@@ -1,0 +1,197 @@
+#include "Entities/Lights/DirectionalLight.h"
+#include "Files/System.h"
+#include "Rendering/OpenGL/OpenGLRenderer.h"
+#include "Tests/Renderer/Props.h"
+
+#include <gmock/gmock.h>
+
+using namespace Corvane;
+using namespace Colors;
+using Render::OpenGLRenderer;
+
+namespace
+{
+
+using Frames = Stage;
+
+/// The kinds of pass that a world's hooks were told of.
+struct PassLog : Object
+{
+    static void Note(std::shared_ptr<Object> info, std::shared_ptr<Object> extra)
+    {
+        auto& log = static_cast<PassLog&>(*extra);
+        std::lock_guard guard(log.mutex);
+        log.kinds += std::to_string(static_cast<OpenGLRenderer&>(*info).passkind);
+    }
+
+    bool Contains(const std::string& text)
+    {
+        std::lock_guard guard(mutex);
+        return kinds.find(text) != std::string::npos;
+    }
+
+    std::mutex mutex;
+    std::string kinds;
+};
+
+/// In a process of its own, for the renderer starts once.
+[[noreturn]] void ReportStart(bool display)
+{
+    if (!display) unsetenv("DISPLAY");
+    PrintLog log;
+    const auto world = CreateWorld();
+    const auto target = display ? CreateFramebuffer(CreateWindow(u"Start", 0, 0, 64, 64)) : CreateTextureBuffer(8, 8);
+    std::optional<Event> start;
+    for (int later = 0; later < 5; later += start.has_value())
+    {
+        world->Update();
+        world->Render(target);
+        while (PeekEvent())
+        {
+            const Event event = WaitEvent();
+            if (event.id == EVENT_STARTRENDERER && std::exchange(start, event)) std::cerr << "twice ";
+        }
+    }
+    std::cerr << "data " << start->data;
+    if (const auto caps = std::dynamic_pointer_cast<Render::GraphicsCaps>(start->extra))
+        std::cerr << ", OpenGL " << caps->version.x << (WString(caps->renderer) == start->text ? ", named" : "");
+    for (const std::string& line : log.GetErrors()) std::cerr << ", " << line;
+    EndProcess(0);
+}
+
+}
+
+TEST(StartDeathTest, TellsOnceHowItWent)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(ReportStart(true), testing::ExitedWithCode(0), "^data 1, OpenGL 4, named$");
+    EXPECT_EXIT(ReportStart(false), testing::ExitedWithCode(0),
+                "^data 0, Error: Failed to start the renderer: there is no display$");
+}
+
+TEST_F(Frames, ALitBoxCastsItsShadowOnTheFloor)
+{
+    const auto floor = CreateBox(world, 12, 0.2f, 12), box = CreateBox(world);
+    floor->SetPosition(0, -0.1f, 0);
+    box->SetPosition(0, 0.5f, 0);
+    box->SetColor(1, 0.1f, 0.1f);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(40, 75, 0); // from the left
+    world->SetAmbientLight(Vec3(0.05f));
+    camera->SetClearColor(0.4f, 0.6f, 0.9f);
+    camera->SetPosition(0, 2, -2.5f);
+    camera->SetRotation(25, 0, 0);
+
+    const auto brightness = [&](const Vec3& point)
+    {
+        const Vec3 pixel = camera->Project(point, framebuffer);
+        return picture.Brightness(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
+    };
+    EXPECT_TRUE(Shows(
+        [&](const Picture&) {
+            return brightness({ -1, 0, 0 }) > 0.7f && brightness({ 1, 0, 0 }) < 0.35f;
+        }));
+    EXPECT_TRUE(IsNear(picture.At(160, 2), Vec3(0.4f, 0.6f, 0.9f)));
+    EXPECT_GT(brightness({ 0, 1, 0 }), brightness({ 0, 0.5f, -0.5f }));
+    picture.Save("lit-box");
+}
+
+TEST_F(Frames, CamerasDrawInTheirOrderAndOnlyInTheirViewports)
+{
+    const auto second = CreateCamera(world);
+    camera->SetClearColor(1, 0, 0);
+    second->SetClearColor(0, 1, 0);
+    second->SetViewport(0, 0, 100, 50);
+    ASSERT_TRUE(ShowsColor(99, 49, GREEN));
+    EXPECT_TRUE(IsNear(picture.At(100, 49), RED) && IsNear(picture.At(99, 50), RED));
+
+    second->SetOrder(-1);
+    ASSERT_TRUE(ShowsColor(50, 25, RED));
+
+    camera->SetHidden(true);
+    ASSERT_TRUE(ShowsColor(50, 25, GREEN));
+    EXPECT_TRUE(IsNear(picture.Center(), BLACK));
+
+    for (const iVec4& unsound : { iVec4(0, 0, -5, 20), iVec4(INT_MAX, INT_MAX, INT_MAX, INT_MAX) })
+    {
+        second->SetViewport(unsound);
+        ASSERT_TRUE(ShowsColor(2, 2, BLACK));
+        second->SetViewport(-50, -50, 100, 100);
+        ASSERT_TRUE(ShowsColor(2, 2, GREEN));
+    }
+}
+
+TEST_F(Frames, ACameraThatIsNotRealTimeDrawsOnceAndMissesNothing)
+{
+    const auto target = CreateTextureBuffer(32, 32);
+    const auto spy = CreateCamera(world);
+    spy->SetRenderTarget(target);
+    spy->SetRealtime(false);
+    spy->SetPosition(100, 0, 0);
+    const auto monitor = CreateCard(world, WHITE, { 0, 0, 3 }), lamp = CreateCard(world, RED, { 2, 0, 3 });
+    monitor->lods[0]->meshes[0]->materials[0]->SetTexture(target->GetColorAttachment(0));
+    ASSERT_TRUE(ShowsColor(240, 120, RED));
+
+    auto subject = CreateCard(world, GREEN, { 100, 0, 1 }); // no list knows of it yet
+    spy->Render();
+    ASSERT_TRUE(ShowsColor(160, 120, GREEN));
+
+    subject->SetMaterial(CreateUnlitMaterial(BLUE));
+    lamp->SetHidden(true);
+    ASSERT_TRUE(ShowsColor(240, 120, BLACK));
+    EXPECT_TRUE(IsNear(picture.Center(), GREEN));
+    spy->Render();
+    EXPECT_TRUE(ShowsColor(160, 120, BLUE));
+}
+
+TEST_F(Frames, HooksHearOfEveryPass)
+{
+    const auto passes = std::make_shared<PassLog>();
+    world->AddHook(OpenGLRenderer::FRAME_HOOK, PassLog::Note, passes);
+    world->AddHook(OpenGLRenderer::PASS_HOOK, PassLog::Note, passes);
+    EXPECT_TRUE(RunUntil([&] { return passes->Contains("0120"); }));
+
+    camera->SetDepthPrepass(false);
+    const auto glass = CreateCard(world, RED, { 0, 0, 3 });
+    glass->lods[0]->meshes[0]->materials[0]->SetTransparent(true);
+    EXPECT_TRUE(RunUntil([&] { return passes->Contains("0330"); }));
+}
+
+TEST_F(Frames, TheLimitKeepsFramesApartAndStatisticsCountThem)
+{
+    const auto card = CreateCard(world, RED, { 0, 0, 3 });
+    world->RecordStats(true);
+    const uint64_t end = Millisecs() + patience;
+    while ((world->renderstats.framerate == 0 || world->renderstats.polygons == 0) && Millisecs() < end)
+    {
+        world->Update();
+        world->Render(framebuffer, false, 20);
+    }
+    EXPECT_THAT(world->renderstats.framerate, testing::AllOf(testing::Gt(0), testing::Le(21)));
+    EXPECT_EQ(world->renderstats.polygons, 12);
+    EXPECT_EQ(world->renderstats.instances, 1);
+}
+
+TEST_F(Frames, ResultsThatNobodyFetchesBecomeOne)
+{
+    ASSERT_TRUE(Capture());
+    const auto& manager = GameEngine::Get()->renderingmanager;
+    std::atomic<int> steps = 0;
+    for (int step = 1; step <= 5; ++step)
+    {
+        manager->AddCommand([&] { manager->AddError(WString(++steps)); });
+        manager->Submit();
+        while (steps < step) std::this_thread::yield();
+    }
+
+    int lines = 0;
+    for (std::vector<std::shared_ptr<Object>> results; lines < 5; std::this_thread::yield())
+    {
+        manager->GetResults(results);
+        ASSERT_LE(results.size(), 1u);
+        if (results.empty()) continue;
+        const auto& result = static_cast<Render::RenderThreadResult&>(*results[0]);
+        EXPECT_LE(result.worlds.size(), 1u);
+        for (const WString& line : result.errors) EXPECT_EQ(line, WString(++lines));
+    }
+}

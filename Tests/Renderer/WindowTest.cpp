@@ -1,0 +1,107 @@
+#include "Tests/Input.h"
+#include "Tests/Renderer/Props.h"
+
+using namespace Corvane;
+using namespace Colors;
+
+namespace
+{
+
+using Windows = Stage;
+
+bool IsOnScreen(const std::shared_ptr<Window>& window, const iVec2& point, const Vec3& color)
+{
+    const iVec2 place = TransformCoord(point, window, nullptr);
+    const Input::Color pixel = Input::GetPixel(place.x, place.y);
+    return IsNear(Vec3(pixel.r, pixel.g, pixel.b) / 255.0f, color);
+}
+
+}
+
+TEST_F(Windows, ThePictureIsOnTheScreenAndInputPassesThroughIt)
+{
+    camera->SetClearColor(0, 0, 1, 0);
+    const auto card = CreateCard(world, RED, { -3, 2, 3 });
+    ASSERT_TRUE(RunUntil([&] { return IsOnScreen(window, { 40, 40 }, RED); }));
+    EXPECT_TRUE(IsOnScreen(window, { 319, 239 }, BLUE));
+
+    const iVec2 place = TransformCoord(30, 50, window, nullptr);
+    Input::Click(place.x, place.y);
+    bool clicked = false;
+    while (PeekEvent())
+    {
+        const Event event = WaitEvent();
+        EXPECT_NE(event.id, EVENT_MOUSELEAVE);
+        clicked |= event.id == EVENT_MOUSEDOWN && event.source == window && event.position == iVec2(30, 50);
+    }
+    EXPECT_TRUE(clicked);
+}
+
+TEST_F(Windows, EachShowsItsOwnWorld)
+{
+    Viewer other(100, 60, 4);
+    other.window->SetShape(0, 0, 100, 60);
+    other.camera->SetClearColor(0, 0, 1);
+    const auto red = CreateCard(world, RED, { 0, 0, 3 }), green = CreateCard(other.world, GREEN, { 0, 0, 3 });
+
+    int reds = 0, greens = 0;
+    ASSERT_TRUE(RunUntil(
+        [&]
+        {
+            framebuffer->Capture();
+            other.framebuffer->Capture();
+            other.world->Render(other.framebuffer, false);
+            for (const auto& pixels : framebuffer->GetCaptures())
+            {
+                EXPECT_TRUE(IsNear(Picture(pixels).At(0, 0), BLACK));
+                reds += IsNear(Picture(pixels).Center(), RED);
+            }
+            for (const auto& pixels : other.framebuffer->GetCaptures())
+            {
+                EXPECT_TRUE(IsNear(Picture(pixels).At(0, 0), BLUE));
+                greens += IsNear(Picture(pixels).Center(), GREEN);
+            }
+            return reds >= 5 && greens >= 5;
+        }));
+}
+
+TEST_F(Windows, ATextureIsDrawnThroughOneContextAfterAnother)
+{
+    const auto target = CreateTextureBuffer(16, 16);
+    const auto spy = CreateCamera(world);
+    spy->SetRenderTarget(target);
+    for (const Vec3& color : { RED, GREEN, BLUE })
+    {
+        framebuffer = CreateFramebuffer(CreateWindow(u"Next", 0, 0, 64, 64));
+        spy->SetClearColor(color.x, color.y, color.z);
+        EXPECT_TRUE(RunUntil([&] { return IsNear(CaptureTexture(*this, *target).Center(), color); }));
+    }
+}
+
+TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
+{
+    camera->SetClearColor(0, 1, 0);
+    auto parent = CreateWindow(u"Parent", 0, 0, 200, 200);
+    const auto first =
+        std::exchange(framebuffer, CreateFramebuffer(CreateWindow(u"", 10, 10, 64, 64, parent, WINDOW_CHILD)));
+    const std::weak_ptr<Window> child = framebuffer->window, holder = std::exchange(parent, nullptr);
+    ASSERT_TRUE(ShowsColor(5, 5, GREEN));
+    EXPECT_EQ(picture.GetSize(), iVec2(64, 64));
+    EXPECT_FALSE(holder.expired());
+
+    framebuffer = first;
+    EXPECT_TRUE(RunUntil([&] { return child.expired() && holder.expired(); }));
+    EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
+TEST_F(Windows, NothingIsCapturedOfAWorldThatIsGone)
+{
+    camera->SetClearColor(1, 0, 0);
+    ASSERT_TRUE(ShowsColor(5, 5, RED));
+    const std::weak_ptr<Render::RenderWorld> mirror = world->renderworld;
+    world = CreateWorld();
+    camera = CreateCamera(world);
+    camera->SetClearColor(0, 1, 0);
+    EXPECT_TRUE(IsNear(Capture().Center(), GREEN));
+    EXPECT_TRUE(RunUntil([&] { return mirror.expired(); }));
+}

@@ -1,0 +1,201 @@
+#include "Entities/Lights/DirectionalLight.h"
+#include "Entities/Lights/PointLight.h"
+#include "Entities/Sprites/ParticleEmitter.h"
+#include "Entities/Sprites/Sprite.h"
+#include "Models/Animation/Bone.h"
+#include "Models/Animation/Skeleton.h"
+#include "Tests/Shading/Studio.h"
+
+namespace Corvane::Shading
+{
+
+/// Shapes before a blue wall, all in their own colours.
+class Geometry : public Studio
+{
+protected:
+    Geometry()
+    {
+        world->SetAmbientLight(White);
+        paint->SetColor(Opaque(Blue));
+        quarters->SetTexture(MakeQuarters());
+    }
+
+    const std::shared_ptr<Material> quarters = CreateMaterial();
+};
+
+TEST_F(Geometry, NormalsSurviveUnevenAndNegativeScales)
+{
+    world->SetAmbientLight(Black);
+    const auto sun = Keep(CreateDirectionalLight(world), Vec3());
+    sun->SetShadows(false);
+    const auto parent = Keep(CreateModel(world), Vec3(0, 0, 1));
+    const auto slope = AddSquare(Vec3(0, 0, 1), 0.5f, CreateMaterial());
+    const auto mesh = slope->lods[0]->meshes[0];
+    for (int i = 0; i < 4; i++) mesh->SetVertexNormal(i, Vec3(1, 0, -1).Normalize());
+    for (const Vec3& scale : { Vec3(1), Vec3(0.4f, 1, 1), Vec3(-2, 1, 1) })
+    {
+        slope->SetScale(scale);
+        const Vec3 normal = Vec3(1, 0, -1) / scale;
+        ASSERT_TRUE(Sees({ { Middle, Reflect(White, 0, 1, normal, -Middle, -Middle) } }));
+    }
+}
+
+TEST_F(Geometry, ASkinFollowsItsBones)
+{
+    const auto skeleton = CreateSkeleton(world);
+    const auto root = CreateBone(skeleton, nullptr, 0), arm = CreateBone(skeleton, root, 1);
+    skeleton->SetBindPose();
+    const auto model = AddSquare(Vec3(0, 0, 1), 0.4f, quarters);
+    const auto mesh = model->lods[0]->meshes[0];
+    for (Vertex& vertex : mesh->vertices) vertex.boneindices = { 0, 0, 0, 1 }, vertex.boneweights = { 0, 0, 0, 1 };
+    mesh->SetSkinned(true);
+    mesh->MarkModified();
+    model->SetSkeleton(skeleton);
+    ASSERT_TRUE(Sees({ { Vec3(-0.1f, 0.1f, 1), Red }, { Vec3(0.1f, -0.1f, 1), Yellow } }));
+
+    arm->SetPosition(0.4f, -0.3f, 0);
+    arm->SetRotation(0, 0, 90);
+    arm->SetScale(2);
+    const Mat4 pose(Vec3(0.4f, -0.3f, 1), Vec3(0, 0, 90), Vec3(2));
+    ASSERT_TRUE(Sees({ { pose * Vec3(-0.17f, 0.17f, 0), Red }, { pose * Vec3(0.17f, 0.17f, 0), Green } }));
+}
+
+TEST_F(Geometry, TrianglesAndQuadsAreDisplacedOnlyWhileTheyAreTessellated)
+{
+    // A plateau in the middle comes towards the camera, and hides a marker that floats before it.
+    std::vector<Vec4> heights(16, Opaque(Black));
+    for (int i : { 5, 6, 9, 10 }) heights[i] = Opaque(White);
+    quarters->SetTexture(MakeTexture(heights), SLOT_DISPLACEMENT);
+    quarters->SetDisplacement(0.5f);
+    quarters->SetTessellation(true);
+    AddSquare(Vec3(0, 0, 1.6f), 0.4f, CreateMaterial());
+    const Vec3 marked(0.1f, 0.1f, 1.6f);
+
+    for (const int type : { MESH_TRIANGLES, MESH_QUADS })
+    {
+        const auto relief = AddSquare(Vec3(0, 0, 1.9f), 3, quarters, type);
+        camera->SetTessellation(0);
+        ASSERT_TRUE(Sees({ { marked, White }, { TopLeft, Red } }));
+        camera->SetTessellation(4);
+        ASSERT_TRUE(Sees({ { marked, Green }, { TopLeft, Red } }));
+        picture.Save("shading-displaced");
+        relief->SetHidden(true);
+        ASSERT_TRUE(Sees({ { TopLeft, Blue } }));
+    }
+}
+
+TEST_F(Geometry, ASkinIsDisplacedInItsPoseAndSoIsItsShadow)
+{
+    world->SetAmbientLight(Black);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(0, 45, 0);
+    const auto skeleton = CreateSkeleton(world);
+    const auto bone = CreateBone(skeleton, nullptr, 0);
+    skeleton->SetBindPose();
+    const auto skin = CreateMaterial();
+    skin->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+    skin->SetDisplacement(0.5f);
+    skin->SetTessellation(true);
+    const auto model = AddSquare(Vec3(0, 0, 1.5f), 0.3f, skin);
+    const auto mesh = model->lods[0]->meshes[0];
+    for (Vertex& vertex : mesh->vertices) vertex.boneweights = { 1, 0, 0, 0 };
+    mesh->SetSkinned(true);
+    mesh->MarkModified();
+    model->SetSkeleton(skeleton);
+    bone->SetPosition(0, 0.5f, 0);
+
+    const auto isdark = [&](const Vec3& point) { return GetColorAt(point).z < 0.05f; };
+    const auto shows = [&](const Vec3& square, const Vec3& shadow, const Vec3& lit)
+    { return Shows([&](const Picture&) { return GetColorAt(square).x > 0.7f && isdark(shadow) && !isdark(lit); }); };
+    const Vec3 near(0.5f, 0.5f, 2), far(1, 0.5f, 2);
+    ASSERT_TRUE(shows(Vec3(0, 0.5f, 1.5f), near, far));
+    camera->SetTessellation(2);
+    ASSERT_TRUE(shows(Vec3(0, 0.6f, 1), far, near));
+}
+
+TEST_F(Geometry, AReliefCastsItsShapeInALampsShadowAndNoBlotchesOnItself)
+{
+    world->SetAmbientLight(Black);
+    camera->SetTessellation(2);
+    const auto waves = CreatePixmap(64, 64);
+    for (int i = 0; i < 64 * 64; i++)
+        waves->WritePixel(i % 64, i / 64, Opaque(Vec3(0.5f + 0.5f * std::sin(static_cast<float>(i % 64) * 0.6f))));
+    paint->SetTexture(CreateTexture(TEXTURE_2D, 64, 64, TEXTURE_RGBA, { waves }), SLOT_DISPLACEMENT);
+    paint->SetDisplacement(0.15f, -0.5f); // sunk: the flat wall would shadow all of it
+    paint->SetTessellation(true);
+    wall->SetScale(2, 2, 1);
+
+    const std::shared_ptr<Light> lights[] = { CreateDirectionalLight(world), CreatePointLight(world, 50) };
+    const auto blocker = Keep(CreateBox(world, 0.1f), Vec3(0, 0, -1));
+    for (const auto& light : lights) light->SetHidden(true), light->SetPosition(0, 0, -2);
+    for (const auto& light : lights)
+    {
+        ASSERT_TRUE(Sees({ { TopLeft, Black } }));
+        light->SetHidden(false);
+        const auto isdark = [](const Vec3& color) { return color.z < 0.6f; };
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return isdark(shown.Center()) && shown.Count(isdark) < 600; }));
+        light->SetHidden(true);
+    }
+}
+
+TEST_F(Geometry, SpritesTurnAsTheirViewModeSaysAndKeepToTheirClipRegion)
+{
+    wall->SetHidden(true);
+    const auto sprite = Keep(CreateSprite(world, 1, 1), Vec3(2, 0, 0));
+    sprite->SetHandle(-0.5f, -0.5f);
+    sprite->SetMaterial(quarters);
+    sprite->SetViewMode(SPRITEVIEW_YROTATION);
+    camera->SetRotation(0, 90, 0);
+    const std::vector<Sample> upright = { { Vec3(2, 0.4f, 0.4f), Red }, { Vec3(2, -0.4f, -0.4f), Yellow } };
+    ASSERT_TRUE(Sees(upright));
+    sprite->SetViewMode(SPRITEVIEW_XROTATION);
+    ASSERT_TRUE(Sees({ { Vec3(2, 0.4f, 0.4f), Black } }));
+    sprite->SetViewMode(SPRITEVIEW_BILLBOARD);
+    sprite->SetRotation(20, 50, 110);
+    ASSERT_TRUE(Sees(upright));
+
+    sprite->SetClipRegion(iVec4(150, 100, 100, 15));
+    ASSERT_TRUE(Shows(
+        [](const Picture& shown) {
+            return shown.Count([](const Vec3& color) { return color != Black; }) == 40 * 15 &&
+                   shown.At(150, 100) == Red;
+        }));
+}
+
+TEST_F(Geometry, ParticlesFaceTheCameraOrLieAlongTheirWay)
+{
+    const auto emitter = Keep(CreateParticleEmitter(world, 1), Vec3(0.5f, 0, 1));
+    emitter->SetMaterial(CreateMaterial());
+    emitter->SetEmissionArea(Vec3());
+    emitter->SetParticleColor(Opaque(Green), Opaque(Green));
+    emitter->SetParticleRadius(0.2f, 0.2f);
+    emitter->SetParticleSize(1, 1);
+    emitter->SetParticleVelocity(0.01f, 0.01f, 0);
+    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), Green }, { Vec3(0.5f, 0.3f, 1), Blue } }));
+
+    emitter->SetParticleSize(0.2f, 2);
+    emitter->SetParticleViewMode(PARTICLES_VELOCITY);
+    ASSERT_TRUE(
+        Sees({ { Vec3(0.75f, 0.25f, 1), Green }, { Vec3(0.25f, -0.25f, 1), Green }, { Vec3(0.6f, -0.1f, 1), Blue } }));
+}
+
+TEST_F(Geometry, AClipPlaneCutsThePrePassToo)
+{
+    AddSquare(Vec3(0, 0, 1), 2, quarters);
+    ASSERT_TRUE(Sees({ { TopLeft, Red }, { TopRight, Green } }));
+    camera->SetClipPlane(Plane(Vec3(0, 0, 1), Vec3(1, 0, 2).Normalize()));
+    ASSERT_TRUE(Sees({ { TopLeft, Blue }, { TopRight, Green } }));
+    camera->SetClipPlane(Plane());
+    ASSERT_TRUE(Sees({ { TopLeft, Red } }));
+}
+
+TEST_F(Geometry, LinesShowWithoutNormals)
+{
+    const auto model = Keep(CreateModel(world), Vec3(0, 0, 1));
+    const auto mesh = model->AddMesh(MESH_LINES);
+    mesh->AddPrimitive(mesh->AddVertex(-0.5f, 0.3f, 0), mesh->AddVertex(0.5f, 0.3f, 0));
+    model->UpdateBounds(BOUNDS_ALL);
+    ASSERT_TRUE(
+        Shows([](const Picture& shown) { return shown.Count([](const Vec3& c) { return c == White; }) > 100; }));
+}
+
+}

@@ -1,0 +1,253 @@
+#include "Entities/Lights/BoxLight.h"
+#include "Entities/Lights/DirectionalLight.h"
+#include "Entities/Lights/PointLight.h"
+#include "Entities/Lights/SpotLight.h"
+#include "Tests/Shading/Studio.h"
+
+namespace Corvane::Shading
+{
+
+class Lights : public Studio
+{
+protected:
+    /// A point of the wall under a white light at `source` that arrives with this strength.
+    static Sample Lit(const Vec3& point, const Vec3& source, float strength)
+    {
+        return { point, Reflect(White, 0, 1, Vec3(0, 0, -1), source - point, -point) * strength };
+    }
+
+    /// Waits for a picture that differs from the given one in at most so many pixels.
+    testing::AssertionResult ShowsAgain(const Picture& before, int strays = 0)
+    {
+        return Shows(
+            [&](const Picture& now)
+            {
+                int count = 0;
+                for (int y = 0; y < now.GetSize().y; y++)
+                    for (int x = 0; x < now.GetSize().x; x++) count += !IsNear(now.At(x, y), before.At(x, y), 0.02f);
+                return count <= strays;
+            });
+    }
+};
+
+TEST_F(Lights, APointLightFallsOffByItsFormulaInBothProjections)
+{
+    const Vec3 source(0.3f, 0.2f, 1);
+    const auto lamp = Keep(CreatePointLight(world, 2), source);
+    lamp->SetShadows(false);
+    const auto expect = [&](auto falloff)
+    {
+        std::vector<Sample> samples;
+        for (float x = -1.9f; x < 2; x += 0.1f)
+        {
+            const Vec3 point(x, x * 0.7f, 2);
+            const float away = point.DistanceToPoint(source);
+            if (std::abs(away - 2) > 0.1f) samples.push_back(Lit(point, source, std::max(falloff(away), 0.0f)));
+        }
+        return Sees(samples);
+    };
+    ASSERT_TRUE(expect([](float away) { return 1 - away / 2; }));
+    lamp->SetFalloff(LIGHTFALLOFF_INVERSESQUARE);
+    ASSERT_TRUE(expect([](float away) { return (1 - std::pow(away / 2, 4.0f)) / (away * away); }));
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    camera->SetZoom(50);
+    ASSERT_TRUE(Shows([](const Picture& shown) { return shown.At(45, 120) == Black; }));
+    ASSERT_TRUE(expect([](float away) { return (1 - std::pow(away / 2, 4.0f)) / (away * away); }));
+}
+
+TEST_F(Lights, ASpotLightFadesBetweenItsAnglesAndABoxLightEndsAtItsBox)
+{
+    const auto spot = Keep(CreateSpotLight(world), Vec3(0, 0, 1));
+    spot->SetRange(0.1f, 10);
+    spot->SetConeAngles(45, 30);
+    const auto at = [&](float x, float share)
+    { return Lit(Vec3(x, 0, 2), Vec3(0, 0, 1), share * (1 - std::hypot(x, 1.0f) / 10)); };
+    ASSERT_TRUE(Sees({ at(0, 1), at(0.55f, 1), at(1.03f, 0) }));
+    EXPECT_TRUE(IsNear(GetColorAt(Vec3(0.78f, 0, 2)), Encode(at(0.78f, 0.5f).light), 0.05f));
+    spot->SetConeAngles(45, 45);
+    ASSERT_TRUE(Sees({ at(0.97f, 1), at(1.03f, 0) }));
+    spot->SetHidden(true);
+
+    const auto box = Keep(CreateBoxLight(world), Vec3(0, 0, 1));
+    box->SetArea(2, 1);
+    box->SetRange(0, 1.5f);
+    ASSERT_TRUE(
+        Sees({ { Vec3(0.95f, 0.45f, 2), Vec3(0.97f) }, { Vec3(1.05f, 0, 2), Black }, { Vec3(0, 0.55f, 2), Black } }));
+    box->SetRange(0, 0.9f);
+    ASSERT_TRUE(Sees({ { Middle, Black } }));
+}
+
+TEST_F(Lights, ACameraWithoutLightingOrLampsSeesAmbientLightAlone)
+{
+    world->SetAmbientLight(Blue);
+    Keep(CreatePointLight(world, 100), Vec3(0, 0, 1))->SetColor(Opaque(Red));
+    const Sample lit = { Middle, Vec3(0.96f, 0, 1) }, dark = { Middle, Blue };
+    ASSERT_TRUE(Sees({ lit }));
+    camera->SetLighting(false);
+    ASSERT_TRUE(Sees({ dark }));
+    camera->SetLighting(true);
+    ASSERT_TRUE(Sees({ lit }));
+    camera->SetRenderMode(RENDERMODE_PROBES);
+    ASSERT_TRUE(Sees({ dark }));
+}
+
+TEST_F(Lights, EveryKindCastsASoftShadowAndLeavesNoStripesAtAGrazingAngle)
+{
+    const auto blocker = Keep(CreateBox(world, 0.3f), Vec3(0, 0, 1.85f));
+    const std::shared_ptr<Light> lights[] = { CreateDirectionalLight(world), CreateSpotLight(world),
+                                              CreateBoxLight(world), CreatePointLight(world) };
+    std::static_pointer_cast<BoxLight>(lights[2])->SetArea(6, 6);
+    for (const auto& light : lights)
+    {
+        light->SetHidden(true);
+        light->SetRange(0.1f, 30);
+        light->SetColor(3.0f);
+        light->SetPosition(-3, 0, 1.3f);
+        light->Point(Middle);
+        light->SetShadowmapSize(512);
+    }
+    for (const auto& light : lights)
+    {
+        SCOPED_TRACE(&light - lights);
+        const Vec3 behind(0.7f, 0, 2), foot(0.165f, 0, 2), beside(0.7f, 1, 2);
+        ASSERT_TRUE(Sees({ { beside, Black } }));
+        blocker->SetHidden(true);
+        light->SetHidden(false);
+        light->SetShadows(false);
+        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(behind).x > 0.3f && GetColorAt(Middle).x > 0.3f; }));
+        const Picture plain = picture;
+
+        light->SetShadows(true);
+        blocker->SetHidden(false);
+        ASSERT_TRUE(Sees({ { behind, Black }, { foot + Vec3(0.03f, 0, 0), Black } }));
+        EXPECT_GT(GetColorAt(beside).x, 0.3f);
+        picture.Save("shading-shadow-" + std::to_string(&light - lights));
+
+        blocker->SetHidden(true);
+        ASSERT_TRUE(ShowsAgain(plain));
+        light->SetHidden(true);
+    }
+}
+
+TEST_F(Lights, APointLightShadowsAllSixWallsOfARoomWhetherStaticOrNot)
+{
+    wall->SetHidden(true);
+    const Vec3 directions[] = { { 1, 0, 0 }, { -1, 0, 0 }, { 0, 1, 0 }, { 0, -1, 0 }, { 0, 0, 1 }, { 0, 0, -1 } };
+    const Vec3 aside(0.1f, 0.07f, -0.12f); // so that a face that is turned or mirrored shows
+    for (const Vec3& direction : directions)
+    {
+        AddSquare(direction * 4, 8, paint)->AlignToVector(direction);
+        Keep(CreateBox(world, 0.1f), direction + aside);
+    }
+    const auto lamp = Keep(CreatePointLight(world, 20), Vec3());
+    for (const bool fixed : { false, true })
+    {
+        if (fixed)
+            for (const auto& entity : kept) entity->Staticize();
+        for (const Vec3& direction : directions)
+        {
+            const Vec3 ray = direction + aside, shadow = ray * (4 / ray.Dot(direction));
+            camera->SetPosition(direction * 2);
+            camera->AlignToVector(direction);
+            ASSERT_TRUE(
+                Shows([&](const Picture& shown) { return GetColorAt(shadow) == Black && shown.Center().x > 0.7f; }));
+        }
+    }
+}
+
+TEST_F(Lights, AnAlphaMaskLetsTheSunThroughAndAMaterialMayCastNoShadow)
+{
+    Keep(CreateDirectionalLight(world), Vec3());
+    const auto leaf = CreateMaterial();
+    leaf->SetTexture(MakeQuarters(), SLOT_OPACITY);
+    leaf->SetAlphaMask(true);
+    AddSquare(Vec3(0, 0, -1), 4, leaf);
+    ASSERT_TRUE(Sees({ { TopLeft, Black }, { TopRight, Vec3(0.97f) } }));
+    leaf->SetShadow(false);
+    ASSERT_TRUE(Sees({ { TopLeft, Vec3(0.97f) } }));
+}
+
+TEST_F(Lights, TheSunsShadowReachesThroughAllCascadesAndFadesOutBeyond)
+{
+    wall->SetHidden(true);
+    camera->SetPosition(0, 6, 0);
+    camera->SetRotation(25, 0, 0);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(90, 0, 0);
+    Keep(CreateBox(world, 400, 1, 400), Vec3(0, -0.5f, 0));
+    Keep(CreateBox(world, 8, 1, 400), Vec3(0, 30, 0));
+    std::vector<Sample> samples;
+    for (float z = 3; z < 30; z += 0.25f) samples.push_back({ Vec3(0, 0, z), Black });
+    ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(Vec3(6, 0, 8)).x > 0.9f; }));
+    ASSERT_TRUE(Sees(samples));
+    EXPECT_GT(GetColorAt(Vec3(0, 0, 150)).x, 0.9f);
+    picture.Save("shading-cascades");
+}
+
+TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)
+{
+    wall->SetHidden(true);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(90, 0, 0);
+    Keep(CreateBox(world, 400, 1, 60), Vec3(0, 30, 0)); // a roof up to z = 30
+    const auto floor = Keep(CreateBox(world, 400, 1, 60), Vec3());
+    const auto isshaded = [&](const Vec3& sky)
+    {
+        camera->SetClearColor(Opaque(sky));
+        const auto islit = [](const Vec3& color) { return color.x > 0.03f; };
+        return Shows([&](const Picture& shown) { return IsNear(shown.At(160, 0), sky) && shown.Count(islit) == 0; });
+    };
+
+    for (const auto& [fov, sky] : { std::pair(30.0f, Blue), std::pair(2.0f, Green) })
+    {
+        floor->SetPosition(0, -0.5f - fov * (fov > 10 ? 0.003f : 0.05f), 0);
+        camera->SetFov(fov);
+        EXPECT_TRUE(isshaded(sky)) << fov;
+    }
+    floor->SetPosition(0, -2, 0);
+    camera->SetFov(50);
+    camera->SetViewport(0, 0, 320, 60);
+    EXPECT_TRUE(isshaded(Blue));
+}
+
+TEST_F(Lights, APointLightsShadowHasNoSeamsBetweenItsFaces)
+{
+    // The wall lies on five faces, behind a blocker that leaves no way round.
+    wall->SetScale(2);
+    const auto lamp = Keep(CreatePointLight(world, 20), Vec3(0, 0, 1));
+    lamp->SetRange(0.01f, 20);
+    lamp->SetShadowmapSize(64);
+    lamp->SetShadows(false);
+    ASSERT_TRUE(Shows([](const Picture& shown) { return shown.At(0, 0).x > 0.2f; }));
+    const Picture plain = picture;
+
+    lamp->SetShadows(true);
+    const auto blocker = Keep(CreateBox(world, 1, 1, 0.01f), Vec3(0, 0, 1.08f));
+    const auto soot = CreateMaterial();
+    soot->SetColor(Opaque(Black));
+    soot->SetDirectional(false);
+    blocker->SetMaterial(soot);
+    const auto islit = [](const Vec3& color) { return color != Black; };
+    ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Count(islit) == 0; }));
+    blocker->SetHidden(true);
+    ASSERT_TRUE(ShowsAgain(plain));
+}
+
+TEST_F(Lights, AShrunkenSpotLightShinesFromOutsideTheView)
+{
+    const Vec3 source(0, 0, -3);
+    const auto spot = Keep(CreateSpotLight(world), source);
+    spot->SetScale(0.01f);
+    ASSERT_TRUE(Sees({ Lit(Middle, source, 0.5f) }));
+}
+
+TEST_F(Lights, ALightThatIsNotANumberSpoilsNothingElse)
+{
+    world->SetAmbientLight(Blue);
+    const auto lamp = Keep(CreatePointLight(world, 100), Vec3(0, 0, 1));
+    lamp->SetColor(Opaque(Red));
+    ASSERT_TRUE(Sees({ { Middle, Vec3(0.96f, 0, 1) } }));
+    lamp->SetScale(0);
+    lamp->SetColor(NAN, 1, 0, 1);
+    ASSERT_TRUE(Sees({ { Middle, Vec3(0, 0.96f, 1) } }));
+}
+
+}

@@ -1,0 +1,143 @@
+#include "Entities/Lights/Decal.h"
+#include "Entities/Lights/Probe.h"
+#include "Tests/Shading/Studio.h"
+
+namespace Corvane::Shading
+{
+
+using Surroundings = Studio;
+
+TEST_F(Surroundings, TheSkyTurnsWithTheCameraAndNeverMoves)
+{
+    const std::array<Vec3, 6> colors = { Red, Green, Blue, Yellow, White, Vec3(0, 1, 1) };
+    const Vec3 directions[] = { { 1, 0, 0 }, { -1, 0, 0 }, { 0, 1, 0 }, { 0, -1, 0 }, { 0, 0, 1 }, { 0, 0, -1 } };
+    const auto sky = MakeCube(colors);
+    const auto front = CreatePixmap(16, 16);
+    front->Fill(Opaque(White));
+    for (int i = 0; i < 16; i++) front->WritePixel(i % 4, i / 4, Opaque(Black));
+    sky->SetPixels(front, 0, 4);
+    world->SetEnvironmentMap(sky, ENVIRONMENTMAP_BACKGROUND);
+    wall->SetScale(0.1f);
+    ASSERT_TRUE(Sees({ { Middle, Black }, { Vec3(-0.8f, 0.8f, 1), Black }, { Vec3(0.8f, 0.8f, 1), White } }));
+
+    const Vec3 place(300, -200, 100);
+    camera->SetPosition(place);
+    for (int face = 0; face < 6; face++)
+    {
+        camera->AlignToVector(directions[face]);
+        ASSERT_TRUE(Sees({ { place + directions[face], colors[face] } }));
+    }
+    camera->SetSkybox(false);
+    ASSERT_TRUE(ShowsColor(160, 120, Black));
+}
+
+TEST_F(Surroundings, MapsLightByTheNormalAndTheMirroredView)
+{
+    const std::array<Vec3, 6> faces = { Red, Red, Red, Red, Red, Vec3(0, 0.5f, 0) };
+    world->SetEnvironmentMap(MakeCube(faces), ENVIRONMENTMAP_DIFFUSE);
+    ASSERT_TRUE(Sees({ { Middle, Decode(faces[5]) } }));
+    world->SetEnvironmentMap(MakeCube(faces, TEXTURE_RGBA16), ENVIRONMENTMAP_DIFFUSE);
+    ASSERT_TRUE(Sees({ { Middle, faces[5] } }));
+
+    paint->SetMetalness(1);
+    paint->SetRoughness(0);
+    ASSERT_TRUE(Sees({ { Middle, Black } }));
+    world->SetEnvironmentMap(MakeCube({ Red, Blue, Black, Black, Black, Green }), ENVIRONMENTMAP_SPECULAR);
+    world->SetIblIntensity(0.5f);
+    wall->SetScale(2);
+    ASSERT_TRUE(Sees({ { Middle, Green / 2 }, { Vec3(2.5f, 0, 2), Red / 2 }, { Vec3(-2.5f, 0, 2), Blue / 2 } }));
+}
+
+TEST_F(Surroundings, AProbeReplacesTheWorldsMapsInsideItsBox)
+{
+    world->SetEnvironmentMap(MakeCube(Blue), ENVIRONMENTMAP_DIFFUSE);
+    const auto probe = Keep(CreateProbe(world), Vec3(0, 0, 1.5f));
+    probe->SetScale(2, 2, 2);
+    ASSERT_TRUE(Sees({ { Middle, Blue } }));
+
+    probe->SetMaps(MakeCube({ Red, Black, Black, Black, Black, Green }), MakeCube(Yellow));
+    probe->SetFadeDistance(1, CUBEMAP_NEGATIVEX);
+    ASSERT_TRUE(Sees(
+        { { Vec3(0.9f, 0, 2), Yellow, 0.15f }, { Vec3(-0.5f, 0, 2), Vec3(0.5f), 0.03f }, { Vec3(1.1f, 0, 2), Blue } }));
+
+    // The ray from here leaves towards -z, but meets the box's wall at +x.
+    paint->SetMetalness(1);
+    paint->SetRoughness(0);
+    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), Green }, { Vec3(0.9f, 0, 2), Red } }));
+    camera->SetRenderMode(RENDERMODE_LIGHTS);
+    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), Black } }));
+}
+
+TEST_F(Surroundings, ADecalLiesUprightOnWhatSharesItsLayers)
+{
+    world->SetAmbientLight(White);
+    const auto poster = CreateMaterial();
+    poster->SetTexture(MakeTexture({ Opaque(Red), Opaque(Green), Opaque(Blue), Vec4(0, 0, 0, 0.6f) }));
+    const auto decal = Keep(CreateDecal(world), Middle);
+    decal->SetArea(3, 1.5f);
+    decal->SetScale(1, 2, 1);
+    decal->SetMaterial(poster);
+    const Sample outside = { Vec3(1.6f, 1, 2), White };
+    ASSERT_TRUE(Sees({ { TopLeft, Red }, { TopRight, Green }, { BottomRight, Vec3(0.4f) }, outside }));
+    decal->SetColor(0.5f, 1, 1, 1);
+    ASSERT_TRUE(Sees({ { TopLeft, Red / 2 } }));
+
+    wall->SetDecalLayers(2);
+    ASSERT_TRUE(Sees({ { TopLeft, White } }));
+    decal->SetDecalLayers(3);
+    ASSERT_TRUE(Sees({ { TopLeft, Red / 2 } }));
+    decal->SetRotation(0, 180, 0);
+    ASSERT_TRUE(Sees({ { TopLeft, White }, { TopRight, White } }));
+}
+
+TEST_F(Surroundings, FogGrowsWithTheDistanceAndCoversTheSkyNearTheHorizon)
+{
+    world->SetEnvironmentMap(MakeCube(Blue), ENVIRONMENTMAP_BACKGROUND);
+    wall->SetScale(0.2f);
+    camera->SetFog(true);
+    camera->SetFogColor(1, 0, 0, 0.8f);
+    camera->SetFogRange(1, 3);
+    camera->SetFogAngle(15, 35);
+    ASSERT_TRUE(Sees({ { Middle, Decode(Red * 0.4f) },
+                       { Vec3(1, 0.2f, 1), Decode(Vec3(0.8f, 0, 0.2f)) },
+                       { Vec3(0, std::tan(25 * 0.0174533f), 1), Decode(Vec3(0.4f, 0, 0.6f)) },
+                       { Vec3(0, 0.8f, 1), Blue } }));
+    wall->SetFog(false);
+    ASSERT_TRUE(Sees({ { Middle, Black } }));
+}
+
+TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
+{
+    paint->SetTexture(MakeQuarters(), SLOT_EMISSION);
+    wall->SetPosition(0, 0, 4);
+    wall->SetScale(0.5f);
+    world->SetEnvironmentMap(MakeCube(Vec3(0.5f)), ENVIRONMENTMAP_SPECULAR);
+    const auto mirror = CreateMaterial();
+    mirror->SetMetalness(1);
+    mirror->SetRoughness(0);
+    AddSquare(Vec3(0, -1, 4), 16, mirror)->SetRotation(90, 0, 0);
+    const Sample empty = { Vec3(2.5f, -1.5f, 4), Decode(Vec3(0.5f)) };
+    ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), empty.light }, empty }));
+    camera->SetSsr(true);
+    ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), Blue, 0.15f }, { Vec3(0.5f, -2.5f, 4), Green, 0.15f }, empty }));
+    picture.Save("shading-mirror");
+}
+
+TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
+{
+    world->SetAmbientLight(White);
+    paint->SetTexture(MakeQuarters());
+    const auto glass = CreateMaterial();
+    glass->SetColor(0, 0, 0, 0.05f);
+    glass->SetTransparent(true);
+    glass->SetThickness(0.5f);
+    AddSquare(Vec3(0, 0, 1), 1, glass)->SetRotation(0, 30, 0);
+    const Vec3 left(-0.1f, 0.3f, 2);
+    ASSERT_TRUE(Sees({ { left, Decode(Red * 0.95f) } }));
+    camera->SetRefraction(true);
+    ASSERT_TRUE(Sees({ { left, Decode(Green * 0.95f) }, { Vec3(-1.8f, 1.8f, 2), Red } }));
+    AddSquare(Vec3(0.1f, 0.05f, 0.4f), 0.19f, CreateMaterial());
+    ASSERT_TRUE(Sees({ { left, Decode(Red * 0.95f) }, { Vec3(0.1f, 0.05f, 0.4f), White } }));
+}
+
+}

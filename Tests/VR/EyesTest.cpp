@@ -1,0 +1,119 @@
+#include "Tests/VR/Headset.h"
+
+using namespace Corvane;
+using namespace Colors;
+
+namespace
+{
+
+using Eyes = Headset;
+
+struct SmoothEyes : Headset
+{
+    SmoothEyes() : Headset(4) {}
+};
+
+/// The middle of what is red; far away when nothing is.
+Vec2 FindRed(const Picture& picture)
+{
+    Vec2 sum;
+    float count = 0;
+    for (int y = 0; y < picture.GetSize().y; ++y)
+        for (int x = 0; x < picture.GetSize().x; ++x)
+            if (IsNear(picture.At(x, y), RED, 0.4f)) sum += Vec2(x, y), ++count;
+    return count > 0 ? sum / count : Vec2(-1000, -1000);
+}
+
+auto HasRedAt(const Vec2& place, float tolerance)
+{
+    return [=](const Picture& picture) { return (FindRed(picture) - place).Length() < tolerance; };
+}
+
+/// The window is 320 by 160, so it shows the rows 40 to 160 of an eye's 240 by 200.
+Vec2 InWindow(const iVec2& pixel)
+{
+    return Vec2(pixel.x, pixel.y - 40) * (320.0f / 240);
+}
+
+}
+
+VR_TEST(Eyes, AMarkerLandsWhereTheRuntimesMatricesPutIt)
+{
+    PutOn();
+    camera->SetClearColor(0, 0, 1);
+    const auto marker = CreateBox(world, 0.03f);
+    marker->SetMaterial(CreateUnlitMaterial(RED));
+    for (const auto& [turn, seen] :
+         { std::pair(0.0f, glm::vec3(0.05f, 0.05f, -0.4f)), { 2.0f, { -0.2f, -0.25f, -0.5f } } })
+    {
+        const glm::mat4 head = glm::rotate(glm::translate(glm::vec3(1, 1.7f, 2)), turn, { 0.2f, 1, 0.3f });
+        const glm::vec3 point = head * glm::vec4(seen, 1);
+        Place(Simulation::HEAD, head);
+        marker->SetPosition(point.x, point.y, -point.z);
+        for (const int eye : { 0, 1 })
+        {
+            const iVec2 pixel = Project(eye, point);
+            EXPECT_TRUE(Sees(eye, HasRedAt(Vec2(pixel.x, pixel.y), 1.5f))) << "eye " << eye << ", turn " << turn;
+        }
+        EXPECT_TRUE(Shows(HasRedAt(InWindow(Project(0, point)), 2.5f)));
+        EXPECT_TRUE(IsNear(picture.At(2, 2), BLACK)); // the window's own camera draws nothing
+    }
+}
+
+VR_TEST(SmoothEyes, AMultisampledWindowShowsTheLeftEyeToo)
+{
+    PutOn();
+    const auto marker = CreateCard(world, RED, { 0, 0.2f, 1 }, 0.1f);
+    EXPECT_TRUE(Shows(HasRedAt(InWindow(Project(0, { 0, 0.2f, -1 })), 2.5f)));
+}
+
+VR_TEST(Eyes, ALampShinesAtTheEdgeOfAWideView)
+{
+    PutOn();
+    ASSERT_TRUE(Script(R"(
+        world:SetAmbientLight(0, 0, 0)
+        things = {}
+        for _, x in ipairs { -9.3, 9.3 } do
+            local wall, lamp = CreateBox(world, 1, 1, 0.01), CreatePointLight(world)
+            wall:SetPosition(x, 0, 5)
+            lamp:SetPosition(x, 0, 4.7)
+            lamp:SetRange(0.05, 0.8)
+            lamp:SetColor(4, 4, 4)
+            things[wall] = lamp
+        end)"));
+    for (const int eye : { 0, 1 })
+    {
+        const iVec2 pixel = Project(eye, { eye ? 9.3f : -9.3f, 0, -5 });
+        EXPECT_TRUE(Sees(eye, [&](const Picture& seen) { return seen.Brightness(pixel.x, pixel.y) > 0.3f; }));
+    }
+}
+
+VR_TEST(Eyes, SunShadowAndSkyFollowTheHead)
+{
+    const auto faces = { RED, RED, BLUE, BLACK, YELLOW, Vec3(0.5f, 0.7f, 1) };
+    std::vector<std::shared_ptr<Pixmap>> sky;
+    for (const Vec3& color : faces) sky.emplace_back(CreatePixmap(4, 4))->Fill(Vec4(color, 1));
+    SetLuaGlobal("sky", CreateTexture(TEXTURE_CUBE, 4, 4, TEXTURE_RGBA, sky, 6));
+    Simulate([](Simulation& sim) { sim.width = 480, sim.height = 400; });
+    Place(Simulation::HEAD, glm::rotate(glm::translate(glm::vec3(300, 1.7f, 0)), glm::pi<float>(), { 0, 1, 0 }));
+    PutOn();
+    ASSERT_TRUE(Script(R"(
+        world:SetEnvironmentMap(sky, ENVIRONMENTMAP_BACKGROUND)
+        sun = CreateDirectionalLight(world)
+        sun:SetRotation(90, 0, 0)
+        ground, box = CreateBox(world, 12, 1, 12), CreateBox(world)
+        ground:SetPosition(300, -0.5, -3)
+        box:SetPosition(300, 1.2, -3)
+        box:SetRotation(20, 30, 0)
+        box:SetColor(0.9, 0.3, 0.1))"));
+    for (const int eye : { 0, 1 })
+    {
+        const iVec2 shade = Project(eye, { 300, 0, 3 }), sunlit = Project(eye, { 301.5f, 0, 3 });
+        EXPECT_TRUE(Sees(eye, [&](const Picture& seen)
+                         { return seen.Brightness(sunlit.x, sunlit.y) > seen.Brightness(shade.x, shade.y) + 0.2f; }));
+        EXPECT_TRUE(SeesAt(eye, { 300, 500, 1000 }, Vec3(0.5f, 0.7f, 1)));
+        EXPECT_TRUE(SeesAt(eye, { eye ? -1200 : 1800, 300, 1000 }, RED));
+        picture.Save(eye ? "vr-right-eye" : "vr-left-eye");
+    }
+    Capture().Save("vr-window");
+}
