@@ -1,0 +1,234 @@
+#include "Entities/PickInfo.h"
+#include "Entities/Pivot.h"
+#include "Math/Math.h"
+#include "Models/Mesh.h"
+#include "Physics/Collider.h"
+#include "Physics/MeshCollider.h"
+#include "World/World.h"
+
+#include <benchmark/benchmark.h>
+#include <btBulletDynamicsCommon.h>
+
+#include <ctime>
+#include <malloc.h>
+
+using namespace Corvane;
+
+namespace
+{
+
+/// Of all threads, in milliseconds.
+template<class Work>
+double Time(Work work, int repeats = 1)
+{
+    const std::clock_t start = std::clock();
+    for (int n = 0; n < repeats; ++n) work();
+    return (std::clock() - start) * 1000.0 / CLOCKS_PER_SEC / repeats;
+}
+
+void Report(benchmark::State& state, double measured, double reference, double limit)
+{
+    state.counters = {
+        { "measured", measured }, { "reference", reference }, { "ratio", measured / reference }, { "limit", limit }
+    };
+}
+
+struct Yard
+{
+    Yard() { Add(CreateBoxCollider(400, 1, 400), 0, { 0, -0.5f, 0 }); }
+
+    std::shared_ptr<Entity> Add(const std::shared_ptr<Collider>& collider, float mass, const Vec3& position)
+    {
+        const std::shared_ptr<Entity> entity = entities.emplace_back(CreatePivot(world));
+        entity->SetPosition(position);
+        entity->SetCollisionType(COLLISION_PROP);
+        entity->SetCollider(collider);
+        entity->SetMass(mass);
+        return entity;
+    }
+
+    double Run(int steps)
+    {
+        return Time([&] { world->Update(); }, steps);
+    }
+
+    std::vector<std::shared_ptr<Entity>> entities;
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Collider> cube = CreateBoxCollider(1, 1, 1);
+};
+
+Vec3 InPile(int n)
+{
+    return { n % 20 * 1.2f, 0.6f + n / 400 * 1.1f, n / 20 % 20 * 1.2f };
+}
+
+Vec3 InGrid(int n, float y)
+{
+    return { n % 100 * 3.f - 150, y, n / 100 * 3.f - 150 };
+}
+
+double TimeBarePile(int count, int steps)
+{
+    btBoxShape floor({ 200, 0.5f, 200 }), cube({ 0.5f, 0.5f, 0.5f });
+    std::vector<std::unique_ptr<btRigidBody>> bodies;
+    btDefaultCollisionConfiguration configuration;
+    btCollisionDispatcher dispatcher(&configuration);
+    btDbvtBroadphase broadphase;
+    btDiscreteDynamicsWorld world(&dispatcher, &broadphase, nullptr, &configuration);
+    world.setGravity({ 0, -20, 0 });
+    world.getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    world.getSolverInfo().m_splitImpulsePenetrationThreshold = -0.01f;
+    const auto add = [&](btBoxShape& shape, float mass, const Vec3& position)
+    {
+        btRigidBody& body =
+            *bodies.emplace_back(std::make_unique<btRigidBody>(mass, nullptr, &shape, btVector3(1, 1, 1) * mass / 6));
+        body.translate({ position.x, position.y, position.z });
+        body.setInterpolationWorldTransform(body.getWorldTransform());
+        body.setDamping(0.1f, 0.1f);
+        body.setSleepingThresholds(0.05f, 0.05f);
+        body.setFriction(std::sqrt(0.9f)); // Bullet multiplies those of a pair
+        body.setRestitution(std::sqrt(0.4f));
+        world.addRigidBody(&body);
+    };
+    add(floor, 0, { 0, -0.5f, 0 });
+    for (int n = 0; n < count; ++n) add(cube, 1, InPile(n));
+    const auto step = [&] { world.stepSimulation(1 / 60.f, 0); };
+    step();
+    return Time(step, steps);
+}
+
+void FallingBoxesAgainstBullet(benchmark::State& state)
+{
+    const auto count = static_cast<int>(state.range(0));
+    for (auto _ : state)
+    {
+        const double bare = TimeBarePile(count, 60);
+        Yard yard;
+        for (int n = 0; n < count; ++n) yard.Add(yard.cube, 1, InPile(n));
+        yard.Run(2);
+        Report(state, yard.Run(60), bare, 1.5);
+    }
+}
+
+/// With the argument 1, one body stays awake among the sleepers.
+void SleepingAgainstAwake(benchmark::State& state)
+{
+    for (auto _ : state)
+    {
+        Yard yard;
+        for (int n = 0; n < 10000; ++n) yard.Add(yard.cube, 1, InGrid(n, 0.5f));
+        if (state.range(0)) yard.Add(yard.cube, 1, { 300, 0, 0 });
+        yard.Run(5);
+        const double awake = yard.Run(30);
+        yard.Run(120);
+        Report(state, yard.Run(60), awake, 0.1);
+    }
+}
+
+double TimeCharacters(int boxes)
+{
+    Yard yard;
+    for (int n = 0; n < boxes; ++n) yard.Add(yard.cube, 0, InGrid(n, 0.5f));
+    for (int n = 0; n < 100; ++n)
+    {
+        const auto player = yard.Add(nullptr, 70, InGrid(n, 0) + Vec3(1.5f, 0, 0));
+        player->SetPhysicsMode(PHYSICS_PLAYER);
+        player->SetCollisionType(COLLISION_PLAYER);
+        player->SetInput(0, 2);
+    }
+    yard.Run(10);
+    return yard.Run(120);
+}
+
+void CharactersAmongManyAgainstFew(benchmark::State& state)
+{
+    for (auto _ : state) Report(state, TimeCharacters(10000), TimeCharacters(100), 1.5);
+}
+
+/// Hills of 100,000 triangles, 100 units wide.
+struct Hills
+{
+    Hills()
+    {
+        for (Vertex& vertex : mesh->vertices)
+            vertex.position.y = 3 * std::sin(vertex.position.x / 5) * std::cos(vertex.position.z / 7);
+    }
+
+    const std::shared_ptr<Mesh> mesh = CreatePlaneMesh(100, 100, 224, 224);
+    btTriangleIndexVertexArray triangles{ mesh->CountPrimitives(),
+                                          reinterpret_cast<int*>(mesh->indices.data()),
+                                          12,
+                                          mesh->CountVertices(),
+                                          &mesh->vertices[0].position.x,
+                                          sizeof(Vertex) };
+};
+
+void MeshBuildAgainstBullet(benchmark::State& state)
+{
+    Hills hills;
+    for (auto _ : state)
+        Report(state, Time([&] { MeshCollider().Build(hills.mesh->vertices, hills.mesh->indices, 3); }, 5),
+               Time([&] { btBvhTriangleMeshShape(&hills.triangles, true); }, 5), 3);
+}
+
+/// With the argument 1 the rays cross the whole mesh; else they come straight down.
+void MeshPickAgainstBullet(benchmark::State& state)
+{
+    Hills hills;
+    MeshCollider collider;
+    collider.Build(hills.mesh->vertices, hills.mesh->indices, 3);
+    btBvhTriangleMeshShape shape(&hills.triangles, true);
+    btCollisionObject object;
+    std::vector<std::pair<Vec3, Vec3>> rays;
+    for (int n = 0; n < 20000; ++n)
+    {
+        const Vec3 from(Random(-50, 50), 4, Random(-50, 50));
+        rays.emplace_back(from, state.range(0) ? -from : from - Vec3(0, 8, 0));
+    }
+    const auto pick = [&]
+    {
+        PickInfo info;
+        for (const auto& [from, to] : rays) benchmark::DoNotOptimize(collider.Pick(from, to, 0, true, info));
+    };
+    const auto cast = [&]
+    {
+        const btTransform& rest = btTransform::getIdentity();
+        for (const auto& [from, to] : rays)
+        {
+            const btVector3 a(from.x, from.y, from.z), b(to.x, to.y, to.z);
+            btCollisionWorld::ClosestRayResultCallback result(a, b);
+            btCollisionWorld::rayTestSingle(btTransform(rest.getBasis(), a), btTransform(rest.getBasis(), b), &object,
+                                            &shape, rest, result);
+        }
+    };
+    for (auto _ : state) Report(state, Time(pick, 3), Time(cast, 3), 1.5);
+}
+
+/// In kilobytes, beyond the first body.
+double MeasureBodies(const std::shared_ptr<Collider>& collider)
+{
+    const auto used = [] { return double(mallinfo2().uordblks + mallinfo2().hblkhd); };
+    Yard yard;
+    yard.Add(collider, 0, { 0, 500, 0 });
+    yard.Run(2);
+    const double before = used();
+    for (int n = 0; n < 1000; ++n) yard.Add(collider, 0, InGrid(n, 9));
+    yard.Run(2);
+    return (used() - before) / 1024;
+}
+
+void SharedMeshMemoryAgainstBox(benchmark::State& state)
+{
+    const auto mesh = CreateMeshCollider(Hills().mesh), box = CreateBoxCollider(1, 1, 1);
+    MeasureBodies(box); // what earlier worlds have left behind goes now
+    for (auto _ : state) Report(state, MeasureBodies(mesh), MeasureBodies(box), 2);
+}
+
+}
+
+BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
+BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
+BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
+BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
+BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);
+BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1);

@@ -1,0 +1,18 @@
+#include "Physics/Collision.h"
+
+#include "Entities/Entity.h"
+#include "Scripting/Binding/LuaBind.h"
+
+namespace Corvane
+{
+
+void Collision::BindClass(lua_State* L)
+{
+    LuaClass<Collision>(L, "CollisionClass")
+        .Field("entity", &Collision::entity)
+        .Field("position", &Collision::position)
+        .Field("normal", &Collision::normal)
+        .Field("penetration", &Collision::penetration);
+}
+
+}

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+class DynamicsWorld;
+class PhysicsNode;
+class PhysicsWorld;
+
+/// What Bullet's world is made with, and so has to be there before it.
+struct DynamicsParts
+{
+    struct Dispatcher : btCollisionDispatcher
+    {
+        using btCollisionDispatcher::btCollisionDispatcher;
+        DynamicsWorld* world = nullptr;
+    };
+
+    btDefaultCollisionConfiguration configuration;
+    Dispatcher dispatcher{ &configuration };
+    btDbvtBroadphase broadphase;
+    btSequentialImpulseConstraintSolver solver;
+};
+
+/// Bullet's world under the engine's rules: which pairs collide, how their materials combine, what is recorded. It uses
+/// none of Bullet's process-wide callbacks, since worlds step side by side. For the source files of `Physics` only.
+class DynamicsWorld : DynamicsParts, public btDiscreteDynamicsWorld
+{
+public:
+    explicit DynamicsWorld(PhysicsWorld& owner);
+
+    /// A body enters when it is first needed: leaving is slow, and a new body is usually changed several times.
+    void Enter(PhysicsNode& node);
+    void Leave(PhysicsNode& node);
+    void Reenter(PhysicsNode& node); ///< for one with another shape, or that turns static or dynamic
+    void DestroyBodies();
+
+    std::vector<PhysicsNode*> GetNodes();
+    std::vector<PhysicsNode*> FindNodes(const btVector3& low,
+                                        const btVector3& high); ///< whose boxes reach into this one
+    void WakeAround(const btRigidBody& body);
+    void DropContacts(btRigidBody& body, const btVector3& low, const btVector3& high); ///< with those there; they wake
+
+    /// Whether contacts of the two may be recorded: only in the first pass of a step that finds any.
+    bool ClaimPair(const PhysicsNode& a, const PhysicsNode& b);
+    void BeginPass() { ++pass; }
+
+    void Advance(float seconds, int substeps, int iterations);
+    void EndStep(); ///< tells the owner which nodes have moved
+
+    btRigidBody anchor{ 0, nullptr, nullptr }; // for joints to the world; Bullet's own is shared by all threads
+
+private:
+    static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
+    bool Collides(PhysicsNode& a, PhysicsNode& b);
+    void Detect(const PhysicsNode& a, const PhysicsNode& b);
+    void ProcessContacts(btPersistentManifold& manifold, float seconds);
+    std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
+    void AdmitArrivals();
+    template<class Visit>
+    void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
+    template<class Visit>
+    void ForEachAwakeBody(Visit visit);
+
+    void applyGravity() override;
+    void predictUnconstraintMotion(btScalar seconds) override;
+    void updateAabbs() override;
+    void solveConstraints(btContactSolverInfo& info) override;
+    void integrateTransforms(btScalar seconds) override;
+
+    // Each of these walks over all bodies for something that is not used here.
+    void saveKinematicState(btScalar) override {}
+    void createPredictiveContacts(btScalar) override {}
+    void synchronizeMotionStates() override {}
+
+    PhysicsWorld& owner;
+    std::vector<PhysicsNode*> arrivals;
+    std::map<std::pair<const PhysicsNode*, const PhysicsNode*>, int> claims; // of this step, with their passes
+    int pass = 0;
+    int fewestrounds = 0; // of the solver
+};
+
+}

@@ -1,0 +1,263 @@
+#include "Physics/Simulation/PhysicsJoint.h"
+
+#include "Math/Math.h"
+#include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/JointConstraints.h"
+#include "Physics/Simulation/PhysicsNode.h"
+#include "Physics/Simulation/PhysicsWorld.h"
+#include "Physics/Simulation/ShapeGeometry.h"
+#include "Physics/Simulation/Solid.h"
+
+#include <algorithm>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+enum Freedom
+{
+    ALONG_X,
+    ALONG_Y,
+    ALONG_Z,
+    ABOUT_X,
+    FREEDOMS = 6,
+};
+
+Mat4 GetPinFrame(const Vec3& pivot, const Vec3& pin)
+{
+    const btVector3 x = ToBullet(pin).safeNormalize();
+    btVector3 y, z;
+    btPlaneSpace1(x, y, z);
+    return { ToVec3(x), ToVec3(y), ToVec3(z), pivot };
+}
+
+std::unique_ptr<btTypedConstraint> Lock(const std::array<btRigidBody*, 2>& bodies,
+                                        const std::array<btTransform, 2>& frames, std::initializer_list<Freedom> open)
+{
+    auto lock = std::make_unique<btGeneric6DofSpring2Constraint>(*bodies[0], *bodies[1], frames[0], frames[1]);
+    for (int freedom = 0; freedom < FREEDOMS; ++freedom) lock->setLimit(freedom, 0, 0);
+    for (const Freedom freedom : open) lock->setLimit(freedom, 1, -1);
+    return lock;
+}
+
+}
+
+PhysicsJoint::PhysicsJoint() = default;
+
+PhysicsJoint::~PhysicsJoint() = default; // the world owns it for as long as it holds
+
+void PhysicsJoint::CreateBallAndSocket()
+{
+    if (child) Create(BALL, position, child->matrix.GetTranslation() - position);
+}
+
+void PhysicsJoint::CreateHinge()
+{
+    Create(HINGE, position, pin);
+}
+
+void PhysicsJoint::CreatePlainHinge()
+{
+    axis.lower = -SIMD_PI;
+    axis.upper = SIMD_PI;
+    Create(PLAIN_HINGE, position, pin);
+}
+
+void PhysicsJoint::CreateSlider()
+{
+    Create(SLIDER, position, pin);
+}
+
+void PhysicsJoint::CreatePlane()
+{
+    if (child) Create(PLANE, child->matrix.GetTranslation(), pin);
+}
+
+void PhysicsJoint::CreateKinematic()
+{
+    if (!child) return;
+    lead.position = child->matrix.GetTranslation();
+    lead.rotation = child->matrix.GetQuaternion();
+    parent = nullptr;
+    Create(KINEMATIC, lead.position, pin);
+}
+
+void PhysicsJoint::Create(Kind newkind, const Vec3& pivot, const Vec3& direction)
+{
+    const std::shared_ptr<PhysicsNode> first = std::move(parent), second = std::move(child);
+    if (!second || !second->body || first == second) return;
+    if (first && (!first->body || first->world != second->world)) return;
+
+    kind = newkind;
+    world = second->world.get();
+    world->joints.push_back(std::static_pointer_cast<PhysicsJoint>(Self()));
+    nodes = { first.get(), second.get() };
+    const Mat4 frame = kind == KINEMATIC ? second->GetPose() : GetPinFrame(pivot, direction);
+    for (int n = 0; n < 2; ++n)
+    {
+        frames[n] = nodes[n] ? nodes[n]->GetPose().Inverse() * frame : frame;
+        if (nodes[n]) nodes[n]->joints.push_back(this);
+    }
+    AddConstraints();
+}
+
+void PhysicsJoint::AddConstraints()
+{
+    RemoveConstraints();
+    std::array<btRigidBody*, 2> bodies;
+    std::array<btTransform, 2> places;
+    for (int n = 0; n < 2; ++n)
+    {
+        bodies[n] = nodes[n] ? nodes[n]->body.get() : &world->dynamics->anchor;
+        places[n] = nodes[n] ? nodes[n]->solid->frame.inverseTimes(ToBullet(frames[n])) : ToBullet(frames[n]);
+    }
+    switch (kind)
+    {
+    case BALL: lock = std::make_unique<btConeTwistConstraint>(*bodies[1], *bodies[0], places[1], places[0]); break;
+    case PLANE: lock = Lock(bodies, places, { ALONG_Y, ALONG_Z, ABOUT_X }); break;
+    case KINEMATIC: lock = std::make_unique<Lead>(*bodies[0], *bodies[1], places[1], lead); break;
+    default:
+        lock = Lock(bodies, places, { IsHinge() ? ABOUT_X : ALONG_X });
+        drive = std::make_unique<AxisDrive>(*bodies[0], *bodies[1], places[0], places[1], IsHinge(), axis);
+    }
+    world->dynamics->addConstraint(lock.get(), nodes[0] != nullptr); // then the two do not collide
+    if (drive) world->dynamics->addConstraint(drive.get());
+    UpdateConstraint();
+}
+
+void PhysicsJoint::RemoveConstraints()
+{
+    for (auto* constraint : { &lock, &drive })
+        if (const auto removed = std::move(*constraint)) world->dynamics->removeConstraint(removed.get());
+}
+
+void PhysicsJoint::UpdateConstraint()
+{
+    if (!lock) return;
+    if (kind == BALL)
+    {
+        const float cone = balllimits.x != 0 ? std::abs(balllimits.x) * SIMD_RADS_PER_DEG : BT_LARGE_FLOAT;
+        const float twist = balllimits.y < 360 ? std::abs(balllimits.y) * SIMD_RADS_PER_DEG : BT_LARGE_FLOAT;
+        static_cast<btConeTwistConstraint&>(*lock).setLimit(cone, cone, twist);
+    }
+    for (int freedom = 0; stiffness && freedom < FREEDOMS; ++freedom)
+        lock->setParam(BT_CONSTRAINT_STOP_ERP, *stiffness, freedom);
+    WakeBodies();
+}
+
+void PhysicsJoint::Release()
+{
+    parent = child = nullptr;
+    if (!world) return;
+    const auto self = std::static_pointer_cast<PhysicsJoint>(Self());
+    WakeBodies();
+    RemoveConstraints();
+    for (PhysicsNode* node : std::exchange(nodes, {}))
+        if (node) std::erase(node->joints, this);
+    std::erase(std::exchange(world, nullptr)->joints, self);
+}
+
+void PhysicsJoint::WakeBodies()
+{
+    for (PhysicsNode* node : nodes)
+        if (node) node->Wake();
+}
+
+float PhysicsJoint::GetUnit() const
+{
+    return IsHinge() ? SIMD_RADS_PER_DEG : 1;
+}
+
+float PhysicsJoint::GetOffset()
+{
+    if (!drive) return 0;
+    static_cast<AxisDrive&>(*drive).Measure();
+    return axis.offset / GetUnit();
+}
+
+void PhysicsJoint::SetLimits(float lower, float upper)
+{
+    if (!IsFinite(Vec2(lower, upper))) return;
+    balllimits = { lower, upper };
+    axis.lower = lower * GetUnit();
+    axis.upper = upper * GetUnit();
+    if (kind != PLAIN_HINGE) axis.limited = lower != 0 || upper != 0;
+    UpdateConstraint();
+}
+
+void PhysicsJoint::EnableLimits(bool enable)
+{
+    axis.limited = enable;
+    WakeBodies();
+}
+
+void PhysicsJoint::EnableMotor(bool enable)
+{
+    axis.motor = enable && axis.strength > 0;
+    WakeBodies();
+}
+
+void PhysicsJoint::SetPose(float value)
+{
+    float target = value * GetUnit();
+    if (axis.limited) target = std::min(std::max(target, axis.lower), axis.upper);
+    if (std::isfinite(target) && std::exchange(axis.target, target) != target) WakeBodies();
+}
+
+void PhysicsJoint::SetMotorSpeed(float speed)
+{
+    if (std::isfinite(speed)) axis.speed = std::abs(speed) * GetUnit();
+    WakeBodies();
+}
+
+void PhysicsJoint::SetMaxForce(float force)
+{
+    if (!std::isfinite(force)) return;
+    lead.maxforce = std::abs(force);
+    if (kind == SLIDER) axis.strength = force;
+    EnableMotor(true);
+}
+
+void PhysicsJoint::SetMaxTorque(float torque)
+{
+    if (!std::isfinite(torque)) return;
+    lead.maxtorque = std::abs(torque);
+    if (kind == HINGE) axis.strength = torque;
+    EnableMotor(true);
+}
+
+void PhysicsJoint::SetFriction(float friction)
+{
+    if (std::isfinite(friction)) axis.friction = std::abs(friction);
+    WakeBodies();
+}
+
+void PhysicsJoint::SetSpring(float, float spring, float damping)
+{
+    if (!IsFinite(Vec2(spring, damping))) return;
+    axis.stiffness = std::max(spring, 0.f);
+    axis.damping = std::max(damping, 0.f);
+    WakeBodies();
+}
+
+void PhysicsJoint::SetStiffness(float value)
+{
+    if (std::isfinite(value)) stiffness = std::clamp(value, 0.f, 1.f);
+    UpdateConstraint();
+}
+
+void PhysicsJoint::SetTargetPosition(const Vec3& target)
+{
+    if (IsUsable(target)) lead.position = target;
+    WakeBodies();
+}
+
+void PhysicsJoint::SetTargetRotation(const Quat& rotation)
+{
+    if (std::isnormal(rotation.Dot(rotation))) lead.rotation = rotation.Normalize();
+    WakeBodies();
+}
+
+}

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "Core/Object.h"
+#include "Math/Mat4.h"
+#include "Math/Quat.h"
+
+#include <array>
+#include <optional>
+
+class btTypedConstraint;
+
+namespace Corvane
+{
+class Joint;
+}
+
+namespace Corvane::Physics
+{
+
+class PhysicsNode;
+class PhysicsWorld;
+
+/// What acts along the free axis of a hinge or a slider. Angles are radians.
+struct AxisSettings
+{
+    float offset = 0; // as last measured; a hinge counts whole turns
+    bool limited = false;
+    float lower = 0, upper = 0;
+    bool motor = false;
+    float target = 0, speed = 1, strength = 0;
+    float friction = 0;
+    float stiffness = 0, damping = 0;
+};
+
+/// Where a kinematic joint leads its body, and how hard.
+struct LeadSettings
+{
+    Vec3 position;
+    Quat rotation;
+    float maxforce = 1000, maxtorque = 1000;
+};
+
+/// A `Joint` on the physics thread. The maker writes the public members, then posts one of the `Create` commands.
+///
+/// Angles are degrees. A command that the joint's kind does not have changes nothing.
+class PhysicsJoint : public Object
+{
+public:
+    PhysicsJoint();
+    ~PhysicsJoint() override;
+
+    void CreateBallAndSocket();
+    void CreateHinge();
+    void CreatePlainHinge(); ///< without a motor
+    void CreateSlider();
+    void CreatePlane();
+    void CreateKinematic();
+    void Release();
+
+    void SetLimits(float lower, float upper);
+    void EnableLimits(bool enable);
+    void EnableMotor(bool enable); ///< setting its force or torque does it too
+    void SetPose(float target);
+    void SetMotorSpeed(float speed);
+    void SetMaxForce(float force);
+    void SetMaxTorque(float torque);
+    void SetFriction(float friction);
+    void SetSpring(float relaxation, float stiffness, float damping);
+    void SetStiffness(float stiffness); ///< the share of a gap between the bodies that one step closes
+
+    void SetTargetPosition(const Vec3& position);
+    void SetTargetRotation(const Quat& rotation);
+    void SetTargetRoll(float angle) { SetTargetRotation(Quat(Vec3(0, 0, angle))); }
+
+    void WakeBodies();
+    float GetOffset();
+
+    std::weak_ptr<Joint> joint;
+    std::shared_ptr<PhysicsNode> parent, child; // until it is created; no parent ties the child to the world
+    Vec3 position, pin;
+
+private:
+    friend class PhysicsNode;
+    friend class PhysicsWorld;
+
+    enum Kind
+    {
+        NONE,
+        BALL,
+        HINGE,
+        PLAIN_HINGE,
+        SLIDER,
+        PLANE,
+        KINEMATIC,
+    };
+
+    void Create(Kind kind, const Vec3& pivot, const Vec3& axis);
+    void AddConstraints(); ///< anew, after a body's centre of mass has shifted
+    void RemoveConstraints();
+    void UpdateConstraint();
+    bool IsHinge() const { return kind == HINGE || kind == PLAIN_HINGE; }
+    float GetUnit() const; ///< of the axis, for one of the caller's
+
+    Kind kind = NONE;
+    PhysicsWorld* world = nullptr;                  // while it holds
+    std::array<PhysicsNode*, 2> nodes{};            // parent and child, while it holds
+    std::array<Mat4, 2> frames;                     // the pivot in their spaces, with the pin as x axis
+    std::unique_ptr<btTypedConstraint> lock, drive; // what bars the closed axes, and what acts along the free ones
+    AxisSettings axis;
+    LeadSettings lead;
+    Vec2 balllimits{ 0, 360 };
+    std::optional<float> stiffness;
+    bool moved = false; // ever
+};
+
+}

@@ -1,0 +1,143 @@
+#pragma once
+
+#include "Math/Geometry/Aabb.h"
+#include "Math/Mat4.h"
+#include "Physics/Collision.h"
+
+#include <optional>
+#include <vector>
+
+class btRigidBody;
+
+namespace Corvane::Physics
+{
+
+class PhysicsJoint;
+class PhysicsNode;
+class PhysicsShape;
+class PhysicsWorld;
+struct Solid;
+
+/// Something that a character may run into.
+struct Obstacle
+{
+    PhysicsNode* node;
+    std::shared_ptr<const Solid> solid; // see PhysicsShape::GetCollision
+    Mat4 matrix;                        // neither scales nor mirrors
+    int response;
+};
+
+/// An entity's rigid body, on the physics thread of its world.
+///
+///     auto node = std::make_shared<PhysicsNode>();
+///     node->world = physicsworld;
+///     node->entity = entity;
+///     manager->Post(node, &PhysicsNode::CreateBody);
+///     manager->Post(node, &PhysicsNode::SetShape, collider->physicsshape);
+///     ...
+///     manager->Post(std::move(node), &PhysicsNode::DestroyBody);
+///
+/// The maker may write the public members until the first command. Vectors are global, angular velocities are radians
+/// a second. A command with a value that is not finite is ignored.
+class PhysicsNode : public Object
+{
+public:
+    PhysicsNode();
+    ~PhysicsNode() override;
+
+    virtual void CreateBody();
+    virtual void DestroyBody(); ///< ends its joints and lets go of the world
+    virtual void SetShape(std::shared_ptr<PhysicsShape> shape);
+    void SetMass(float mass); ///< static at 0, and with a shape that can only be static
+    void ClearMass() { SetMass(0); }
+
+    /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
+    virtual void SetMatrix(const Mat4& matrix, const Vec3& scale);
+    virtual void Sync() {}
+
+    virtual void SetVelocity(const Vec3& velocity);
+    void SetOmega(const Vec3& omega);
+    void DampVelocity(); ///< by a hundredth, and drops the forces
+
+    // These act during the whole of the next step.
+    void AddForce(const Vec3& force);
+    void AddTorque(const Vec3& torque);
+    void AddPointForce(const Vec3& force, const Vec3& point, bool global);
+
+    void SetGravity(const Vec3& gravity); ///< with not-a-number in it, the world's holds
+    void SetGravityMode(bool mode);
+    void SetDamping(float linear, float angular); ///< the share of the speed that is lost in a second
+    void SetFriction(float kinetic, float staticfriction);
+    void SetElasticity(float elasticity);
+    void SetSoftness(float softness); ///< from 0 to 1: how far contacts give under load
+    void SetSweptCollision(bool swept) { sweptcollision = swept; }
+    void SetCollisionType(int type);
+    void SetHidden(bool hidden);
+    void SetRecordCollisions(bool record) { recordcollisions = record; }
+
+    virtual void Wake();
+    void WakeNeighbours(); ///< itself and whatever touches it
+
+    /// For a shape that has changed in place within a box of the world: what rested on it there meets it anew.
+    void ShapeChanged(const Aabb& box);
+
+    // For the physics thread.
+    float GetMass() const { return mass; }
+    bool IsDynamic() const;
+    bool IsCharacter() const;
+    bool IsHeightField() const;
+    Mat4 GetPose() const;             ///< where its body has it just now
+    virtual Vec3 GetVelocity() const; ///< of the centre of mass
+    Vec3 GetOmega() const;
+    Vec3 GetPointVelocity(const Vec3& point) const;
+    Vec3 GetGravity() const; ///< that acts on it
+    virtual bool GetAirborne() const { return false; }
+    virtual bool GetCrouched() const { return false; }
+    virtual bool StandsOn(const PhysicsNode&) const { return false; }
+
+    /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.
+    int GetResponse(const PhysicsNode& other) const { return hidden ? 0 : GetResponseTo(other); }
+    int GetResponseTo(const PhysicsNode& other) const; ///< as if this one were shown: a hidden character still walks
+
+    /// What a character meets of this node within a box: its own shape, unless it stands for many things.
+    virtual void CollectObstacles(const Aabb& box, const PhysicsNode& character, std::vector<Obstacle>& obstacles);
+
+    std::shared_ptr<PhysicsWorld> world;
+    std::weak_ptr<Entity> entity;
+    Mat4 matrix; // neither scales nor mirrors
+    Vec3 scale{ 1 };
+    float mass = 0;
+    Vec2 damping{ 0.1f, 0.1f }; // linear, angular
+    float staticfriction = 0.9f, kineticfriction = 0.5f;
+    float elasticity = 0.4f, softness = 0.1f;
+    Vec3 gravity{ std::numeric_limits<float>::quiet_NaN() };
+    int collisiontype = COLLISION_NONE;
+    bool gravitymode = true;
+    bool sweptcollision = false;
+    bool recordcollisions = false;
+    bool hidden = false;
+
+protected:
+    /// A node that stands for things of several collision types decides by itself how it responds to a type.
+    virtual std::optional<int> DecideResponse(int) const { return std::nullopt; }
+
+    virtual void UpdateMass();
+    void PlaceBody(const Mat4& pose);
+
+    std::shared_ptr<PhysicsShape> shape;
+    std::shared_ptr<const Solid> solid; // the shape at this node's scale; set while there is a body
+    std::unique_ptr<btRigidBody> body;
+
+private:
+    friend class DynamicsWorld;
+    friend class PhysicsJoint;
+
+    void UpdateSolid();
+    void WakeJoined();
+    bool EndStep(); ///< false when the body has left the range of numbers, and was put back
+
+    Vec3 force, torque;
+    std::vector<PhysicsJoint*> joints; // they leave before the body does
+};
+
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Physics/Simulation/PhysicsNode.h"
+
+namespace Corvane::Physics
+{
+
+struct Contact;
+
+/// A character: upright cylinders that walk, jump, crouch, climb steps and ride platforms by rules of their own. A body
+/// follows them, so that other bodies collide with the character. Its origin is at its feet.
+///
+///     manager->Post(player, &PhysicsPlayer::SetInput, PhysicsPlayer::ControllerInput{ .angle = 90, .move = 4 });
+///
+/// It moves only with a mass above 0, and costs nothing while it rests.
+class PhysicsPlayer : public PhysicsNode
+{
+public:
+    struct ControllerInput
+    {
+        float angle = 0;            // the heading in degrees
+        float strafe = 0, move = 0; // speeds to the right and ahead
+        float jump = 0;             // the speed of the take-off; acts once
+        bool crouch = false;
+        float maxaccel = 0, maxdecel = 0; // speed gained and lost in a second
+    };
+
+    ~PhysicsPlayer() override;
+
+    void CreateBody() override;
+    void DestroyBody() override;
+    void SetShape(std::shared_ptr<PhysicsShape>) override {}
+    void SetMatrix(const Mat4& matrix, const Vec3& scale) override; ///< takes the position alone
+    void Sync() override;
+    void SetVelocity(const Vec3& velocity) override;
+    void Wake() override { resting = false; }
+    void SetInput(const ControllerInput& input); ///< it stays crouched while there is no room to stand
+    void AddImpulse(const Vec3& impulse);
+
+    Vec3 GetVelocity() const override { return velocity - platformvelocity; }
+    bool GetAirborne() const override { return airborne; }
+    bool GetCrouched() const override { return input.crouch; }
+    bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+
+    /// One step, which lasts `timescale` sixtieths of a second.
+    void Update(float timescale);
+
+    float height = 1.8f, radius = 0.4f, stepheight = 0.51f;
+    float maxslope = 45.1f; // degrees
+
+private:
+    struct Ground;
+    struct PushOut;
+    struct Report
+    {
+        const PhysicsNode* node;
+        Vec3 normal;
+    };
+
+    void UpdateMass() override;
+    void PlaceCylinders();
+    bool HasInput() const;
+    bool HasRoomToStand();
+    bool IsWalkable(const Vec3& normal) const;
+    void GatherNearby(const Vec3& motion);
+
+    void Steer(float timescale);
+    void FollowSlope();
+    void Move(float timescale);
+
+    void ProbeGround();
+    void Land(const Ground& ground);
+    std::optional<Ground> SweepFeet(const Vec3& from, const Vec3& to) const;
+    int ResolveContacts();
+    bool ResolveContact(const Obstacle& obstacle, const Contact& contact, bool offeet, PushOut& push);
+    void Detect(const Obstacle& obstacle, const Solid& torso);
+    void ReportContact(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float speed, int attribute);
+
+    std::shared_ptr<const Solid> standingbody, crouchedbody, feet;
+    ControllerInput input;
+    Vec3 position, startposition;
+    Vec3 velocity, platformvelocity;
+    Vec3 groundnormal;                    // upward; zero until ground was found
+    const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
+    bool airborne = true, resting = false;
+
+    // Of one step.
+    std::vector<Obstacle> nearby;
+    std::vector<Report> reports;
+    float topspeed = 0;    // horizontal: its own, or that of the fastest thing that pushes it
+    bool restless = false; // it is being moved, or touches something that would not wake it
+};
+
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Core/ThreadManager.h"
+#include "Physics/Simulation/PhysicsThreadResult.h"
+
+namespace Corvane::Physics
+{
+
+class PhysicsWorld;
+
+/// The physics thread of one world. For each batch it runs the commands, steps once and posts one result.
+///
+///     manager->Post(node, &PhysicsNode::AddForce, force);
+///     manager->SubmitStep({ .stamp = ++steps, .frequency = 60 });
+///     ...
+///     auto result = std::dynamic_pointer_cast<PhysicsThreadResult>(manager->WaitResult());
+///
+/// The owner calls `Finish` before it lets go of any node without a command. That also ends all bodies and joints.
+class PhysicsThreadManager : public Core::ThreadManager
+{
+public:
+    struct StepSettings
+    {
+        uint64_t stamp = 0; // comes back in the result
+        int frequency = 60; // steps a second
+        int substeps = 1;
+        int iterations = 1;
+        int threads = 0;
+    };
+
+    PhysicsThreadManager() { resultmode = AWAITED; }
+
+    void SubmitStep(const StepSettings& settings);
+    bool Update(bool wait) override;
+
+    std::shared_ptr<PhysicsWorld> world; // set before the first step
+
+private:
+    StepSettings step;
+};
+
+}

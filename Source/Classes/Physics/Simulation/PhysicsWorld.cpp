@@ -1,0 +1,110 @@
+#include "Physics/Simulation/PhysicsWorld.h"
+
+#include "Files/System.h"
+#include "Math/Math.h"
+#include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsJoint.h"
+#include "Physics/Simulation/PhysicsPlayer.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Corvane::Physics
+{
+
+PhysicsWorld::PhysicsWorld() : result(std::make_shared<PhysicsThreadResult>()) {}
+
+PhysicsWorld::~PhysicsWorld() = default; // every body holds the world, so none is left
+
+void PhysicsWorld::Init()
+{
+    if (!dynamics) dynamics = std::make_unique<DynamicsWorld>(*this);
+}
+
+void PhysicsWorld::ReleaseKitWorld()
+{
+    if (!dynamics) return;
+    const std::shared_ptr<Object> self = Self();
+    while (!joints.empty()) joints.back()->Release();
+    dynamics->DestroyBodies();
+    dynamics = nullptr;
+}
+
+void PhysicsWorld::WakeAll()
+{
+    if (!dynamics) return;
+    for (PhysicsNode* node : dynamics->GetNodes()) node->Wake();
+}
+
+void PhysicsWorld::SetGravity(const Vec3& value)
+{
+    if (!IsFinite(value)) return;
+    gravity = value;
+    WakeAll();
+}
+
+void PhysicsWorld::SetCollisionResponse(int type1, int type2, int response)
+{
+    if (std::exchange(responses[std::minmax(type1, type2)], response) != response) WakeAll();
+}
+
+int PhysicsWorld::GetCollisionResponse(int type1, int type2) const
+{
+    const auto found = responses.find(std::minmax(type1, type2));
+    return found == responses.end() ? 0 : found->second;
+}
+
+void PhysicsWorld::ClearCollisionResponses()
+{
+    responses.clear();
+    WakeAll();
+}
+
+void PhysicsWorld::AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal,
+                                float speed, int attribute)
+{
+    result->collisions.push_back({ a.entity, b.entity, position, normal, speed, attribute });
+}
+
+void PhysicsWorld::AddMovedNode(const PhysicsNode& node)
+{
+    result->bodies.push_back(
+        { node.entity, node.matrix, node.GetVelocity(), node.GetOmega(), node.GetAirborne(), node.GetCrouched() });
+}
+
+void PhysicsWorld::DescribeJoints()
+{
+    for (const std::shared_ptr<PhysicsJoint>& joint : joints)
+        if (joint->moved && joint->kind != PhysicsJoint::PLANE)
+            result->joints.push_back({ joint->joint, joint->GetOffset() });
+}
+
+std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int substeps, int, int frequency)
+{
+    Init();
+    frequency = std::max(frequency, 1);
+    substeps = std::max(substeps, 1);
+    const uint64_t start = Millisecs();
+
+    for (PhysicsPlayer* player : players) player->Update(60.f / frequency);
+    dynamics->Advance(1.f / frequency, substeps, iterations);
+    dynamics->EndStep();
+    DescribeJoints();
+
+    if (recordstats)
+    {
+        PhysicsStats& stats = result->stats;
+        stats.physicstime = static_cast<int>(Millisecs() - start);
+        stats.substeps = substeps;
+        stats.iterations = iterations;
+        stats.threads = 1;
+        stats.activebodies = static_cast<int>(result->bodies.size());
+        stats.activejoints = static_cast<int>(result->joints.size());
+        stats.collisions = static_cast<int>(result->collisions.size());
+    }
+    auto next = std::make_shared<PhysicsThreadResult>();
+    next->bodies.reserve(result->bodies.size());
+    return std::exchange(result, std::move(next));
+}
+
+}

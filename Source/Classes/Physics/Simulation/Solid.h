@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+#include "Physics/Simulation/PhysicsShape.h"
+
+#include <utility>
+
+namespace Corvane::Physics
+{
+
+class PhysicsNode;
+
+/// One convex shape, or one surface of triangles.
+struct Part
+{
+    std::unique_ptr<btCollisionShape> shape;        // its user pointer leads back here
+    btTransform place = btTransform::getIdentity(); // in the node's space
+
+    // Of a convex shape, in its own space.
+    float volume = 0;
+    btVector3 center{ 0, 0, 0 };           // of mass
+    btVector3 inertia{ 0, 0, 0 };          // about it, for a mass of 1
+    float innerradius = 0;                 // of a sphere around it that stays inside
+    std::vector<std::array<Vec3, 3>> skin; // of a box or a hull, with the sharp edges that `shape` rounds off
+
+    // Of a triangle mesh.
+    std::unique_ptr<btTriangleMesh> triangles;
+    std::vector<int> polygons; // that each triangle comes from
+
+    int GetAttribute(int triangle) const { return polygons.empty() ? triangle : polygons[triangle]; }
+};
+
+/// A shape at one scale, as Bullet needs it. It never changes, so bodies and queries of all threads share it. For the
+/// source files of `Physics` only.
+///
+/// Bullet takes a body's origin for its centre of mass. So a body does not stand where its node does, but at `frame`.
+struct Solid
+{
+    using Parts = std::vector<std::shared_ptr<const Part>>;
+
+    explicit Solid(Parts parts = {});
+
+    Parts parts;
+    btCollisionShape* shape = nullptr;              // of all parts, around the frame
+    btTransform frame = btTransform::getIdentity(); // the centre of mass and the axes of inertia, in the node's space
+    btVector3 inertia{ 0.001f, 0.001f, 0.001f };    // for a mass of 1
+    const Part* core = nullptr;                     // the convex part with the largest inner sphere
+    bool hastriangles = false;
+
+private:
+    void FindFrame();
+
+    std::unique_ptr<btCollisionShape> assembly; // unless one part is all
+};
+
+Solid::Parts BuildParts(PhysicsShape& shape, const Vec3& scale);
+Solid BuildSphere(float radius);
+
+/// While one lives, a `TriangleSource` that is asked on this thread learns that it is tested against that node.
+class TestedNode
+{
+public:
+    explicit TestedNode(const PhysicsNode* node) : previous(std::exchange(current, node)) {}
+    ~TestedNode() { current = previous; }
+    TestedNode(const TestedNode&) = delete;
+    TestedNode& operator=(const TestedNode&) = delete;
+
+    static const PhysicsNode* Get() { return current; }
+
+private:
+    static inline thread_local const PhysicsNode* current = nullptr;
+    const PhysicsNode* previous;
+};
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Physics/Simulation/Solid.h"
+
+#include <optional>
+#include <vector>
+
+/// Questions to solids that need no world. Any number of threads may ask at a time. For the source files of `Physics`
+/// only.
+namespace Corvane::Physics
+{
+
+struct Placed
+{
+    const Solid& solid;
+    btTransform pose = btTransform::getIdentity(); // of its node
+};
+
+/// What happens to a pose from time 0 to 1.
+struct Motion
+{
+    btVector3 shift{ 0, 0, 0 };
+    btVector3 turn{ 0, 0, 0 }; // about the pose's origin; its length is the angle in radians
+};
+
+struct Contact
+{
+    Vec3 point;  // on the second of the two
+    Vec3 normal; // toward the first
+    float depth = 0;
+    float time = 0;
+    int attributeA = -1, attributeB = -1;
+};
+
+/// Where two convex shapes are nearest. The depth is negative while they are apart.
+std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
+                               const btTransform& placeb);
+
+/// One for each two convex parts or triangles that overlap; the deepest first.
+std::vector<Contact> FindContacts(const Placed& a, const Placed& b, size_t limit);
+
+/// One for each two that come to touch; the earliest first.
+std::vector<Contact> Sweep(const Placed& a, const Motion& motiona, const Placed& b, const Motion& motionb,
+                           size_t limit);
+
+/// The first place where a ray enters a convex part or passes a triangle, from either side.
+std::optional<Contact> CastRay(const Placed& target, const Vec3& from, const Vec3& to);
+
+/// The point itself when it lies inside.
+Vec3 FindNearestPoint(const Placed& target, const Vec3& point);
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+class btCollisionDispatcher;
+
+namespace Corvane::Physics
+{
+
+/// Replaces Bullet's way of meeting triangles. That gathers one point a step for each triangle and keeps four for the
+/// whole surface, so bodies tremble on uneven ground and run into the seams of a flat floor. Here every step finds all
+/// points anew, by clipping the side of the body that faces a triangle against it.
+///
+/// In such contacts the surface is the second body, and `m_index1` is the attribute of the face.
+void UseSurfaceContacts(btCollisionDispatcher& dispatcher);
+
+}

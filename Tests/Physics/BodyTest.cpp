@@ -1,0 +1,314 @@
+#include "Models/Mesh.h"
+#include "Physics/Simulation/PhysicsNode.h"
+#include "Physics/Simulation/PhysicsWorld.h"
+#include "Tests/Physics/Simulation.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+using Body = Simulation::Body;
+
+class AtAnyRate : public testing::TestWithParam<std::pair<int, int>>, protected Simulation
+{
+protected:
+    AtAnyRate() : Simulation(GetParam().first, GetParam().second) {}
+};
+
+}
+
+INSTANTIATE_TEST_SUITE_P(Bodies, AtAnyRate,
+                         testing::Values(std::pair(30, 1), std::pair(60, 1), std::pair(120, 1), std::pair(60, 3)));
+
+TEST_P(AtAnyRate, GravityAndDampingFollowTheFormulas)
+{
+    const Body falling = AddCube(3, {}), own = AddCube(3, { 5, 0, 0 }), drifting = AddCube(3, { 10, 0, 0 });
+    const Body damped = AddCube(3, { 15, 0, 0 });
+    own->SetGravity(0, 0, 2);
+    for (const Body& body : { drifting, damped })
+    {
+        body->SetGravityMode(false);
+        body->SetVelocity(0, 0, 0.2f);
+        body->SetAngularVelocity(0, 2, 0);
+    }
+    drifting->SetAngularVelocity(0, 0, 0);
+    damped->SetDamping(0.5f, 0.75f);
+    Step();
+    Pass(1);
+    EXPECT_TRUE(Near(falling->GetVelocity(), { 0, -GRAVITY, 0 }, 0.001f));
+    EXPECT_TRUE(Near(own->GetVelocity(), { 0, 0, 2 }, 0.001f));
+    EXPECT_NEAR(damped->GetVelocity().z, 0.1f, 0.001f);
+    EXPECT_NEAR(damped->GetAngularVelocity().y, 0.5f, 0.001f);
+    Pass(4);
+    EXPECT_NEAR(drifting->GetPosition().z, 1, 0.001f);
+}
+
+TEST_P(AtAnyRate, ForcesActForOneStep)
+{
+    world->SetGravity(0, 0, 0);
+    const Body pushed = AddCube(2, {}), turned = AddCube(6, { 5, 0, 0 });
+    const Body struck = Add(CreateBoxCollider(1, 1, 1, 0, 0, 3), 6, { 10, 0, 0 });
+    const Body dumbbell =
+        Add(CreateCompoundCollider({ CreateSphereCollider(0.5f, -1, 0, 0), CreateSphereCollider(0.5f, 1, 0, 0) }), 1,
+            { 20, 0, 0 });
+    const Body hull = Add(CreateConvexHullCollider(BoxCorners({ 1, 1, 1 }, { 0, 2, 0 })), 6, { 30, 0, 0 });
+    pushed->AddForce(Vec3(2 * frequency, 0, 0));
+    for (const Body& body : { turned, dumbbell, hull }) body->AddTorque(Vec3(0, frequency, 0));
+    struck->AddPointForce(Vec3(frequency, 0, 0), Vec3(0, 0, 3.5f), false);
+    Step();
+    Pass(1);
+    EXPECT_TRUE(Near(pushed->GetVelocity(), { 1, 0, 0 }, 0.001f));
+    EXPECT_NEAR(turned->GetRotation().y, 1 / RADIANS, 1);
+    EXPECT_TRUE(Near(struck->GetAngularVelocity(), { 0, 0.5f, 0 }, 0.001f));
+    EXPECT_TRUE(Near(dumbbell->GetAngularVelocity(), { 0, 1 / 1.1f, 0 }, 0.001f));
+    EXPECT_TRUE(Near(hull->GetAngularVelocity(), { 0, 1, 0 }, 0.001f));
+}
+
+TEST_P(AtAnyRate, BothFrictionsHold)
+{
+    AddFloor();
+    const Body sliding = AddCube(1, { 0, 0.5f, 0 });
+    sliding->SetFriction(0.2f, 0.8f);
+    sliding->SetVelocity(4, 0, 0);
+    const Body held = AddCube(1, { 0, 0.5f, 5 }), slipping = AddCube(1, { 0, 0.5f, 10 });
+    for (const Body& body : { held, slipping }) body->SetGravity(5, -GRAVITY, 0);
+    held->SetFriction(0.2f, 0.6f);
+    slipping->SetFriction(0.2f, 0.4f);
+    Pass(3);
+    EXPECT_NEAR(sliding->GetPosition().x, 16 / (2 * 0.2f * GRAVITY), 0.04f + 4.f / frequency);
+    EXPECT_NEAR(held->GetPosition().x, 0, 0.02f);
+    EXPECT_GT(slipping->GetPosition().x, 5);
+}
+
+TEST_P(AtAnyRate, BouncesKeepTheirShareOfTheSpeed)
+{
+    AddFloor();
+    for (int n = 0; n < 12; ++n)
+    {
+        const Body ball = Add(CreateSphereCollider(0.5f), 1, { n * 2.f, 1 + n * 0.007f, 0 });
+        ball->SetElasticity(n % 2 * 0.8f);
+        ball->SetGravityMode(false);
+        ball->SetVelocity(0, -2, 0);
+    }
+    Pass(1);
+    for (int n = 0; n < 12; ++n)
+        EXPECT_NEAR(bodies[n + 1]->GetVelocity().y, n % 2 * 1.6f, 0.003f * frequency * substeps) << n;
+}
+
+TEST_P(AtAnyRate, SoftBodiesSinkIn)
+{
+    AddFloor();
+    const Body hard = Add(CreateSphereCollider(0.5f), 1, { 0, 0.5f, 0 }),
+               soft = Add(CreateSphereCollider(0.5f), 1, { 2, 0.5f, 0 });
+    soft->SetSoftness(1);
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_NEAR(hard->GetPosition().y, 0.5f, 0.001f);
+    EXPECT_NEAR(soft->GetPosition().y, 0.46f, 0.005f);
+}
+
+TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
+{
+    const Body floor = Add(CreateMeshBox({ 10, 1, 10 }), 0, { 0, -0.5f, 0 });
+    const Body ball = Add(CreateSphereCollider(0.5f), 1, { 2, 0.5f, 1 }), silent = AddCube(1, { -2, 0.5f, 0 });
+    const Body zone = AddCube(0, { 2, 1, 1 });
+    zone->SetCollisionType(COLLISION_TRIGGER);
+    world->SetCollisionResponse(COLLISION_TRIGGER, COLLISION_PROP, COLLISION_DETECT);
+    ball->RecordCollisions(true);
+    Pass(0.5f);
+    ASSERT_EQ(world->collisions.size(), 2u);
+    for (const Collision& collision : world->collisions)
+    {
+        if (collision.entity[0] == zone || collision.entity[1] == zone) continue;
+        EXPECT_TRUE(Near(collision.position, { 2, 0, 1 }, 0.001f));
+        EXPECT_TRUE(Near(collision.normal, { 0, collision.entity[0] == ball ? 1.f : -1.f, 0 }, 0.001f));
+    }
+    EXPECT_TRUE(Near(ball->GetPosition(), { 2, 0.5f, 1 }, 0.002f));
+    ASSERT_TRUE(FallsAsleep());
+    EXPECT_TRUE(world->collisions.empty());
+}
+
+TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
+{
+    world->SetGravity(CreateWorld()->GetGravity());
+    AddFloor();
+    std::vector<Body> stack;
+    for (int n = 0; n < 10; ++n)
+    {
+        const Body& box = stack.emplace_back(AddCube(1, { 0, 0.5f + n, 0 }));
+        box->SetDamping(0.1f, 0.1f);
+        box->SetElasticity(0.4f);
+    }
+    ASSERT_TRUE(FallsAsleep());
+    EXPECT_TRUE(Near(stack.back()->GetPosition(), { 0, 9.5f, 0 }, 0.05f));
+    EXPECT_EQ(stack.back()->GetVelocity(), Vec3());
+    Remove(stack[0]);
+    Pass(1);
+    EXPECT_LT(stack.back()->GetPosition().y, 9);
+}
+
+TEST(Bodies, WhatTakesTheGroundAwayWakes)
+{
+    using Change = void (*)(World & world, Entity & floor, Entity & box);
+    const std::pair<const char*, Change> changes[] = {
+        { "hidden", [](World&, Entity& floor, Entity&) { floor.SetHidden(true); } },
+        { "moved", [](World&, Entity& floor, Entity&) { floor.Translate(0, -9, 0); } },
+        { "scaled", [](World&, Entity& floor, Entity&) { floor.SetScale(0.01f, 1, 0.01f); } },
+        { "reshaped", [](World&, Entity& floor, Entity&) { floor.SetCollider(CreateSphereCollider(0.1f)); } },
+        { "without a shape", [](World&, Entity& floor, Entity&) { floor.SetCollider(nullptr); } },
+        { "retyped", [](World&, Entity& floor, Entity&) { floor.SetCollisionType(COLLISION_NONE); } },
+        { "given a mass", [](World&, Entity& floor, Entity&) { floor.SetMass(1); } },
+        { "table", [](World& world, Entity&, Entity&) { world.ClearCollisionResponses(); } },
+        { "gravity", [](World& world, Entity&, Entity&) { world.SetGravity(0, 9, 0); } },
+        { "own gravity", [](World&, Entity&, Entity& box) { box.SetGravity(9); } },
+    };
+    for (const auto& [name, change] : changes)
+    {
+        for (const PhysicsMode mode : { PHYSICS_RIGIDBODY, PHYSICS_PLAYER })
+        {
+            Simulation simulation;
+            const Body floor = simulation.AddFloor(), box = simulation.AddCube(1, { 3, 0.5f, 0 });
+            box->SetPhysicsMode(mode);
+            ASSERT_TRUE(simulation.FallsAsleep());
+            const float before = box->GetPosition().y;
+            change(*simulation.world, *floor, *box);
+            simulation.Pass(1);
+            EXPECT_GT(std::abs(box->GetPosition().y - before), 1) << name << ", mode " << mode;
+        }
+    }
+}
+
+TEST(Bodies, SweptOnesStopAtAThinWall)
+{
+    const auto pair =
+        CreateCompoundCollider({ CreateSphereCollider(0.1f, 0, 0, 0.1f), CreateSphereCollider(0.1f, 0, 0, -0.1f) });
+    const auto sheet = CreateMeshCollider({ { { 0, -9, -9 }, { 0, 9, -9 }, { 0, 9, 9 }, { 0, -9, 9 } } });
+    for (const auto& wall : { CreateBoxCollider(0.05f, 18, 18), sheet })
+    {
+        Simulation simulation;
+        simulation.Add(wall, 0, { 5, 0, 0 });
+        float z = -7;
+        const auto shoot = [&](const std::shared_ptr<Collider>& collider, bool swept, CollisionType type)
+        {
+            const Body shot = simulation.Add(collider, 1, { 0, 1, z += 2 });
+            shot->SetSweptCollision(swept);
+            shot->SetCollisionType(type);
+            shot->SetElasticity(0.5f);
+            shot->SetVelocity(200, 0, 0);
+            return shot;
+        };
+        const Body stopped[] = { shoot(CreateSphereCollider(0.1f), true, COLLISION_PROP),
+                                 shoot(pair, true, COLLISION_PROP),
+                                 shoot(CreateBoxCollider(0.2f, 0.2f, 0.2f), true, COLLISION_PROP) };
+        const Body through[] = { shoot(pair, false, COLLISION_PROP), shoot(pair, true, COLLISION_NONE) };
+        simulation.Pass(0.3f);
+        for (const Body& shot : stopped) EXPECT_LT(shot->GetPosition().x, 4) << shot->GetPosition().z;
+        for (const Body& shot : through) EXPECT_GT(shot->GetPosition().x, 50);
+    }
+}
+
+TEST(Bodies, WhatLandsFlatStaysWhereItLands)
+{
+    for (const auto& floor : { CreateBoxCollider(100, 1, 100), CreateMeshBox({ 100, 1, 100 }) })
+    {
+        Simulation simulation;
+        simulation.Add(floor, 0, { 0, -0.5f, 0 });
+        const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(1, 1, 1),
+                                                        CreateCapsuleCollider(0.3f, 1.4f, {}, { 0, 0, 90 }),
+                                                        CreateCylinderCollider(0.5f, 1),
+                                                        CreateConeCollider(0.5f, 1),
+                                                        CreateConvexHullCollider(BoxCorners(Vec3(1))),
+                                                        CreateSphereCollider(0.5f) };
+        for (int n = 0; n < 6; ++n) simulation.Add(colliders[n], 1, { n * 4.f, 3, -7 })->SetElasticity(0.4f);
+        simulation.Pass(3);
+        for (int n = 0; n < 6; ++n)
+            EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { n * 4.f, n == 1 ? 0.3f : 0.5f, -7 }, 0.15f));
+    }
+}
+
+TEST(Bodies, NothingStumblesOverSeams)
+{
+    for (const bool field : { false, true })
+    {
+        Simulation simulation;
+        if (field)
+            simulation.AddField([](float, float) { return 0; });
+        else
+            simulation.Add(CreateMeshCollider(CreatePlaneMesh(32, 32, 32, 32)), 0, {});
+        const Body box = simulation.AddCube(1, { -14, 0.5f, 0.2f });
+        const Body ball = simulation.Add(CreateSphereCollider(0.5f), 1, { -14, 0.5f, 5.3f });
+        float highest = 0;
+        for (const Body& body : { box, ball })
+        {
+            body->SetFriction(0, 0);
+            body->SetElasticity(0.4f);
+            body->SetVelocity(8, 0, 1);
+        }
+        simulation.Pass(3, [&] { highest = std::max({ highest, box->GetPosition().y, ball->GetPosition().y }); });
+        EXPECT_LT(highest, 0.51f);
+        for (const Body& body : { box, ball }) EXPECT_TRUE(Near(body->GetVelocity(), { 8, 0, 1 }, 0.1f)) << field;
+    }
+}
+
+TEST(Bodies, WildValuesHarmNobodyElse)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    const Body wild = simulation.AddCube(1, { 0, 0.5f, 0 }), above = simulation.AddCube(1, { 0, 1.5f, 0 });
+    for (const float value : { NAN, INFINITY, 3e38f })
+    {
+        wild->AddForce(Vec3(value));
+        wild->AddForce(Vec3(value));
+        wild->AddTorque(Vec3(value));
+        wild->SetVelocity(Vec3(value));
+        wild->SetAngularVelocity(Vec3(value));
+        simulation.Pass(0.5f);
+        EXPECT_TRUE(Near(above->GetPosition(), { 0, 1.5f, 0 }, 0.05f)) << value;
+    }
+}
+
+TEST(Bodies, WorldsShareCollidersWhileBodiesComeAndGo)
+{
+    Simulation simulations[2];
+    const auto floor = CreateMeshBox({ 50, 1, 50 });
+    for (Simulation& simulation : simulations) simulation.Add(floor, 0, { 0, -0.5f, 0 });
+    for (int round = 0; round < 40; ++round)
+    {
+        const auto shared =
+            CreateCompoundCollider({ CreateBoxCollider(1, 1, 1), CreateConeCollider(0.4f, 1, 0, 1, 0) });
+        for (Simulation& simulation : simulations)
+        {
+            if (simulation.bodies.size() > 6) simulation.bodies.erase(simulation.bodies.begin() + 1);
+            simulation.Add(shared, 1, { round % 8 * 3.f - 12, 1, 0 })->SetScale(Vec3(1 + round % 3 * 0.2f));
+            simulation.Step();
+        }
+        EXPECT_FALSE(shared->Collide(floor, Mat4(), Mat4()).empty());
+        shared->Clear();
+    }
+    for (Simulation& simulation : simulations)
+    {
+        simulation.Pass(1);
+        EXPECT_NEAR(simulation.bodies.back()->GetPosition().y, 0.5f, 0.01f);
+    }
+}
+
+TEST(Bodies, AnImpactIsRecordedWithItsSpeedAndFace)
+{
+    const auto world = std::make_shared<Physics::PhysicsWorld>();
+    world->SetGravity({});
+    world->SetCollisionResponse(COLLISION_NONE, COLLISION_NONE, COLLISION_COLLIDE);
+    const auto block = std::make_shared<Physics::PhysicsNode>(), ball = std::make_shared<Physics::PhysicsNode>();
+    block->world = ball->world = world;
+    block->SetShape(CreateMeshBox(Vec3(2))->physicsshape);
+    ball->SetShape(CreateSphereCollider(0.5f, 0, 2, 0.3f)->physicsshape);
+    ball->SetMass(1);
+    ball->SetDamping(0, 0);
+    ball->SetRecordCollisions(true);
+    ball->SetVelocity({ 1, -3, 0 });
+
+    std::vector<Physics::PhysicsCollisionRecord> records;
+    for (int step = 0; step < 30 && records.empty(); ++step) records = world->Step(1, 4, 0, 60)->collisions;
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_NEAR(records[0].speed, 3, 0.001f);
+    EXPECT_EQ(records[0].attribute, 4); // the top
+}

@@ -1,0 +1,311 @@
+#include "Physics/Joint.h"
+#include "Physics/Simulation/PhysicsJoint.h"
+#include "Physics/Simulation/PhysicsPlayer.h"
+#include "Physics/Simulation/PhysicsWorld.h"
+#include "Tests/Physics/Simulation.h"
+#include "Tests/Support/Script.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+constexpr Vec3 UP(0, 1, 0);
+
+struct Joints : testing::Test, Simulation
+{
+};
+
+}
+
+TEST_F(Joints, AHingeGoesToItsTargetAndKeepsItsLimits)
+{
+    const Body door = Add(CreateBoxCollider(0.1f, 2, 1), 20, { 0, 0, 0.5f });
+    const auto hinge = CreateHingeJoint({}, UP, nullptr, door);
+    hinge->SetMaxTorque(200);
+    hinge->SetPose(90);
+    Pass(1);
+    EXPECT_NEAR(hinge->GetOffset(), 57, 3);
+    ASSERT_TRUE(FallsAsleep());
+    EXPECT_NEAR(hinge->GetOffset(), 90, 0.1f);
+    EXPECT_TRUE(Near(door->GetPosition(), { 0.5f, 0, 0 }, 0.005f));
+
+    hinge->SetMotorSpeed(360);
+    hinge->SetPose(-720);
+    Pass(4);
+    EXPECT_NEAR(hinge->GetOffset(), -720, 0.1f);
+
+    hinge->SetLimits(-800, -400);
+    hinge->SetMaxTorque(0);
+    for (const float push : { 30.f, -30.f })
+    {
+        Pass(3, [&] { door->AddTorque(UP * push); });
+        EXPECT_NEAR(hinge->GetOffset(), push > 0 ? -400 : -800, 0.5f);
+    }
+}
+
+TEST_F(Joints, ABlockedDoorCanBeSentBack)
+{
+    const Body door = Add(CreateBoxCollider(0.1f, 2, 1), 1, { 0, 0, 0.5f });
+    Body wedge = AddCube(0, { 0.55f, 0, 1 });
+    const auto hinge = CreateHingeJoint({}, UP, nullptr, door);
+    hinge->SetMaxTorque(1);
+    hinge->SetPose(90);
+    Pass(1);
+    EXPECT_NEAR(hinge->GetOffset(), 0, 1);
+    hinge->SetPose(hinge->GetOffset());
+    Remove(wedge);
+    Pass(1);
+    EXPECT_NEAR(hinge->GetOffset(), 0, 1);
+}
+
+TEST_F(Joints, ASliderLiftsOnlyWithEnoughForce)
+{
+    const Body lift = AddCube(1, {}), load = AddCube(4, UP);
+    const auto slider = CreateSliderJoint({}, UP * 3, nullptr, lift);
+    slider->SetLimits(0, 2);
+    slider->SetPose(5);
+    slider->SetMaxForce(45);
+    Pass(2);
+    EXPECT_NEAR(slider->GetOffset(), 0, 0.01f);
+    slider->SetMaxForce(100);
+    Pass(3);
+    EXPECT_NEAR(slider->GetOffset(), 2, 0.01f);
+    EXPECT_TRUE(Near(load->GetPosition(), UP * 3, 0.02f));
+}
+
+TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)
+{
+    const auto hang = [&](float x) { return CreateSliderJoint({ x, 0, 0 }, UP, nullptr, AddCube(2, { x, 0, 0 })); };
+    const auto spring = hang(0), stiff = hang(2), stuck = hang(4), slipping = hang(6);
+    spring->SetSpring(0, 100, 0);
+    spring->SetSpring(0, 100, 20);
+    stiff->SetSpring(0, 1e6f, 0);
+    stuck->SetFriction(21);
+    slipping->SetFriction(-18);
+    const auto lever = CreateHingeJoint({ 10, 0, 0 }, { 0, 0, 1 }, nullptr, AddCube(1, { 12, 0, 0 }));
+    lever->SetSpring(0, 200, 50);
+    Pass(2);
+    EXPECT_NEAR(spring->GetOffset(), -2 * GRAVITY / 100, 0.002f);
+    EXPECT_NEAR(stiff->GetOffset(), 0, 0.001f);
+    EXPECT_NEAR(stuck->GetOffset(), 0, 0.001f);
+    EXPECT_NEAR(slipping->GetOffset(), -(GRAVITY - 9) * 2, 0.05f);
+    EXPECT_NEAR(lever->GetOffset(), -2 * GRAVITY / 200 / RADIANS, 0.1f);
+}
+
+TEST_F(Joints, AChainHangsStill)
+{
+    std::vector<std::shared_ptr<Joint>> joints;
+    Body last;
+    for (int n = 0; n < 8; ++n)
+    {
+        const Body link = Add(CreateBoxCollider(0.3f, 1.2f, 0.3f), 1, UP * (-0.5f - n)); // the links overlap
+        link->SetDamping(0.1f, 0.1f);
+        joints.push_back(CreateBallAndSocketJoint(UP * -n, std::exchange(last, link), link));
+    }
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_TRUE(Near(last->GetPosition(), UP * -7.5f, 0.1f));
+    joints[3]->Break();
+    Pass(1);
+    EXPECT_LT(last->GetPosition().y, -10);
+}
+
+TEST_F(Joints, ABallKeepsItsConeAndTwist)
+{
+    const Body swung = AddCube(1, UP * -2), twisted = AddCube(1, { 9, -2, 0 });
+    const auto cone = CreateBallAndSocketJoint({}, nullptr, swung);
+    const auto twist = CreateBallAndSocketJoint({ 9, 0, 0 }, nullptr, twisted);
+    EXPECT_EQ(cone->GetLimits(), Vec2(0, 360));
+    cone->SetLimits(30, 360);
+    twist->SetLimits(0, 20);
+    swung->SetVelocity(4, 0, 3);
+    twisted->SetAngularVelocity(0, 2, 0);
+    float swing = 0, turn = 0;
+    Pass(3,
+         [&]
+         {
+             swing = std::max(swing, ASin(swung->GetPosition().xz().Length() / 2));
+             turn = std::max(turn, std::abs(twisted->GetRotation().y));
+         });
+    EXPECT_NEAR(swing, 32, 4);
+    EXPECT_NEAR(turn, 21, 3);
+}
+
+TEST_F(Joints, APlaneLeavesThreeFreedoms)
+{
+    const Body puck = AddCube(1, { 0, 3, 0 });
+    const auto plane = CreatePlaneJoint({}, UP, nullptr, puck);
+    puck->SetVelocity(1, 1, 2);
+    puck->SetAngularVelocity(1, 1, 1);
+    Step();
+    Pass(3);
+    EXPECT_TRUE(Near(puck->GetPosition(), { 3, 3, 6 }, 0.02f));
+    EXPECT_TRUE(Near(puck->GetAngularVelocity(), UP, 0.02f));
+}
+
+TEST_F(Joints, AKinematicJointLeadsToAnyPose)
+{
+    const Body body = Add(CreateBoxCollider(1, 1, 1, 0, 0, 0.5f), 2, { 1, 1, 1 }, { 20, 30, 0 });
+    const Mat4 start = body->GetMatrix();
+    const auto joint = CreateKinematicJoint({}, body);
+    Pass(0.5f);
+    EXPECT_TRUE(Near(body->GetMatrix() * Vec3(1), start * Vec3(1), 0.01f));
+    for (const Vec3 rotation : { Vec3(0, 90, 0), Vec3(90, 0, 0), Vec3(17, -179, 40) })
+    {
+        joint->SetPose({ 1, 2, -1 }, rotation);
+        Pass(1.5f);
+        for (const Vec3 point : { Vec3(1, 0, 0), UP })
+            EXPECT_TRUE(Near(body->GetMatrix() * point, Mat4({ 1, 2, -1 }, rotation, Vec3(1)) * point, 0.01f));
+    }
+    joint->SetMaxForce(1);
+    Pass(1);
+    EXPECT_LT(body->GetPosition().y, 0);
+}
+
+TEST_F(Joints, ThePivotStaysWhenTheCentreOfMassShifts)
+{
+    const Body frame = AddCube(0, {}), door = AddCube(1, { 0, 0, 1 });
+    const auto hinge = CreateHingeJoint({}, UP, frame, door);
+    hinge->SetFriction(5);
+    Pass(0.2f);
+    door->SetCollider(CreateBoxCollider(1, 1, 1, 2, 1, 0, 0, 30, 0));
+    frame->SetCollider(CreateBoxCollider(1, 1, 1, 0, 5, 0));
+    Pass(1);
+    EXPECT_TRUE(Near(door->GetPosition(), { 0, 0, 1 }, 0.1f));
+    ASSERT_TRUE(FallsAsleep());
+    frame->Translate(0, 1, 0);
+    Pass(1);
+    EXPECT_NEAR(door->GetPosition().y, 1, 0.05f);
+}
+
+TEST_F(Joints, SomeAreNotMade)
+{
+    Simulation other;
+    const Body child = AddCube(1, {});
+    EXPECT_FALSE(CreateHingeJoint({}, UP, nullptr, AddCube(0, {})));
+    EXPECT_FALSE(CreateHingeJoint({}, {}, nullptr, child));
+    EXPECT_FALSE(CreateSliderJoint(Vec3(NAN), UP, nullptr, child));
+    EXPECT_FALSE(CreateBallAndSocketJoint({}, child, child));
+    EXPECT_FALSE(CreatePlaneJoint({}, UP, other.AddCube(0, {}), child));
+    EXPECT_TRUE(child->GetJoints().empty());
+}
+
+/// What no joint of the main thread asks for, on a world that is stepped right here.
+struct BareJoints : testing::Test
+{
+    BareJoints()
+    {
+        world->SetGravity({});
+        node->world = world;
+        node->SetShape(CreateBoxCollider(1, 1, 1)->physicsshape);
+        node->SetMass(1);
+        node->SetDamping(0, 0);
+        joint->child = node;
+        joint->pin = UP;
+    }
+    ~BareJoints() override { world->ReleaseKitWorld(); }
+
+    void Pass(int steps)
+    {
+        while (steps--) world->Step(1, 1, 0, 60);
+    }
+
+    const std::shared_ptr<Physics::PhysicsWorld> world = std::make_shared<Physics::PhysicsWorld>();
+    const std::shared_ptr<Physics::PhysicsNode> node = std::make_shared<Physics::PhysicsNode>();
+    const std::shared_ptr<Physics::PhysicsJoint> joint = std::make_shared<Physics::PhysicsJoint>();
+};
+
+TEST_F(BareJoints, APlainHingeHasNoMotorAndItsLimitsWaitToBeEnabled)
+{
+    joint->CreatePlainHinge();
+    joint->SetMaxTorque(100);
+    joint->SetLimits(-30, 100);
+    node->SetOmega(UP * (120 * RADIANS));
+    Pass(60);
+    EXPECT_NEAR(joint->GetOffset(), 120, 0.5f);
+    joint->EnableLimits(true);
+    Pass(10);
+    EXPECT_LT(joint->GetOffset(), 100.5f);
+}
+
+TEST_F(BareJoints, StiffnessIsTheShareOfAGapThatAStepCloses)
+{
+    for (const auto create : { &Physics::PhysicsJoint::CreateHinge, &Physics::PhysicsJoint::CreateBallAndSocket,
+                               &Physics::PhysicsJoint::CreatePlane })
+    {
+        node->SetMatrix({}, Vec3(1));
+        node->SetVelocity({});
+        joint->child = node;
+        (*joint.*create)();
+        joint->SetStiffness(0.6f);
+        node->SetMatrix(Mat4(UP * 0.1f, Vec3(), Vec3(1)), Vec3(1));
+        Pass(1);
+        EXPECT_NEAR(node->matrix.t.y, 0.04f, 0.002f);
+        joint->Release();
+    }
+}
+
+TEST_F(BareJoints, ARollIsATargetAndImpulsesAndDampingChangeSpeeds)
+{
+    node->SetVelocity({ 2, 0, 0 });
+    node->AddForce({ 100, 0, 0 });
+    node->DampVelocity();
+    const auto player = std::make_shared<Physics::PhysicsPlayer>();
+    player->world = world;
+    player->CreateBody();
+    player->SetMass(50);
+    player->AddImpulse({ 100, 50, 0 });
+    Pass(1);
+    EXPECT_TRUE(Near(node->GetVelocity(), { 1.98f, 0, 0 }, 0.001f));
+    EXPECT_TRUE(Near(player->GetVelocity(), { 1.9f, 1, 0 }, 0.001f));
+
+    joint->CreateKinematic();
+    joint->SetTargetRoll(40);
+    Pass(60);
+    EXPECT_TRUE(Near(node->matrix.GetRotation(), { 0, 0, 40 }, 0.1f));
+}
+
+TEST(JointLife, EverythingMayEndInAnyOrder)
+{
+    std::array order{ 0, 1, 2, 3 };
+    for (int round = 0; round < 48; ++round, std::ranges::next_permutation(order))
+    {
+        Simulation simulation;
+        Simulation::Body parent = simulation.AddCube(1, {}), child = simulation.AddCube(1, UP);
+        auto joint = round % 3 ? CreateHingeJoint({}, UP, parent, child) : CreatePlaneJoint({}, UP, parent, child);
+        for (const int what : order)
+        {
+            if (simulation.world && round < 24) simulation.Step();
+            if (what == 0) joint = nullptr;
+            if (what == 1) simulation.Remove(parent);
+            if (what == 2) simulation.Remove(child);
+            if (what == 3) simulation.world = nullptr;
+            if (!joint) continue;
+            joint->SetMaxTorque(5);
+            EXPECT_EQ(joint->GetChild() != nullptr, parent && child);
+        }
+    }
+}
+
+TEST(JointScript, DrivesADoor)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local world = CreateWorld()
+        local door, crate = CreateBox(world), CreateBox(world)
+        door:SetMass(1)
+        crate:SetMass(1)
+        crate:SetPosition(5, 0, 0)
+        local hinge = CreateHingeJoint(Vec3(0, 0, 0), Vec3(0, 1, 0), nil, door)
+        assert(hinge.parent == nil and hinge.child == door)
+        hinge:SetLimits(0, 45)
+        hinge:SetMaxTorque(50)
+        hinge:SetPose(90)
+        local hand = CreateKinematicJoint(crate:GetPosition(), crate)
+        hand:SetPose(Vec3(5, 1, 0), Vec3(0, 30, 0))
+        for n = 1, 90 do world:Update() end
+        assert(math.abs(hinge:GetOffset() - 45) < 0.1 and math.abs(door:GetRotation().y - 45) < 0.1)
+        assert(math.abs(crate:GetPosition().y - 1) < 0.01 and math.abs(crate:GetRotation().y - 30) < 0.1)
+        Joint.new():SetPose(1)
+    )"));
+    ResetLua();
+}
