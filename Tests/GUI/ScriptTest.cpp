@@ -94,6 +94,21 @@ TEST_F(GuiScriptTest, ReachesEveryWidget)
     )"));
 }
 
+TEST_F(GuiScriptTest, MakesNoRingOfWidgets)
+{
+    EXPECT_TRUE(ExecuteString(R"(
+        local panel = CreatePanel(0, 0, 100, 50, root)
+        local tree = CreateTreeView(0, 0, 50, 50, panel)
+        local node = tree.root:AddNode("node")
+        fails("readonly", function() panel.kids = { panel } end)
+        fails("readonly", function() panel.kids[1] = panel end)
+        for _, inner in ipairs({ panel, tree, tree.root, node }) do
+            panel:SetParent(inner) panel:SetParent(inner, 0)
+            assert(panel:GetParent() == root and panel:FindChild("none") == nil)
+        end
+    )"));
+}
+
 TEST_F(GuiScriptTest, HearsAWidget)
 {
     ASSERT_TRUE(ExecuteString(R"(

@@ -7,22 +7,16 @@
 #include "Platform/Canvas.h"
 #include "Scripting/VirtualMachine.h"
 
-#include <filesystem>
+#include <cstdlib>
 
 using namespace Corvane;
 
 namespace
 {
 
-/// A file of the source tree, in which the tests are built.
 std::string FindSource(const std::string& file)
 {
-    for (auto folder = std::filesystem::read_symlink("/proc/self/exe"); folder.has_relative_path();)
-    {
-        folder = folder.parent_path();
-        if (std::filesystem::exists(folder / file)) return folder / file;
-    }
-    return file;
+    return getenv("PROJECT_FOLDER") + ("/" + file);
 }
 
 class GalleryTest : public testing::Test
@@ -32,7 +26,7 @@ protected:
     {
         Platform::SetMenuFont({ .family = "DejaVu Sans", .file = {}, .pixels = 12 });
         Input::Move(0, 0);
-        ASSERT_TRUE(RunScript(FindSource("Tools/Gallery.lua")));
+        ASSERT_TRUE(RunScript(FindSource("Samples/Gallery.lua")));
         std::vector<LuaObject> results;
         ASSERT_TRUE(ExecuteString("window, gui = CreateGallery(" + scale + ", " + scheme + ")"));
         window = std::dynamic_pointer_cast<Window>(GetWindowAtPoint(800, 600));

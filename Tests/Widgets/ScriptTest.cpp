@@ -1,4 +1,4 @@
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Scripting/VirtualMachine.h"

@@ -1,5 +1,7 @@
 #include "GUI/Interface.h"
 
+#include "Entities/Cameras/Camera.h"
+#include "Entities/Sprites/MaterialCache.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Stream.h"
@@ -48,6 +50,16 @@ static const InterfaceIcons& GetIcons()
     return icons;
 }
 
+static void AddBackground(const std::shared_ptr<Interface>& gui)
+{
+    const auto panel = std::make_shared<Panel>();
+    const iVec2 size = gui->GetSize();
+    panel->Initialize(WString(), 0, 0, size.x, size.y, gui, PANEL_DEFAULT);
+    panel->SetLayout(1, 1, 1, 1);
+    panel->Redraw();
+    gui->background = panel;
+}
+
 std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Window>& window)
 {
     if (!window) return nullptr;
@@ -56,13 +68,21 @@ std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Window>& window
     gui->icons = GetIcons();
     window->SetDoubleBuffered(true);
     window->interfaces.push_back(gui);
+    AddBackground(gui);
+    return gui;
+}
 
-    const auto panel = std::make_shared<Panel>();
-    const iVec2 size = window->ClientSize();
-    panel->Initialize(WString(), 0, 0, size.x, size.y, gui, PANEL_DEFAULT);
-    panel->SetLayout(1, 1, 1, 1);
-    panel->Redraw();
-    gui->background = panel;
+std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,
+                                           const iVec2& size)
+{
+    if (!camera || !font) return nullptr;
+    const auto gui = std::make_shared<Interface>();
+    gui->camera = camera;
+    gui->font = font;
+    gui->size = size;
+    gui->icons = GetIcons();
+    camera->interfaces.Insert(gui);
+    AddBackground(gui);
     return gui;
 }
 
@@ -71,6 +91,8 @@ Interface::Interface() = default;
 Interface::~Interface()
 {
     if (const auto owner = GetWindow()) std::erase(owner->kids, tooltipwindow);
+    if (camera)
+        for (const auto& widget : GetWidgets()) widget->ReleaseTiles();
 }
 
 iVec2 Interface::GetSize() const
@@ -109,7 +131,11 @@ void Interface::Redraw(int x, int y, int width, int height)
 
 void Interface::RedrawWidgets()
 {
-    for (const auto& widget : GetWidgets()) widget->Redraw();
+    for (const auto& widget : GetWidgets())
+    {
+        widget->Redraw();
+        widget->Invalidate(true);
+    }
 }
 
 void Interface::Unlock()
@@ -164,6 +190,33 @@ void Interface::SetFlag(bool flag)
     if (std::exchange(this->flag, flag) && !flag) RedrawWidgets();
 }
 
+// On a camera
+
+void Interface::Update()
+{
+    if (lockcount > 0 || redrawqueue.Empty()) return;
+    for (const auto& widget : redrawqueue.Take()) widget->BuildTiles(); // who draws may queue others
+    UpdateTileOrder();
+}
+
+void Interface::UpdateTileOrder()
+{
+    tileorder = 10000; // above the application's own tiles
+    for (const auto& widget : GetWidgets()) widget->UpdateTileOrder(true);
+}
+
+void Interface::ClearBackground()
+{
+    if (const auto panel = std::exchange(background, nullptr)) panel->ReleaseTiles();
+}
+
+std::shared_ptr<Material> Interface::GetTileMaterial(const std::shared_ptr<Texture>& texture, bool transparent)
+{
+    auto& cache = materialcaches[transparent];
+    if (!cache) cache = std::make_unique<MaterialCache>(u"Shaders/2D.fam", transparent);
+    return cache->Get(texture);
+}
+
 // Look
 
 void Interface::SetScale(float scale)
@@ -195,6 +248,7 @@ void Interface::SetColor(const Vec4& color, int index)
     if (!background) return;
     background->SyncColor(index);
     background->Redraw();
+    background->Invalidate(true);
 }
 
 bool Interface::LoadColorScheme(const WString& path)
@@ -211,6 +265,7 @@ bool Interface::LoadColorScheme(const WString& path)
     if (!background) return true;
     background->SyncColor(-1);
     background->Redraw();
+    background->Invalidate(true);
     return true;
 }
 
@@ -237,6 +292,7 @@ int Interface::GetTextWidth(const std::shared_ptr<Font>& font, float fontscale, 
 int Interface::GetFontHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const
 {
     if (const auto owner = GetWindow()) return owner->GetFontHeight(font, fontscale * scale, bold);
+    if (camera) return GetLineHeight(font, fontscale, bold); // rows of less would cut into each other
     return this->font ? Round(this->font->GetLineSpacing(GetPixels(*this, fontscale))) : 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Event.h"
+#include "Core/WeakList.h"
 #include "GUI/ColorScheme.h"
 #include "GUI/KeyCode.h"
 #include "Math/Vectors/iVec3.h"
@@ -12,9 +13,13 @@
 namespace Corvane
 {
 
+class Camera;
 class Font;
 class Icon;
+class Material;
+class MaterialCache;
 class Stream;
+class Texture;
 class Timer;
 class Widget;
 class Window;
@@ -36,7 +41,8 @@ struct InterfaceIcons
 ///     auto button = CreateButton(u"Save", 8, 8, 80, 28, gui->background);
 ///     gui->SetHotKey(KEY_S, 1, Event(EVENT_WIDGETACTION, button)); // Ctrl+S
 ///
-/// The window holds it weakly: keep it for as long as the widgets shall be there.
+/// The window holds it weakly: keep it for as long as the widgets shall be there. A GUI root may lie on a camera
+/// instead. Its widgets are tiles then, and the application hands it the window's events with `ProcessEvent`.
 class Interface : public Object
 {
 public:
@@ -60,7 +66,7 @@ public:
     std::shared_ptr<Widget> GetHover() const { return hover.lock(); }
     std::shared_ptr<Widget> GetWidgetAtPoint(int x, int y) const;
     iVec3 GetMousePosition() const { return iVec3(mouseposition.x, mouseposition.y, 0); }
-    bool KeyDown(int key) const; ///< keys and mouse buttons of the window
+    bool KeyDown(int key) const; ///< keys and mouse buttons of the window; on a camera, of the events
 
     /// Emits the event when the key is pressed with exactly these modifiers: 1 Ctrl, 2 Alt, 4 Shift, added.
     void SetHotKey(int key, int modifiers, const Event& event);
@@ -96,6 +102,13 @@ public:
     void SetFlag(bool flag); ///< true keeps the window's events away, as for a closed popup
     bool GetFlag() const { return flag; }
 
+    // On a camera
+
+    void Update();          ///< the widgets that have changed build their tiles; the world calls it in every frame
+    void UpdateTileOrder(); ///< later blocks, kids and top-level widgets lie above earlier ones
+    void ClearBackground(); ///< takes the root panel apart and drops it
+    std::shared_ptr<Material> GetTileMaterial(const std::shared_ptr<Texture>& texture, bool transparent);
+
     // Interface files
 
     bool Save(nlohmann::json& json, int flags = 0) const;
@@ -111,7 +124,10 @@ public:
     std::weak_ptr<Window> window;
     std::weak_ptr<Widget> hover; // under the mouse
     std::weak_ptr<Widget> focus;
-    std::shared_ptr<Font> font; // without a window
+    std::shared_ptr<Camera> camera;
+    Core::WeakList<Widget> redrawqueue; // of those whose tiles are out of date
+    int tileorder = 0;                  // the last one given out
+    std::shared_ptr<Font> font;         // without a window
     float fontsize = 12;
     iVec2 size; // without a window
     iVec2 mouseposition = iVec2(-1, -1);
@@ -158,9 +174,14 @@ private:
     static bool TipTick(const Event& event, std::shared_ptr<Object> extra);
 
     bool updatinghover = false;
+    std::unique_ptr<MaterialCache> materialcaches[2]; // opaque and transparent
 };
 
 /// With a root panel that fills the window. Empty without a window.
 std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Window>& window);
+
+/// Drawn over a camera's picture, whose size it takes with every frame. Empty without a camera or a font.
+std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,
+                                           const iVec2& size);
 
 }

@@ -34,6 +34,9 @@ void Interface::ProcessEvent(int id, const std::shared_ptr<Object>& source, int 
         call(*target, mouse.x, mouse.y);
     };
 
+    if (camera && (id == EVENT_MOUSEDOWN || id == EVENT_MOUSEUP) && data == MOUSE_LEFT)
+        keys[KEY_LBUTTON] = id == EVENT_MOUSEDOWN; // there is no window to ask
+
     switch (id)
     {
     case EVENT_WINDOWPAINT: return PaintWidgets(x, y, width, height);
@@ -72,7 +75,8 @@ void Interface::ProcessEvent(int id, const std::shared_ptr<Object>& source, int 
 bool Interface::KeyDown(int key) const
 {
     const auto owner = GetWindow();
-    return owner && owner->IsKeyDown(key);
+    if (owner) return owner->IsKeyDown(key);
+    return camera && key >= 0 && key < static_cast<int>(keys.size()) && keys[key];
 }
 
 void Interface::SetCursor(MouseCursor cursor, bool drag)
@@ -105,7 +109,7 @@ void Interface::MouseMove(int x, int y)
     StopTip();
     if (previous) tell(previous, &Widget::MouseLeave);
     if (target) tell(target, &Widget::MouseEnter);
-    if (target && !target->tip.empty()) StartTip();
+    if (target && !target->tip.empty() && !camera) StartTip();
 }
 
 void Interface::MouseLeave(int x, int y)
@@ -120,7 +124,7 @@ void Interface::MouseLeave(int x, int y)
 
 void Interface::MouseDown(int button, int x, int y)
 {
-    StopTip(); // it would cover the list that opens
+    StopTip();                                                   // it would cover the list that opens
     if (popupmenu && GetFocus() == popupmenu) SetFocus(nullptr); // before a listener opens it anew
     const auto target = GetWidgetAtPoint(x, y);
     const auto previous = GetFocus();
@@ -167,6 +171,14 @@ void Interface::UpdateHover()
 
 // Keyboard
 
+/// Lists, text areas and combo boxes share the look of the focus with their parts.
+static void RedrawFocus(Widget& widget)
+{
+    widget.Redraw();
+    widget.Invalidate(true);
+    if (const auto parent = widget.GetParent()) parent->Invalidate();
+}
+
 void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
 {
     const auto previous = focus.lock(), target = widget;
@@ -175,12 +187,12 @@ void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
     if (previous)
     {
         previous->LoseFocus();
-        previous->Redraw();
+        RedrawFocus(*previous);
         EmitEvent(EVENT_WIDGETLOSEFOCUS, previous);
     }
     if (!target || focus.lock() != target) return; // a listener gave it to somebody else
     target->GainFocus();
-    target->Redraw();
+    RedrawFocus(*target);
     EmitEvent(EVENT_WIDGETGAINFOCUS, target);
 }
 

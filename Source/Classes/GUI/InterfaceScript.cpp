@@ -1,5 +1,6 @@
 #include "GUI/Interface.h"
 
+#include "Entities/Cameras/Camera.h"
 #include "GUI/Widget.h"
 #include "GUI/Window.h"
 #include "Graphics/Font.h"
@@ -33,7 +34,10 @@ void Interface::BindClass(lua_State* L)
         .Field("radius", &WidgetBlock::radius)
         .Field("color", &WidgetBlock::color)
         .Field("text", &WidgetBlock::text);
-    LuaGlobal(L, "CreateInterface", [](LuaCast<Window> window) { return CreateInterface(window); });
+    LuaGlobalOverload(
+        L, "CreateInterface", [](LuaCast<Window> window) { return CreateInterface(window); },
+        [](LuaCast<Camera> camera, LuaCast<Font> font, const iVec2& size)
+        { return CreateInterface(camera, font, size); });
     LuaGlobalOverload(
         L, "Interface", [](LuaCast<Interface> object) { return object.object; },
         [] { return std::make_shared<Interface>(); });

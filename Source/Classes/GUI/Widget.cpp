@@ -36,7 +36,12 @@ static void CheckColor(int index)
 
 Widget::Widget() : color(DefaultColorScheme) {}
 
-Widget::~Widget() = default;
+Widget::~Widget()
+{
+    if (!oncamera) return;
+    for (const auto& kid : kids)
+        if (kid.use_count() > 1) kid->Invalidate(true); // it lives on, but its tiles must go
+}
 
 bool Widget::Initialize(const WString& text, int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
                         int style)
@@ -63,6 +68,7 @@ void Widget::Join(const std::shared_ptr<Interface>& gui, const WString& text, in
                   int style)
 {
     this->gui = gui;
+    oncamera = gui->camera != nullptr;
     this->text = text;
     this->style = style;
     position = iVec2(x, y);
@@ -71,6 +77,7 @@ void Widget::Join(const std::shared_ptr<Interface>& gui, const WString& text, in
     color = gui->colors;
     SetLayout(1, 0, 1, 0);
     Rescale();
+    Invalidate();
 }
 
 bool Widget::Emit(EventId id, int data, int x, int y, const std::shared_ptr<Object>& extra, const WString& text)
@@ -147,6 +154,7 @@ void Widget::SetPixmap(const std::shared_ptr<Pixmap>& pixmap, PixmapAlignment al
     pixmapalignment = alignment;
     texturefilter = filter;
     icon = nullptr;
+    texture = nullptr;
     Redraw();
 }
 
@@ -285,6 +293,7 @@ void Widget::ApplyHide()
     hidden = true;
     if (!gui) return;
 
+    Invalidate(true);
     const iVec2 corner = GetPosition(true);
     gui->Redraw(corner.x, corner.y, size.x, size.y);
     if (const auto hover = gui->GetHover(); hover && hover->IsInside(*this)) gui->UpdateTip();
@@ -310,6 +319,7 @@ void Widget::ApplyShow()
         if (!hidden) return;
     }
     hidden = false;
+    Invalidate(true);
     if (const auto parent = GetParent())
         parent->Redraw();
     else
@@ -327,6 +337,7 @@ void Widget::Enable()
     if (!disabled) return;
     disabled = false;
     Redraw();
+    Invalidate(true);
 }
 
 void Widget::Disable()
@@ -334,6 +345,7 @@ void Widget::Disable()
     if (disabled) return;
     disabled = true;
     Redraw();
+    Invalidate(true);
 }
 
 bool Widget::GetDisabled() const
@@ -350,8 +362,13 @@ void Widget::Activate()
 
 void Widget::Expand(bool recursive)
 {
-    expanded = true;
+    if (!std::exchange(expanded, true)) Invalidate(true);
     if (const auto parent = GetParent(); parent && recursive) parent->Expand(true);
+}
+
+void Widget::Collapse()
+{
+    if (std::exchange(expanded, false)) Invalidate(true);
 }
 
 void Widget::Toggle()

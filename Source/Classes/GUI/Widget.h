@@ -13,6 +13,7 @@ namespace Corvane
 {
 
 class Interface;
+class Tile;
 class Timer;
 
 /// Where a widget's picture stands.
@@ -64,7 +65,7 @@ public:
     std::shared_ptr<Widget> FindChild(const WString& name, bool recursive = true) const;
     std::shared_ptr<Widget> GetNextSibling() const; ///< after the last comes the first; empty for an only kid
     std::shared_ptr<Widget> GetPrevSibling() const;
-    bool IsInside(const Widget& ancestor) const; ///< also when it is the ancestor itself
+    virtual bool IsInside(const Widget& ancestor) const; ///< also when it is the ancestor itself
 
     // Shape
 
@@ -98,6 +99,8 @@ public:
     virtual void SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment = PIXMAP_CENTER, float scale = 1);
     virtual void SetPixmap(const std::shared_ptr<Pixmap>& pixmap, PixmapAlignment alignment = PIXMAP_CENTER,
                            TextureFilter filter = TEXTUREFILTER_LINEAR);
+    void SetTexture(const std::shared_ptr<Texture>& texture,
+                    PixmapAlignment alignment = PIXMAP_CENTER); ///< on a camera
     std::shared_ptr<Pixmap> GetPixmap() const { return pixmap; }
     virtual void SetCursor(MouseCursor cursor, bool drag = false);
 
@@ -126,7 +129,7 @@ public:
     bool GetInteractive() const { return interactive; }
 
     virtual void Expand(bool recursive = false); ///< recursive: its ancestors too
-    virtual void Collapse() { expanded = false; }
+    virtual void Collapse();
     virtual bool Collapsed() const { return !expanded; }
     virtual void Toggle();
     virtual void SetState(WidgetState state);
@@ -239,6 +242,14 @@ public:
     int AddBlock(const std::shared_ptr<Pixmap>& pixmap, const iVec2& position, const Vec4& color);
     int AddBlock(const std::shared_ptr<Icon>& icon, const iVec2& position, float scale, const Vec4& color);
 
+    // On a camera each block is a tile. None of these does anything in a window.
+
+    void Invalidate(bool recursive = false); ///< has the tiles built in the next frame
+    void BuildTiles();
+    void UpdateClipRect(); ///< from the ancestors' shapes
+    void UpdateTileOrder(bool recursive = true);
+    void ReleaseTiles(); ///< of the subtree, which is taken apart
+
     // Layout files
 
     virtual bool Save(nlohmann::json& json, int flags = 0) const;
@@ -269,6 +280,9 @@ public:
     iVec4 layout = iVec4(1, 0, 1, 0);
     iVec4 edgedistance; // to the parent's client area, in the order of the layout
     std::vector<WidgetBlock> blocks;
+    std::vector<std::shared_ptr<Tile>> tiles; // one slot for each block; some are empty
+    iVec4 cliprect; // x, y, width and height of what the ancestors let show, as of the last `BuildTiles`
+    std::shared_ptr<Texture> texture; // of `SetTexture`
     ColorScheme color;
     WString text;
     WString tip;
@@ -311,6 +325,8 @@ private:
     struct Fade;
     std::vector<Fade> fades;        // running ones
     std::vector<int> filtereditems; // indexes of the items that pass the filter, ascending
+    bool oncamera = false;
+    bool queued = false; // for new tiles
 
     std::shared_ptr<Widget> This() { return std::static_pointer_cast<Widget>(Self()); }
     void Join(const std::shared_ptr<Interface>& gui, const WString& text, int x, int y, int width, int height,
@@ -323,6 +339,8 @@ private:
     void ApplyShape(int x, int y, int width, int height);
     void RecordDistances();
     void UpdateFilter();
+    bool IsAttached() const;
+    void UpdateTile(WidgetBlock& block, std::shared_ptr<Tile>& tile, Interface& gui, const iVec2& corner) const;
     WidgetBlock& AppendBlock(const iVec2& position, const iVec2& size, const Vec4& color);
 };
 

@@ -9,6 +9,7 @@ namespace Corvane
 
 void WidgetBlock::SetPixmap(const std::shared_ptr<Pixmap>& pixmap, const Vec4& color)
 {
+    if (pixmap != this->pixmap) texture = nullptr;
     this->pixmap = pixmap;
     this->color = color;
 }
@@ -46,14 +47,14 @@ void WidgetBlock::SetIcon(const std::shared_ptr<Interface>& gui, const std::shar
     if (icon)
         Rasterize(guiscale);
     else
-        pixmap = nullptr;
+        SetPixmap(nullptr, color);
 }
 
 void WidgetBlock::Rasterize(float guiscale)
 {
     if (!icon || rasterscale == iconscale * guiscale) return;
     rasterscale = iconscale * guiscale;
-    pixmap = icon->Rasterize(rasterscale);
+    SetPixmap(icon->Rasterize(rasterscale), color);
     if (pixmap) size = pixmap->size;
 }
 

@@ -14,6 +14,7 @@ namespace Corvane
 class Icon;
 class Interface;
 class Pixmap;
+class Texture;
 
 enum TextAlignment : int32_t
 {
@@ -59,6 +60,7 @@ public:
     WString text;
     std::vector<iVec2> points;
     std::shared_ptr<Pixmap> pixmap;
+    std::shared_ptr<Texture> texture; // the pixmap's, while a tile shows it
     std::shared_ptr<Icon> icon;
     float iconscale = 1;
     float rasterscale = 0; // scale of the pixmap that shows the icon

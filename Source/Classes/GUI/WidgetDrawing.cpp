@@ -24,6 +24,7 @@ void Widget::Redraw()
     }
     if (!gui->GetWindow()) Draw(0, 0, size.x, size.y); // a window has it drawn when it paints
     if (!shown) return;
+    Invalidate();
     const iVec2 corner = GetPosition(true);
     gui->Redraw(corner.x, corner.y, size.x, size.y);
 }
@@ -34,6 +35,7 @@ void Widget::Paint(int x, int y, int width, int height)
     if (!gui || lockcount > 0) return;
     if (!gui->GetWindow()) Draw(0, 0, size.x, size.y);
     if (hidden || size.x <= 0 || size.y <= 0) return;
+    Invalidate();
     const iVec2 corner = GetPosition(true);
     gui->Redraw(corner.x + x, corner.y + y, width, height);
 }
@@ -45,13 +47,16 @@ void Widget::Lock()
 
 void Widget::Unlock()
 {
-    if (lockcount > 0 && --lockcount == 0 && !GetHidden(true)) Redraw();
+    if (lockcount == 0 || --lockcount > 0 || GetHidden(true)) return;
+    Redraw();
+    Invalidate(true); // those below were kept from asking
 }
 
 void Widget::SetPadding(int left, int right, int top, int bottom)
 {
     padding = iVec4(left, right, top, bottom);
     Redraw();
+    Invalidate(true);
 }
 
 void Widget::PaintRegion(int x, int y, int width, int height)

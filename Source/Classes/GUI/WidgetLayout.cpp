@@ -124,6 +124,7 @@ void Widget::ApplyShape(int x, int y, int width, int height)
     for (const auto& kid : std::vector(kids)) kid->UpdateLayout();
 
     RecordDistances();
+    Invalidate(true);
     UpdateHover();
 }
 
@@ -159,11 +160,12 @@ static void Anchor(bool low, bool high, int lowdistance, int highdistance, int l
 
 void Widget::UpdateLayout()
 {
-    const iVec2 oldsize = size, area = GetArea();
+    const iVec2 oldposition = position, oldsize = size, area = GetArea();
     Anchor(layout.x == 1, layout.y == 1, edgedistance.x, edgedistance.y, area.x, position.x, size.x);
     Anchor(layout.z == 1, layout.w == 1, edgedistance.z, edgedistance.w, area.y, position.y, size.y);
     if (size != oldsize)
         for (const auto& kid : std::vector(kids)) kid->UpdateLayout();
+    if (position != oldposition || size != oldsize) Invalidate(true);
     UpdateHover();
 }
 

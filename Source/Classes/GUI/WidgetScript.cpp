@@ -2,6 +2,7 @@
 
 #include "GUI/Interface.h"
 #include "Graphics/Icon.h"
+#include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -59,6 +60,9 @@ static void BindLook(LuaClass<Widget, Object>& widget)
         .Overload("SetPixmap", LuaDefaults([](Widget& widget, LuaCast<Pixmap> pixmap, PixmapAlignment alignment,
                                               TextureFilter filter) { widget.SetPixmap(pixmap, alignment, filter); },
                                            PIXMAP_CENTER, TEXTUREFILTER_LINEAR))
+        .Overload("SetTexture", LuaDefaults([](Widget& widget, LuaCast<Texture> texture, PixmapAlignment alignment)
+                                            { widget.SetTexture(texture, alignment); },
+                                            PIXMAP_CENTER))
         .Overload("SetIcon", LuaDefaults([](Widget& widget, LuaCast<Icon> icon, PixmapAlignment alignment, float scale)
                                          { widget.SetIcon(icon, alignment, scale); },
                                          PIXMAP_CENTER, 1.0f))
@@ -89,7 +93,7 @@ static void BindShape(LuaClass<Widget, Object>& widget)
 
 static void BindTree(LuaClass<Widget, Object>& widget)
 {
-    widget.Field("kids", &Widget::kids)
+    widget.ReadField("kids", &Widget::kids)
         .Field("blocks", &Widget::blocks)
         .Method("GetParent", &Widget::GetParent)
         .Method("GetInterface", &Widget::GetInterface)

@@ -4,6 +4,7 @@
 #include "Files/System.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
+#include "Graphics/Materials/Framebuffer.h"
 #include "Platform/WindowSystem.h"
 
 #include <algorithm>
@@ -206,6 +207,7 @@ void Window::UpdateRects()
     position = iVec2(corner.x, corner.y);
     size = iVec2(frame.width, frame.height);
     clientsize = iVec2(client.x, client.y);
+    if (const auto target = GetFramebuffer()) target->size = clientsize;
 }
 
 iVec2 Window::GetPosition(bool global)
@@ -220,6 +222,8 @@ void Window::SetShape(int x, int y, int width, int height)
     iVec2 corner(x, y);
     if (IsChild()) corner = TransformCoord(corner, GetParent(), nullptr);
     if (position == corner && size == iVec2(width, height)) return;
+    if (size != iVec2(width, height) && GetFramebuffer() && GameEngine::Get()->multithreaded)
+        RuntimeError(u"Cannot change the size of a window that has a framebuffer in a multithreaded application.");
 
     const iVec2 oldsize = size;
     reshaping = true;

@@ -16,6 +16,7 @@ namespace Corvane
 
 class Display;
 class Font;
+class Framebuffer;
 class Interface;
 class Widget;
 
@@ -75,6 +76,7 @@ public:
     virtual void Paint(int x, int y, int width, int height); ///< at once; see Invalidate
     virtual iVec4 GetFrame() const { return {}; }  ///< width of an invisible border at each side: X11 has none
     virtual iVec2 GetSize() const { return size; } ///< with title bar and frame
+    virtual std::shared_ptr<Framebuffer> GetFramebuffer() const { return framebuffer.lock(); }
     virtual iVec2 ClientSize() const { return clientsize; }
     virtual iVec2 GetPosition(bool global = false); ///< on the desktop, or counted from the parent window
     virtual iVec3 GetMousePosition();               ///< in the client area; z is the wheel
@@ -146,6 +148,7 @@ public:
 
     std::shared_ptr<Display> display; // that it was made on or last moved to
     int style = 0;
+    std::weak_ptr<Framebuffer> framebuffer; // while there is one, only the renderer draws here
     std::vector<std::shared_ptr<Window>> kids;
     std::vector<std::weak_ptr<Interface>> interfaces; // the GUI roots, in the order in which they get events
 

@@ -64,6 +64,7 @@ void Window::Painter::ResetFonts()
 
 void Window::Paint(int x, int y, int width, int height)
 {
+    if (!framebuffer.expired()) return;
     if (!painter->canvas && handle) painter->canvas = Platform::Canvas::ForWindow(handle);
     if (!painter->canvas) return;
 

@@ -6,6 +6,7 @@
 #include "Files/Dialogs.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
+#include "Graphics/Materials/Framebuffer.h"
 #include "Math/Math.h"
 #include "Platform/WindowSystem.h"
 
@@ -163,6 +164,7 @@ void Window::Procedure::Resized(Window& window, const Message& message)
     if (window.minimized) return;
 
     window.UpdateRects();
+    if (const auto framebuffer = window.GetFramebuffer()) framebuffer->SetSize(window.clientsize);
     const iVec2 size(message.area.width, message.area.height), oldsize = std::exchange(window.toldsize, size);
     // When the program shapes a window without a title bar, SetShape tells the widgets, and no event follows.
     const bool tells = window.style & WINDOW_TITLEBAR || !window.reshaping;

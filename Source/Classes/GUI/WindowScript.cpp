@@ -1,6 +1,7 @@
 #include "GUI/Window.h"
 
 #include "GUI/Display.h"
+#include "Graphics/Materials/Framebuffer.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -64,9 +65,11 @@ void Window::BindClass(lua_State* L)
         .Property("display", [](Window& window) { return window.display; })
         .Property("position", [](Window& window) { return window.GetPosition(); })
         .Property("size", &Window::GetSize)
+        .Property("framebuffer", &Window::GetFramebuffer)
         .Property("parent", &Window::GetParent)
         .Method("ClientSize", &Window::ClientSize)
         .Method("GetSize", &Window::GetSize)
+        .Method("GetFramebuffer", &Window::GetFramebuffer)
         .Method("GetParent", &Window::GetParent)
         .Method("GetMousePosition", &Window::GetMousePosition)
         .Overload("GetPosition", LuaDefaults(&Window::GetPosition, false))
@@ -99,7 +102,6 @@ void Window::BindClass(lua_State* L)
         .Method("Restore", &Window::Restore)
         .Method("GetHandle", [](Window& window) { return WindowHandle{ window.GetHandle() }; });
     LuaClass<WindowHandle>(L, "HWND");
-    LuaGlobal(L, "HWND", [] { return WindowHandle(); });
 
     using Title = const WString&;
     using Parent = const std::shared_ptr<Window>&;

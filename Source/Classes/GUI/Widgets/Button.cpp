@@ -158,6 +158,7 @@ bool Button::Press(int kind)
 
 void Button::Draw(int, int, int, int)
 {
+    if (blocks.size() < BLOCKS) blocks.resize(BLOCKS); // a script may have replaced them
     for (WidgetBlock& block : blocks) block.hidden = true;
     if (style & (BUTTON_RADIO | BUTTON_CHECKBOX))
         DrawBox();

@@ -147,12 +147,38 @@ void ComboBox::ChooseItem(int index)
 bool ComboBox::PrepareList()
 {
     if (!popup.Prepare(GetInterface())) return false;
-    if (list) return true;
-    const auto& background = popup.gui->background;
-    list = CreateListBox(0, 0, background->size.x, background->size.y, background);
+    if (list && list->GetParent() == popup.panel) return true;
+    list = CreateListBox(0, 0, popup.panel->size.x, popup.panel->size.y, popup.panel);
     list->SetLayout(1, 1, 1, 1);
     list->owner = std::static_pointer_cast<ComboBox>(Self());
+    if (popup.window) return true;
+    ListenEvent(EVENT_WIDGETGAINFOCUS, list, ListFocusChanged, Self());
+    ListenEvent(EVENT_WIDGETLOSEFOCUS, list->scrollbar, ListFocusChanged, Self());
     return true;
+}
+
+/// Only on a camera, where the list shares the combo box's GUI root.
+bool ComboBox::ListHasFocus() const
+{
+    const auto gui = GetInterface();
+    const auto focus = gui ? gui->focus.lock() : nullptr;
+    return focus && popup.panel && focus->IsInside(*popup.panel);
+}
+
+/// The list hands the keyboard back at once; its scrollbar needs the focus to be dragged.
+bool ComboBox::ListFocusChanged(const Event& event, std::shared_ptr<Object> extra)
+{
+    auto& combobox = static_cast<ComboBox&>(*extra);
+    if (event.id == EVENT_WIDGETGAINFOCUS)
+        combobox.Activate();
+    else
+        combobox.LoseFocus();
+    return false;
+}
+
+void ComboBox::LoseFocus()
+{
+    if (!ListHasFocus()) ClosePopup();
 }
 
 /// Makes an open list show what the combo box has now.
@@ -180,6 +206,7 @@ void ComboBox::CloseList()
 {
     if (!std::exchange(open, false)) return;
     popup.Hide();
+    if (ListHasFocus()) Activate();
     Redraw();
 }
 
@@ -192,9 +219,10 @@ void ComboBox::ClosePopup()
 /// Below the box, or above it when there is more room; whole rows, and as wide as the longest text.
 iVec4 ComboBox::GetListShape() const
 {
-    const auto window = GetInterface()->GetWindow();
-    const iVec2 corner = TransformCoord(GetPosition(true), window, nullptr);
-    const iVec4 area = GetPopupArea(corner, window);
+    const auto gui = GetInterface();
+    const auto window = gui->GetWindow();
+    const iVec2 corner = window ? TransformCoord(GetPosition(true), window, nullptr) : GetPosition(true);
+    const iVec4 area = window ? GetPopupArea(corner, window) : iVec4(0, 0, gui->size.x, gui->size.y);
     const int row = list->GetItemHeight(), wanted = list->CountRows() * row + 2;
     const int top = corner.y + 1, bottom = corner.y + size.y - 1; // the list shares a border with the box
     const int above = top - area.y, below = area.y + area.w - bottom;

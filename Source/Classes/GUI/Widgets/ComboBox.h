@@ -58,7 +58,7 @@ public:
     void MouseDown(int button, int x, int y) override;
     void MouseUp(int, int, int) override {}
     void MouseWheel(int delta, int x, int y) override;
-    void LoseFocus() override { ClosePopup(); }
+    void LoseFocus() override;
     bool KeyDown(int key) override;
 
     bool open = false;
@@ -72,6 +72,8 @@ private:
     void AddTextField();
     static bool TextChanged(const Event& event, std::shared_ptr<Object> extra);
     bool PrepareList();
+    bool ListHasFocus() const;
+    static bool ListFocusChanged(const Event& event, std::shared_ptr<Object> extra);
     void UpdateList();
     iVec4 GetListShape() const;
     int GetNeighbour(int item, int rows) const;

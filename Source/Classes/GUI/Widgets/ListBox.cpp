@@ -349,7 +349,8 @@ void ListBox::Draw(int, int, int, int)
     AddBlock(iVec2(0, 0), size, color[WIDGETCOLOR_SUNKEN]);
     for (int i = 0; i < rows; ++i) DrawItem(RowToItem(firstrow + i), Border + i * height, height);
     AddBlock(iVec2(0, 0), size, border, true);
-    if (scrollbar) scrollbar->color[WIDGETCOLOR_BORDER] = border; // it covers the right side
+    if (scrollbar && Differs(std::exchange(scrollbar->color[WIDGETCOLOR_BORDER], border), border))
+        scrollbar->Invalidate(); // it covers the right side
 }
 
 void ListBox::DrawItem(int index, int y, int height)

@@ -60,6 +60,7 @@ void Panel::Rescale()
 
 void Panel::Draw(int, int, int, int)
 {
+    if (blocks.size() < BLOCKS) blocks.resize(BLOCKS); // a script may have replaced them
     const int corner = Round(static_cast<float>(radius) * GetScale()), inset = Round(FrameInset * GetScale());
     for (WidgetBlock& block : blocks) block.hidden = true;
 

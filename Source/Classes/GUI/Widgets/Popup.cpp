@@ -1,7 +1,7 @@
 #include "GUI/Widgets/Popup.h"
 
 #include "GUI/Display.h"
-#include "GUI/Widget.h"
+#include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
 
 #include <algorithm>
@@ -11,11 +11,19 @@ namespace Corvane
 
 Popup::~Popup()
 {
-    if (window) window->SetParent(nullptr); // who would keep it
+    if (window)
+        window->SetParent(nullptr); // who would keep it
+    else if (panel)
+        panel->SetParent(nullptr);
 }
 
 bool Popup::Prepare(const std::shared_ptr<Interface>& owner)
 {
+    if (owner && owner->camera)
+    {
+        panel = owner->background ? CreatePanel(0, 0, 100, 100, owner->background) : nullptr;
+        return panel != nullptr;
+    }
     const auto parent = owner ? owner->GetWindow() : nullptr;
     if (!parent) return false;
     if (!gui)
@@ -24,6 +32,7 @@ bool Popup::Prepare(const std::shared_ptr<Interface>& owner)
         gui = CreateInterface(window);
         if (!gui) return false;
         gui->SetFlag(true);
+        panel = gui->background;
     }
     gui->SetScale(owner->scale);
     gui->colors = owner->colors;
@@ -34,6 +43,7 @@ bool Popup::Prepare(const std::shared_ptr<Interface>& owner)
 
 void Popup::Show(const iVec4& shape)
 {
+    if (!window) return panel->SetShape(shape.x, shape.y, shape.z, shape.w);
     gui->SetFlag(false);
     window->SetShape(shape.x, shape.y, shape.z, shape.w);
     window->SetHidden(false);
@@ -42,13 +52,14 @@ void Popup::Show(const iVec4& shape)
 void Popup::Hide()
 {
     if (!IsShown()) return;
+    if (!window) return panel->SetParent(nullptr);
     gui->SetFlag(true);
     window->SetHidden(true);
 }
 
 bool Popup::IsShown() const
 {
-    return window && !window->GetHidden();
+    return window ? !window->GetHidden() : panel && panel->GetParent();
 }
 
 iVec4 GetPopupArea(const iVec2& point, const std::shared_ptr<Window>& owner)

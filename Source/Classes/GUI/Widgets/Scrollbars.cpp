@@ -96,8 +96,8 @@ void Scrollbars::AddFrame(Widget& owner) const
     const auto focus = gui ? gui->focus.lock() : nullptr;
     const bool focused = focus && focus->IsInside(owner);
     const Vec4& border = owner.color[focused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
-    for (const auto& slider : { horizontal, vertical })
-        if (slider) slider->color[WIDGETCOLOR_BORDER] = border;                   // they cover the frame's other sides
+    for (const auto& slider : { horizontal, vertical }) // they cover the frame's other sides
+        if (slider && Differs(std::exchange(slider->color[WIDGETCOLOR_BORDER], border), border)) slider->Invalidate();
     owner.AddBlock(view, owner.size - view, owner.color[WIDGETCOLOR_BACKGROUND]); // between the scrollbars
     owner.AddBlock(iVec2(0, 0), GetFrame(), border, true, GetCorner(owner));
 }

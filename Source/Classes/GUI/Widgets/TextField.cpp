@@ -453,6 +453,7 @@ bool TextField::WantsEnter()
 
 void TextField::Draw(int, int, int, int)
 {
+    if (blocks.size() < BLOCKS) blocks.resize(BLOCKS); // a script may have replaced them
     UpdateLine();
     const auto gui = GetInterface();
     const float scale = GetScale();

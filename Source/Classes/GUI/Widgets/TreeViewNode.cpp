@@ -12,6 +12,12 @@ TreeViewNode::TreeViewNode()
     expanded = false;
 }
 
+bool TreeViewNode::IsInside(const Widget& ancestor) const
+{
+    const auto view = GetTreeView();
+    return Widget::IsInside(ancestor) || (view && view->root.get() == this && view->IsInside(ancestor));
+}
+
 void TreeViewNode::Redraw()
 {
     if (const auto view = GetTreeView()) view->NodesChanged();

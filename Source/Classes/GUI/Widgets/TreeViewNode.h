@@ -37,6 +37,7 @@ public:
     void Collapse() override;
     void ApplyHide() override;
     void ApplyShow() override;
+    bool IsInside(const Widget& ancestor) const override; ///< the root node lies in its tree view
     void Redraw() override; ///< has the tree view lay its rows out again: any change may move them
 
     std::weak_ptr<TreeView> tree; // for the node's whole life

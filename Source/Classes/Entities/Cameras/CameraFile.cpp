@@ -1,0 +1,37 @@
+#include "Entities/Cameras/Camera.h"
+
+#include "Entities/KindObject.h"
+
+namespace Corvane
+{
+
+using namespace KindObject;
+
+bool Camera::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    Json& camera = object["camera"];
+    camera["fov"] = GetFov();
+    camera["range"] = { range.x, range.y };
+    camera["clearmode"] = static_cast<uint32_t>(clearmode);
+    camera["clearcolor"] = { clearcolor.x, clearcolor.y, clearcolor.z };
+    return Entity::Save(object, stream, scene, flags, extra);
+}
+
+bool Camera::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    if (const Json* camera = Find(*this, object, "camera"))
+    {
+        if (const Json& value = Member(*camera, "range"); IsArray(value, 2))
+            SetRange(value[0].get<float>(), value[1].get<float>());
+        if (const Json& value = Member(*camera, "clearcolor"); IsArray(value, 3))
+            SetClearColor(value[0].get<float>(), value[1].get<float>(), value[2].get<float>());
+        if (const Json& value = Member(*camera, "fov"); value.is_number()) SetFov(value.get<float>());
+        if (const Json& value = Member(*camera, "clearmode"); value.is_number_integer() && ToInt(value) >= 0)
+            SetClearMode(static_cast<ClearMode>(ToInt(value)));
+    }
+    return Entity::Load(object, stream, scene, flags, extra);
+}
+
+}

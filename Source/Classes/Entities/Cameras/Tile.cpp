@@ -1,0 +1,159 @@
+#include "Entities/Cameras/Tile.h"
+
+#include "Entities/Cameras/Camera.h"
+#include "Graphics/Font.h"
+#include "Graphics/Materials/Material.h"
+#include "Math/Math.h"
+#include "Models/Mesh.h"
+
+#include <numbers>
+
+namespace Corvane
+{
+
+/// Pixels count downward, the mesh's y upward.
+static void AddQuad(Mesh& mesh, float x, float y, float width, float height)
+{
+    const uint32_t first = mesh.CountVertices();
+    for (const Vec2& uv : { Vec2(0, 0), Vec2(1, 0), Vec2(1, 1), Vec2(0, 1) })
+        mesh.AddVertex(Vec3(x + uv.x * width, -(y + uv.y * height), 0), Vec3(0, 0, -1), uv);
+    mesh.AddPrimitive(first, first + 2, first + 1);
+    mesh.AddPrimitive(first + 2, first + 3, first);
+}
+
+static void AddOutline(Mesh& mesh, float width, float height)
+{
+    const float w = std::trunc(width), h = std::trunc(height);
+    AddQuad(mesh, 0, 0, w, 1);
+    AddQuad(mesh, std::trunc(width - 1), 0, 1, h);
+    AddQuad(mesh, 0, std::trunc(height - 1), w, 1);
+    AddQuad(mesh, 0, 0, 1, h);
+}
+
+static Vec2 GetTextSize(const std::vector<Vertex>& glyphs, const TextStyle& style)
+{
+    float width = 0;
+    for (const Vertex& vertex : glyphs) width = std::max(width, vertex.position.x);
+    return Vec2(width, static_cast<float>(style.size));
+}
+
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, float width, float height, bool outline)
+{
+    const auto tile = std::make_shared<Tile>();
+    tile->size = Vec2(width, height);
+    tile->outline = outline;
+    tile->mesh = CreateMesh(MESH_TRIANGLES);
+    if (outline)
+        AddOutline(*tile->mesh, width, height);
+    else
+        AddQuad(*tile->mesh, 0, 0, width, height);
+    tile->mesh->UpdateTangents();
+    tile->UpdateMatrix();
+    if (camera) camera->AddTile(tile);
+    return tile;
+}
+
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Vec2& size, bool outline)
+{
+    return CreateTile(camera, size.x, size.y, outline);
+}
+
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,
+                                 const WString& text, int size, int alignment, float linespacing)
+{
+    const auto atlas = font ? font->GetTexture(size) : nullptr;
+    if (!atlas) return nullptr;
+    const auto tile = std::make_shared<Tile>();
+    tile->text = text;
+    tile->style = { font, size, alignment, linespacing };
+    tile->material = CreateMaterial();
+    tile->material->SetTexture(atlas);
+    tile->material->SetTransparent(true);
+
+    std::vector<Vertex> glyphs = LayOutText(text, tile->style, TextMetrics::Tile);
+    tile->size = GetTextSize(glyphs, tile->style);
+    tile->mesh = CreateTextMesh(std::move(glyphs));
+    tile->mesh->SetMaterial(tile->material);
+    tile->UpdateMatrix();
+    if (camera) camera->AddTile(tile);
+    return tile;
+}
+
+std::shared_ptr<Tile> Tile::Instantiate(const std::shared_ptr<Camera>& camera) const
+{
+    const auto tile = std::make_shared<Tile>(*this);
+    tile->drawindex = 0;
+    if (camera) camera->AddTile(tile);
+    return tile;
+}
+
+std::shared_ptr<Tile> Tile::Copy(const std::shared_ptr<Camera>& camera) const
+{
+    const auto tile = Instantiate(camera);
+    if (mesh) tile->mesh = mesh->Copy();
+    return tile;
+}
+
+void Tile::SetText(const WString& text)
+{
+    if (!style.font || text == this->text || !style.font->GetAtlas(style.size)) return;
+    this->text = text;
+    std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Tile);
+    size = GetTextSize(glyphs, style);
+    if (OverwriteText(mesh, glyphs)) return;
+    const auto atlas = mesh->GetMaterial();
+    mesh = CreateTextMesh(std::move(glyphs));
+    mesh->SetMaterial(atlas);
+}
+
+void Tile::SetPosition(const Vec3& position)
+{
+    this->position = position;
+    UpdateMatrix();
+}
+
+void Tile::SetRotation(float degrees)
+{
+    if (!Differs(rotation, degrees)) return;
+    rotation = degrees;
+    UpdateMatrix();
+}
+
+void Tile::SetScale(const Vec2& scale)
+{
+    this->scale = scale;
+    UpdateMatrix();
+}
+
+void Tile::SetHandle(const Vec2& handle)
+{
+    this->handle = handle;
+    UpdateMatrix();
+}
+
+void Tile::SetClipRegion(const Vec4& region)
+{
+    const bool none = std::isnan(region.x) || std::isnan(region.y) || std::isnan(region.z) || std::isnan(region.w);
+    clipregion = none ? Vec4(NAN, NAN, NAN, NAN) : region;
+}
+
+void Tile::UpdateMatrix()
+{
+    const float angle = rotation * (std::numbers::pi_v<float> / 180), c = std::cos(angle), s = std::sin(angle);
+    matrix.i = Vec4(c, s, 0, 0) * scale.x;
+    matrix.j = Vec4(s, -c, 0, 0) * scale.y;
+    matrix.t.x = (c * handle.x - s * handle.y) * scale.x + position.x;
+    matrix.t.y = (s * handle.x + c * handle.y) * scale.y + position.y;
+}
+
+Render::RenderRect Tile::GetRect() const
+{
+    Render::RenderRect rect = { matrix, mesh->rendermesh, material ? material->render : nullptr, clipregion };
+    rect.matrix.i.w = color.x;
+    rect.matrix.j.w = color.y;
+    rect.matrix.k.w = color.z;
+    rect.matrix.t.w = color.w;
+    return rect;
+}
+
+}

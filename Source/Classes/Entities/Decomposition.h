@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Math/Mat4.h"
+#include "Math/Quat.h"
+
+namespace Corvane
+{
+
+/// The rotation and the scale of a matrix that may mirror.
+///
+///     const Decomposition parts(entity.matrix, entity.scale);
+///
+/// A matrix does not tell which axes were mirrored, so the scale keeps the signs of the one that is given. Where those
+/// do not fit the matrix's handedness, x changes its sign.
+struct Decomposition
+{
+    Decomposition(const Mat4& matrix, const Vec3& knownscale)
+    {
+        Vec3 signs = GetSigns(knownscale);
+        if (matrix.Determinant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
+        const Mat4 unmirrored(matrix.i.xyz() * signs.x, matrix.j.xyz() * signs.y, matrix.k.xyz() * signs.z, Vec3());
+        rotation = unmirrored.GetQuaternion().Normalize(); // skew spoils its length
+        scale = matrix.GetScale() * signs;
+    }
+
+    static Vec3 GetSigns(const Vec3& v) { return Vec3(v.x < 0 ? -1 : 1, v.y < 0 ? -1 : 1, v.z < 0 ? -1 : 1); }
+
+    Quat rotation;
+    Vec3 scale;
+};
+
+}

@@ -1,0 +1,120 @@
+#include "Entities/Entity.h"
+#include "Models/Model.h"
+
+namespace Corvane
+{
+
+void Entity::CopyProperties(const std::shared_ptr<Entity>& destination)
+{
+    Entity& copy = *destination;
+    copy.name = name;
+    copy.prefab = prefab;
+    copy.prefabuuid = prefabuuid;
+    copy.prefabmember = prefabmember;
+    copy.islimb = islimb;
+    copy.modelroot = modelroot;
+    copy.scenedata = scenedata.Copy(true);
+    copy.properties = properties.Copy(true);
+    copy.flagvalue = flagvalue;
+    copy.floatvalue = floatvalue;
+    copy.boundsvalue = boundsvalue;
+    copy.navobstacle = navobstacle;
+    copy.pickmode = pickmode;
+    for (const WString& tag : tags) copy.AddTag(tag);
+
+    copy.position = position;
+    copy.rotation = rotation;
+    copy.quaternion = quaternion;
+    copy.scale = scale;
+    copy.localbounds = localbounds;
+    copy.UpdateBounds(BOUNDS_LOCAL);
+    copy.UpdateMatrix();
+    copy.UpdateOctree();
+
+    CopyAppearance(copy);
+    CopyPhysics(copy);
+    copy.Sync();
+    CopyScriptState(copy);
+}
+
+void Entity::CopyAppearance(Entity& copy)
+{
+    copy.SetColor(color);
+    copy.SetEmissionColor(emissioncolor);
+    copy.SetTextureOffset(textureoffset);
+    copy.SetTextureScale(texturescale);
+    copy.SetRenderLayers(renderlayers);
+    copy.SetDecalLayers(decallayers);
+    copy.SetShadows(castshadows);
+    copy.SetViewRange(viewrange);
+    copy.SetOcclusionCulling(occlusionculling);
+    copy.Entity::SetFog(fog); // a camera's `SetFog` means its own fog
+    if (copy.reflection != reflection) copy.SetReflection(GetReflection());
+    copy.SetHidden(hidden);
+}
+
+/// The settings come first, so that the new body is made with them.
+void Entity::CopyPhysics(Entity& copy)
+{
+    copy.SetCollisionType(collisiontype);
+    copy.SetFriction(kineticfriction, staticfriction);
+    copy.SetDamping(damping.x, damping.y);
+    copy.SetElasticity(elasticity);
+    copy.SetSoftness(softness);
+    copy.SetGravityMode(gravitymode);
+    copy.SetGravity(gravity);
+    copy.SetSweptCollision(sweptcollision);
+    copy.playerheight = playerheight;
+    copy.playerradius = playerradius;
+    copy.playerstepheight = playerstepheight;
+
+    copy.SetPhysicsMode(physicsmode);
+    if (physicsnode) copy.CreatePhysicsNode();
+    if (collider) copy.SetCollider(collider);
+    copy.SetMass(mass);
+    copy.SetPhysicsMode(physicsmode); // a collider or a mass switches physics on, also where the source has it off
+    copy.gltfextras = gltfextras;
+}
+
+/// From the top down: each copy is in its place before it gets kids, so nothing is moved twice, and descendants with a
+/// mass, which follow no parent, are not left behind.
+void Entity::CopyKids(const std::shared_ptr<Entity>& destination, int mode, bool start)
+{
+    const auto home = destination->GetWorld();
+    for (const auto& kid : std::vector(kids)) // the components' scripts may change the list
+    {
+        const auto copy = mode == COPY_DEEP ? kid->Copy(home, false, false) : kid->Instantiate(home, false, false);
+        if (!copy) continue;
+        copy->SetParent(destination, false);
+        kid->FinishCopy(copy, mode, true, start);
+    }
+    destination->UpdateBounds(BOUNDS_RECURSIVE);
+}
+
+std::shared_ptr<Entity> Entity::FinishCopy(const std::shared_ptr<Entity>& copy, int mode, bool recursive, bool start)
+{
+    if (recursive) CopyKids(copy, mode, start);
+    if (start) copy->StartComponents();
+    return copy;
+}
+
+std::shared_ptr<Entity> Entity::ConvertToModel(std::shared_ptr<World> home, bool recursive)
+{
+    const std::shared_ptr<Entity> model = CreateModel(home);
+    CopyProperties(model);
+    if (recursive) ConvertKidsToModels(model);
+    return model;
+}
+
+void Entity::ConvertKidsToModels(const std::shared_ptr<Entity>& destination)
+{
+    for (const auto& kid : std::vector(kids))
+    {
+        if (!kid->IsSaved()) continue;
+        const auto model = kid->ConvertToModel(destination->GetWorld(), false);
+        model->SetParent(destination, false);
+        kid->ConvertKidsToModels(model);
+    }
+}
+
+}

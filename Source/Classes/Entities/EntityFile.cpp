@@ -1,0 +1,360 @@
+// An entity's object in a map.
+
+#include "Entities/Component.h"
+#include "World/Scenes/MapFile.h"
+#include "World/Scenes/Prefab.h"
+
+#include <bit>
+
+namespace Corvane
+{
+
+using namespace MapFile;
+using quillmere::table;
+
+namespace
+{
+
+// Transforms are stored as the bits of their floats, so that they come back exactly.
+
+Json ToBitTexts(std::initializer_list<float> values)
+{
+    Json::array_t array;
+    array.reserve(values.size());
+    for (const float value : values) array.emplace_back(std::string(Hex(std::bit_cast<uint32_t>(value))));
+    return array;
+}
+
+Json ToBitTexts(const Vec3& v)
+{
+    return ToBitTexts({ v.x, v.y, v.z });
+}
+
+Json ToBitTexts(const Mat4& m)
+{
+    return ToBitTexts({ m.i.x, m.i.y, m.i.z, m.i.w, m.j.x, m.j.y, m.j.z, m.j.w, //
+                        m.k.x, m.k.y, m.k.z, m.k.w, m.t.x, m.t.y, m.t.z, m.t.w });
+}
+
+void ReadBits(const Json& element, float& value)
+{
+    value = std::bit_cast<float>(static_cast<uint32_t>(Dec(element.get<std::string>())));
+}
+
+void ReadBitsOrNumber(const Json& element, float& value)
+{
+    if (element.is_string()) return ReadBits(element, value);
+    value = element.get<float>();
+}
+
+void ReadScaleFactor(const Json& element, float& value)
+{
+    if (element.is_string() || element.is_number()) ReadBitsOrNumber(element, value);
+}
+
+/// Anything but an array that is long enough changes nothing.
+void ReadFloats(const Json& array, std::initializer_list<float*> values, void (*read)(const Json&, float&))
+{
+    if (!array.is_array() || array.size() < values.size()) return;
+    size_t i = 0;
+    for (float* value : values) read(array[i++], *value);
+}
+
+void ReadFloats(const Json& array, Vec3& v, void (*read)(const Json&, float&))
+{
+    ReadFloats(array, { &v.x, &v.y, &v.z }, read);
+}
+
+/// -1 stands for all layers.
+uint32_t ToLayers(const Json& number)
+{
+    return static_cast<uint32_t>(static_cast<int64_t>(std::clamp<double>(number.get<double>(), INT32_MIN, UINT32_MAX)));
+}
+
+void WriteSceneData(const Entity& entity, Json& object, const char* key)
+{
+    if (const table* value = FindMember(entity.scenedata, key)) object[key] = FromTable(*value);
+}
+
+void WritePlace(Entity& entity, Json& object)
+{
+    const Quat& q = entity.quaternion;
+    if (!entity.prefabuuid.empty()) object["prefabuuid"] = std::string(entity.prefabuuid);
+    object["navobstacle"] = entity.GetNavObstacle();
+    object["uuid"] = std::string(entity.GetUuid());
+    object["position"] = ToBitTexts(entity.position);
+    object["rotation"] = ToBitTexts(entity.rotation);
+    object["scale"] = ToBitTexts(entity.scale);
+    object["viewrange"] = ToNumber(entity.GetViewRange());
+    object["quaternion"] = ToBitTexts({ q.x, q.y, q.z, q.w });
+    if (entity.velocity != Vec3()) object["velocity"] = ToBitTexts(entity.velocity);
+    if (entity.omega != Vec3()) object["omega"] = ToBitTexts(entity.omega);
+    object["matrix"] = ToBitTexts(entity.matrix);
+}
+
+void WriteAppearance(const Entity& entity, Json& object)
+{
+    if (!entity.name.empty()) object["name"] = std::string(entity.name.ToUtf8());
+    object["reflection"] = entity.GetReflection();
+    if (entity.color != Vec4(1, 1, 1, 1)) object["color"] = ToNumbers(entity.color);
+    object["pickmode"] = static_cast<int>(entity.GetPickMode());
+    if (entity.hidden) object["hidden"] = true;
+    object["castshadows"] = entity.castshadows;
+    object["decallayers"] = entity.GetDecalLayers();
+    object["renderlayers"] = entity.GetRenderLayers();
+    if (entity.textureoffset != Vec2()) object["textureoffset"] = ToNumbers(entity.textureoffset);
+    if (entity.texturescale != Vec2(1, 1)) object["texturescale"] = ToNumbers(entity.texturescale);
+    if (entity.emissioncolor != Vec3(1)) object["emissioncolor"] = ToNumbers(entity.emissioncolor);
+}
+
+void WritePhysics(const Entity& entity, Json& object)
+{
+    if (entity.mass != 0) object["mass"] = ToNumber(entity.mass);
+    object["physicsmode"] = static_cast<int>(entity.GetPhysicsMode());
+    if (!entity.physicsnode) WriteSceneData(entity, object, "physicsmode"); // no load applies it, nor may one lose it
+    object["friction"] = ToNumbers(entity.GetFriction());
+    object["damping"] = ToNumbers(entity.GetDamping());
+    object["elasticity"] = ToNumber(entity.GetElasticity());
+    object["gravity"] = entity.GetGravityMode();
+    object["collisiontype"] = entity.GetCollisionType();
+    if (entity.isstatic) object["static"] = true;
+}
+
+void WriteExtras(Entity& entity, Json& object, Scene* scene)
+{
+    if (entity.navmesh && scene)
+        entity.properties["navmesh"] = scene->AddNavMesh(entity.navmesh);
+    else if (entity.navobstacle)
+        entity.properties["navmesh"] = nullptr;
+    if (!entity.properties.IsEmpty()) object["extras"] = FromTable(entity.properties, false);
+}
+
+/// Keeps what the scene reads once all entities exist, or a save writes back. A map gives a prefab's member only a
+/// group.
+void KeepSceneData(Entity& entity, const Json& object)
+{
+    const auto keep = [&](const char* key, const auto& wanted)
+    {
+        if (const Json& value = Member(object, key); wanted(value)) entity.scenedata[key] = table::FromJson(value);
+    };
+    if (!entity.prefabmember)
+    {
+        entity.scenedata = nullptr;
+        keep("components", [](const Json& value) { return value.is_object(); });
+        keep("connections", [](const Json& value) { return value.is_array() && !value.empty(); });
+        keep("static", [](const Json& value) { return value.is_boolean(); });
+        keep("physicsmode", [](const Json& value) { return value.is_number_integer() && value != 0; });
+    }
+    if (FindMember(entity.scenedata, "group")) entity.scenedata.members->erase("group");
+    keep("group", [](const Json& value) { return !value.is_null(); });
+}
+
+void ReadTransform(Entity& entity, const Json& object)
+{
+    // A value that throws must leave the transform in step with the matrix.
+    Vec3 position = entity.position, rotation = entity.rotation, scale = entity.scale;
+    Quat q = entity.quaternion;
+    ReadFloats(Member(object, "position"), position, ReadBitsOrNumber);
+    ReadFloats(Member(object, "rotation"), rotation, ReadBits);
+    ReadFloats(Member(object, "quaternion"), { &q.x, &q.y, &q.z, &q.w }, ReadBits);
+    ReadFloats(Member(object, "scale"), scale, ReadScaleFactor);
+
+    entity.QueueShadowUpdate();
+    entity.position = position;
+    entity.rotation = rotation;
+    entity.quaternion = q;
+    entity.scale = scale;
+    entity.UpdateMatrix();
+}
+
+void ReadAppearance(Entity& entity, const Json& object)
+{
+    if (const Json& v = Member(object, "reflection"); v.is_boolean()) entity.SetReflection(v);
+    if (const Json& v = Member(object, "name"); v.is_string()) entity.name = ToText(v);
+    if (const Json& v = Member(object, "viewrange"); v.is_number()) entity.SetViewRange(v);
+    if (const Json& v = Member(object, "color"); IsArray(v, 4)) entity.SetColor(ToVector<Vec4>(v));
+    if (const Json& v = Member(object, "emissioncolor"); IsArray(v, 3)) entity.SetEmissionColor(ToVector<Vec3>(v));
+    if (const Json& v = Member(object, "texturescale"); IsArray(v, 2)) entity.SetTextureScale(ToVector<Vec2>(v));
+    if (const Json& v = Member(object, "textureoffset"); IsArray(v, 2)) entity.SetTextureOffset(ToVector<Vec2>(v));
+    if (const Json& v = Member(object, "castshadows"); v.is_boolean()) entity.SetShadows(v);
+    if (const Json& v = Member(object, "decallayers"); v.is_number()) entity.SetDecalLayers(ToLayers(v));
+    if (const Json& v = Member(object, "renderlayers"); v.is_number()) entity.SetRenderLayers(ToLayers(v));
+}
+
+void ReadTags(Entity& entity, const Json& tags)
+{
+    entity.ClearTags();
+    if (!tags.is_array()) return;
+    for (const Json& tag : tags) entity.AddTag(WString(tag));
+}
+
+void ReadPhysics(Entity& entity, const Json& object)
+{
+    if (const Json& v = Member(object, "navobstacle"); v.is_boolean()) entity.SetNavObstacle(v);
+    if (const Json& v = Member(object, "friction"); IsPair(v)) entity.SetFriction(v[0], v[1]);
+    if (const Json& v = Member(object, "damping"); IsPair(v)) entity.SetDamping(v[0], v[1]);
+    if (const Json& v = Member(object, "gravity"); v.is_boolean()) entity.SetGravityMode(v);
+    if (const Json& v = Member(object, "elasticity"); v.is_number()) entity.SetElasticity(v);
+    if (const Json& v = Member(object, "collisiontype"); v.is_number()) entity.SetCollisionType(ToInt(v));
+    if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
+    if (const Json& v = Member(object, "mass"); v.is_number()) entity.SetMass(v);
+    if (const Json& v = Member(object, "hidden"); v.is_boolean()) entity.SetHidden(v);
+
+    // After the mass: the body that it makes starts at rest.
+    Vec3 velocity, omega;
+    ReadFloats(Member(object, "velocity"), velocity, ReadBits);
+    ReadFloats(Member(object, "omega"), omega, ReadBits);
+    if (velocity != Vec3()) entity.SetVelocity(velocity);
+    if (omega != Vec3()) entity.SetAngularVelocity(omega);
+}
+
+/// Those that the map has listed are in place already; moving all of them at each level would cost the depth squared.
+void MoveUnlistedKids(Entity& entity)
+{
+    for (const auto& kid : std::vector(entity.kids))
+    {
+        if (kid->matrix == entity.matrix * kid->GetMatrix(false)) continue;
+        if (entity.prefabmember)
+            kid->UpdateMatrix(true);
+        else if (kid->mass == 0)
+            kid->Start();
+    }
+}
+
+/// Finds the kids that a prefab or a model file has brought, for the elements of "kids" in their order.
+class ProvidedKids
+{
+public:
+    explicit ProvidedKids(const Entity& parent) : kids(parent.kids)
+    {
+        for (const auto& kid : kids)
+            if (!kid->prefabuuid.empty()) members.try_emplace(kid->prefabuuid, kid);
+    }
+
+    static bool IsMeant(const Json& element)
+    {
+        if (Member(element, "prefab").is_object()) return false;
+        return Member(element, "prefabuuid").is_string() || Member(Member(element, "model"), "islimb") == true;
+    }
+
+    std::shared_ptr<Entity> Find(const Json& element)
+    {
+        if (const Json& uuid = Member(element, "prefabuuid"); uuid.is_string())
+        {
+            const auto member = members.find(uuid.get_ref<const std::string&>());
+            return member != members.end() ? member->second : nullptr;
+        }
+        if (limbs++ == kids.size()) Print("Error: Limb index exceeds child count. Model hierarchy may have changed.");
+        return limbs <= kids.size() ? kids[limbs - 1] : nullptr;
+    }
+
+private:
+    const std::vector<std::shared_ptr<Entity>> kids;
+    std::unordered_map<std::string, std::shared_ptr<Entity>> members;
+    size_t limbs = 0;
+};
+
+}
+
+bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    if (prefab)
+    {
+        object = { { "prefab", { { "path", GetPath(prefab) } } } };
+        if (!prefab->secondpath.empty()) object["prefab"]["package"] = ToRelativePath(prefab->secondpath);
+    }
+    WritePlace(*this, object);
+    WriteSceneData(*this, object, "group");
+    if (prefab || prefabmember) return SaveKids(object, stream, scene, flags, extra);
+
+    WriteAppearance(*this, object);
+    for (const auto& component : std::vector(components))
+    {
+        table values;
+        if (!component->Save(values, stream, scene, flags, extra)) return false;
+        if (!component->name.empty()) object["components"][std::string(component->name.ToUtf8())] = FromTable(values);
+    }
+    WriteSceneData(*this, object, "connections");
+    for (const WString& tag : tags) object["tags"].push_back(std::string(tag.ToUtf8()));
+    WritePhysics(*this, object);
+    WriteExtras(*this, object, scene.get());
+    return SaveKids(object, stream, scene, flags, extra);
+}
+
+bool Entity::SaveKids(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                      std::shared_ptr<Object> extra)
+{
+    Json::array_t saved;
+    for (const auto& kid : std::vector(kids))
+        if (kid->IsSaved() && !kid->Save(saved.emplace_back(), stream, scene, flags, extra)) return false;
+    if (!saved.empty()) object["kids"] = std::move(saved);
+    return true;
+}
+
+bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    if (const Json& value = Member(object, "uuid"); scene && scene->isprefab && value.is_string())
+        prefabuuid = value.get<std::string>();
+    KeepSceneData(*this, object);
+    ReadTransform(*this, object);
+    if (!prefabmember)
+    {
+        ReadAppearance(*this, object);
+        ReadTags(*this, Member(object, "tags"));
+        ReadPhysics(*this, object);
+        const Json& extras = Member(object, "extras");
+        properties = extras.is_object() ? table::FromJson(extras) : table(nullptr);
+    }
+    if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
+
+    MoveUnlistedKids(*this);
+    UpdateBounds(BOUNDS_ALL);
+    QueueShadowUpdate();
+    Sync();
+    return true;
+}
+
+bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                      std::shared_ptr<Object> extra)
+{
+    Json* const elements = FindArray(object, "kids");
+    if (!elements) return true;
+    const uint64_t start = stream ? stream->GetPosition() : 0;
+    ProvidedKids provided(*this);
+    for (Json& element : *elements)
+    {
+        Rewind(stream, start);
+        if (!ProvidedKids::IsMeant(element))
+        {
+            CreateEntityFromJson(GetWorld(), element, stream, scene, flags, extra, GetSelf());
+        }
+        else if (const auto kid = provided.Find(element))
+        {
+            AssignUuid(kid, element, scene.get());
+            if (!kid->Load(element, stream, scene, flags, extra)) return false;
+        }
+    }
+    return true;
+}
+
+void Entity::ApplyProperties(const Json& object)
+{
+    const Json& rgba = Member(object, "color");
+    if ((IsArray(rgba, 3) || IsArray(rgba, 4)) && std::ranges::all_of(rgba, &Json::is_number))
+        SetColor(rgba.size() == 4 ? ToVector<Vec4>(rgba) : Vec4(ToVector<Vec3>(rgba), 1));
+    if (const Json& v = Member(object, "physicsmode"); v.is_number_unsigned())
+        SetPhysicsMode(static_cast<PhysicsMode>(ToInt(v)));
+    if (const Json& v = Member(object, "mass"); v.is_number_float()) SetMass(v);
+    if (const Json& v = Member(object, "collisiontype"); v.is_number_unsigned()) SetCollisionType(ToInt(v));
+    if (const Json& v = Member(object, "elasticity"); v.is_number_float()) SetElasticity(v);
+    if (const Json& v = Member(object, "pickmode"); v.is_number_unsigned())
+        SetPickMode(static_cast<PickMode>(ToInt(v)));
+    if (const Json& v = Member(object, "navobstacle"); v.is_boolean()) SetNavObstacle(v);
+    if (const Json& v = Member(object, "gravity"); v.is_boolean()) SetGravityMode(v);
+    if (const Json& v = Member(object, "shadows"); v.is_boolean()) SetShadows(v);
+    if (const Json& v = Member(object, "hidden"); v.is_boolean()) SetHidden(v);
+}
+
+}

@@ -1,0 +1,280 @@
+#include "Entities/Decomposition.h"
+#include "Entities/Entity.h"
+#include "Math/RotationFunctions.h"
+
+namespace Corvane
+{
+
+namespace
+{
+
+Mat4 ToMatrix(const Quat& rotation)
+{
+    return Mat4(Vec3(), rotation, Vec3(1));
+}
+
+/// A rotation whose axis points along a unit vector. Another axis than 0, 1 and 2 has none: it gets `present`.
+Mat4 GetAlignedBasis(const Vec3& n, int axis, const Mat4& present)
+{
+    const Vec3 side = -n.Cross(std::abs(n.y) < 0.5f ? Vec3(0, 1, 0) : Vec3(1, 0, 0)).Normalize();
+    const Vec3 forward = side.z < 0 ? -side : side;
+    switch (axis)
+    {
+    case 0: return Mat4(n, -n.Cross(forward).Normalize(), forward, Vec3());
+    case 1: return Mat4(n.Cross(forward).Normalize(), n, forward, Vec3());
+    case 2: return Mat4(side, n.Cross(side).Normalize(), n, Vec3());
+    default: return present;
+    }
+}
+
+Mat4 GetRoll(int axis, float angle)
+{
+    Mat4 roll;
+    if (axis == 0) roll.RotationX(angle);
+    if (axis == 1) roll.RotationY(angle);
+    if (axis == 2) roll.RotationZ(angle);
+    return roll;
+}
+
+/// Lets x or y change places with z. Doing it twice gives the rotation back.
+Mat4 SwapWithZ(const Mat4& m, int axis)
+{
+    if (axis == 0) return Mat4(m.k.xyz(), -m.j.xyz(), m.i.xyz(), Vec3());
+    if (axis == 1) return Mat4(-m.i.xyz(), m.k.xyz(), m.j.xyz(), Vec3());
+    return m;
+}
+
+}
+
+void Entity::Refresh()
+{
+    if (updatelock == 0) Start();
+}
+
+void Entity::Start()
+{
+    if (isstatic) return;
+    QueueShadowUpdate();
+    UpdateMatrix();
+    PropagateMove();
+}
+
+void Entity::StartKids()
+{
+    for (size_t i = 0; i < kids.size(); i++)
+    {
+        const auto kid = kids[i];
+        if (kid->mass == 0) kid->Start();
+    }
+}
+
+/// Tells all that depend on the global matrix. The recursive box is only marked: who needs it computes it.
+void Entity::PropagateMove()
+{
+    StartKids();
+    InvalidateRecursiveBounds();
+    if (kids.empty()) recursivebounds = bounds;
+    if (!parent) UpdateOctree();
+    if (navobstacle) UpdateNavObstacle();
+    if (!components.empty()) NotifyComponents();
+}
+
+void Entity::UpdateMatrix(bool recursive)
+{
+    const Mat4 local(position, quaternion, scale);
+    matrix = parent ? parent->matrix * local : local;
+    UpdateBounds(BOUNDS_GLOBAL);
+    QueueRenderUpdate();
+    if (physicsnode) SyncPhysicsMatrix();
+    if (!recursive) return;
+    for (const auto& kid : kids) kid->UpdateMatrix(true);
+}
+
+void Entity::UpdateLocalTransform()
+{
+    if (!isstatic) StoreLocalMatrix(parent ? parent->matrix.Inverse() * matrix : matrix);
+}
+
+void Entity::StoreLocalMatrix(const Mat4& local)
+{
+    const Decomposition parts(local, scale);
+    position = local.GetTranslation();
+    scale = parts.scale;
+    StoreRotation(parts.rotation);
+}
+
+void Entity::StoreRotation(const Quat& local)
+{
+    quaternion = local;
+    rotation = local.ToEuler();
+}
+
+/// The reverse of `GetQuaternion(true)`.
+void Entity::StoreGlobalRotation(const Quat& global)
+{
+    if (!parent) return StoreRotation(global);
+    Vec3 signs = Decomposition::GetSigns(scale);
+    if (parent->matrix.Determinant() < 0) signs.x = -signs.x;
+    StoreRotation(Decomposition(parent->matrix.Inverse() * Mat4(Vec3(), global, signs), scale).rotation);
+}
+
+void Entity::SetMatrix(const Mat4& value, bool global)
+{
+    if (isstatic) return;
+    QueueShadowUpdate();
+    if (global)
+    {
+        matrix = value;
+        UpdateLocalTransform();
+        UpdateBounds(BOUNDS_GLOBAL);
+        QueueRenderUpdate();
+        if (physicsnode) SyncPhysicsMatrix();
+    }
+    else
+    {
+        StoreLocalMatrix(value);
+        UpdateMatrix();
+    }
+    PropagateMove();
+}
+
+// Position
+
+void Entity::SetPosition(const Vec3& value, bool global)
+{
+    if (isstatic || value == GetPosition(global)) return;
+    position = global && parent ? parent->matrix.Inverse() * value : value;
+    Refresh();
+}
+
+void Entity::Translate(const Vec3& offset, bool global)
+{
+    if (offset != Vec3()) SetPosition(GetPosition(global) + offset, global);
+}
+
+void Entity::Move(const Vec3& offset)
+{
+    if (isstatic || offset == Vec3()) return;
+    const Vec3 direction = (matrix * Vec4(offset, 0)).xyz().Normalize();
+    const Vec3 target = matrix.GetTranslation() + direction * offset.Length();
+    position = parent ? parent->matrix.Inverse() * target : target;
+    Start();
+}
+
+float Entity::GetDistance(const std::shared_ptr<Entity>& other) const
+{
+    return other ? GetDistance(other->GetPosition(true)) : 0;
+}
+
+// Rotation
+
+void Entity::SetRotation(float pitch, float yaw, float roll, bool global)
+{
+    SetRotation(Vec3(pitch, yaw, roll), global);
+}
+
+void Entity::SetRotation(const Vec3& angles, bool global)
+{
+    if (global && parent) return SetRotation(Quat(angles), true);
+    if (isstatic || (!global && angles == rotation)) return;
+    rotation = angles;
+    quaternion = Quat(angles);
+    Refresh();
+}
+
+void Entity::SetRotation(const Quat& value, bool global)
+{
+    if (isstatic) return;
+    if (global && parent)
+        StoreGlobalRotation(value);
+    else if (value != quaternion)
+        StoreRotation(value);
+    else
+        return;
+    Refresh();
+}
+
+Vec3 Entity::GetRotation(bool global) const
+{
+    return global && parent ? GetQuaternion(true).ToEuler() : rotation;
+}
+
+Quat Entity::GetQuaternion(bool global) const
+{
+    return global ? Decomposition(matrix, scale).rotation : quaternion;
+}
+
+void Entity::Turn(const Vec3& angles, bool global)
+{
+    if (isstatic || angles == Vec3()) return;
+    if (global)
+        StoreGlobalRotation(((parent ? GetQuaternion(true) : quaternion) * Quat(angles)).Normalize());
+    else
+        StoreRotation((Quat(angles) * quaternion).Normalize());
+    Refresh();
+}
+
+void Entity::AlignToVector(float x, float y, float z, int axis, float rate, float roll)
+{
+    AlignToVector(Vec3(x, y, z), axis, rate, roll);
+}
+
+void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float roll)
+{
+    if (isstatic || direction.Length() == 0) return;
+    const Decomposition present(matrix, scale);
+    const Mat4 aligned = GetAlignedBasis(direction.Normalize(), axis, ToMatrix(present.rotation));
+    Quat target = (aligned * GetRoll(axis, roll)).GetQuaternion();
+    if (rate != 1) target = present.rotation.Slerp(target, rate);
+
+    const Vec3 exactscale = scale;
+    SetMatrix(Mat4(matrix.GetTranslation(), target, present.scale));
+    if (!parent) scale = exactscale; // rounding must not add up over the frames
+}
+
+void Entity::Point(float x, float y, float z, int axis, float rate, float roll)
+{
+    Point(Vec3(x, y, z), axis, rate, roll);
+}
+
+void Entity::Point(const std::shared_ptr<Entity>& target, int axis, float rate, float roll)
+{
+    if (target) Point(target->GetPosition(true), axis, rate, roll);
+}
+
+void Entity::Point(const Vec3& target, int axis, float rate, float roll)
+{
+    if (isstatic) return;
+    const Vec3 v = (target - GetPosition(true)).Normalize();
+    const Vec3 angles(-std::atan2(v.y, std::hypot(v.x, v.z)) * Rotation::degrees<float>,
+                      std::atan2(v.x, v.z) * Rotation::degrees<float>, roll);
+    if (rate == 1 && axis == 2) return SetRotation(angles, true);
+
+    // The chosen axis plays the part of z for the turn.
+    const Quat present = SwapWithZ(ToMatrix(GetQuaternion(true)), axis).GetQuaternion();
+    Mat4 turned = SwapWithZ(ToMatrix(present.Slerp(Quat(angles), rate)), axis);
+    if (axis == 0 && turned.k.z < 0) turned = Mat4(turned.i.xyz(), -turned.j.xyz(), -turned.k.xyz(), Vec3());
+    SetRotation(turned.GetQuaternion(), true);
+}
+
+// Scale
+
+void Entity::SetScale(float x, float y, float z)
+{
+    if (isstatic) return;
+    scale = Vec3(x, y, z);
+    Refresh();
+}
+
+void Entity::BakeScale()
+{
+    const Vec3 factor = GetScale(true);
+    for (const auto& kid : kids)
+    {
+        kid->BakeScale();
+        kid->SetPosition(kid->position * factor);
+    }
+    SetScale(1);
+}
+
+}

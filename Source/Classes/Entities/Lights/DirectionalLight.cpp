@@ -1,0 +1,217 @@
+#include "Entities/Lights/DirectionalLight.h"
+
+#include "Entities/Cameras/Camera.h"
+#include "Entities/Lights/BoxLight.h"
+#include "Files/System.h"
+#include "Graphics/Materials/TextureBuffer.h"
+#include "Math/Math.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+
+namespace Corvane
+{
+
+using Render::RenderLight;
+
+static constexpr float CascadeDepth = 500; // along the light, to either side of a cascade's centre
+static constexpr float CascadeMargin = 1.25f; // shadows fade out towards a cascade's border
+
+std::shared_ptr<DirectionalLight> CreateDirectionalLight(const std::shared_ptr<World>& world)
+{
+    return std::static_pointer_cast<DirectionalLight>(CreateLight(world, LIGHT_DIRECTIONAL));
+}
+
+DirectionalLight::DirectionalLight() : Light(LIGHT_DIRECTIONAL, Vec2(-CascadeDepth, CascadeDepth))
+{
+    shadowmapsize = 1024;
+    cascadeparameters.fill(descriptor.shadowParameters);
+}
+
+// Camera lights
+
+bool DirectionalLight::Serves(const Camera& camera) const
+{
+    return !camera.GetHidden() && camera.GetProjectionMode() == PROJECTION_PERSPECTIVE && camera.GetLighting() &&
+           (camera.GetRenderLayers() & renderlayers) != 0;
+}
+
+void DirectionalLight::UpdateCameras(const std::vector<std::shared_ptr<Camera>>& cameras,
+                                     const std::shared_ptr<Framebuffer>& frame)
+{
+    if (GetHidden(true)) // perhaps by an ancestor, who does not tell
+    {
+        for (const auto& [camera, light] : cameralights) light->SetHidden(true);
+        return;
+    }
+    for (const auto& camera : cameras)
+    {
+        if (!Serves(*camera)) continue;
+        if (const auto light = GetCameraLight(camera))
+            light->SetHidden(false);
+        else
+            AddCamera(camera);
+    }
+    for (const auto& [key, light] : cameralights)
+        if (const auto camera = key.lock(); camera && !camera->GetHidden(true)) light->UpdateCascades(camera, frame);
+}
+
+std::shared_ptr<DirectionalLight> DirectionalLight::CreateCameraLight(const std::shared_ptr<Camera>& camera)
+{
+    if (!camera) RuntimeError("camera must not be NULL");
+    const auto world = camera->GetWorld();
+    const auto light = std::static_pointer_cast<DirectionalLight>(Create(world, LIGHT_DIRECTIONAL));
+    Post(light->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
+    for (int i = 0; world && i < CascadeCount; i++)
+    {
+        const auto box = CreateBoxLight(world);
+        Post(box->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
+        Post(light->GetRenderLight(), &RenderLight::SetLinkedLight, box->GetRenderLight());
+        box->descriptor.isCascade = true;
+        box->descriptor.cascadeIndex = i;
+        box->SetColor(1, 0, 1, 1); // shows if it ever shone by itself
+        box->SetRange(-CascadeDepth, CascadeDepth);
+        box->SetShadowmapSize(light->shadowmapsize);
+        light->cascades.push_back(box);
+    }
+    return light;
+}
+
+void DirectionalLight::AddCamera(const std::shared_ptr<Camera>& camera)
+{
+    const auto light = CreateCameraLight(camera);
+    cameralights[camera] = light;
+    camera->directionallights.Insert(std::static_pointer_cast<DirectionalLight>(Self()));
+    light->SetMatrix(matrix);
+    light->SetColor(color);
+    light->SetRenderLayers(renderlayers);
+    light->SetShadowCascadeDistance(descriptor.cascadeDistance);
+    light->SetShadows(castshadows);
+    light->SetShadowmapSize(shadowmapsize);
+    for (int i = 0; i < CascadeCount; i++)
+        light->SetCascadeShadowParameters(cascadeparameters[i].x, cascadeparameters[i].y, i);
+}
+
+void DirectionalLight::RemoveCamera(const Camera* camera)
+{
+    std::erase_if(cameralights,
+                  [=](const auto& entry) { return entry.first.expired() || entry.first.lock().get() == camera; });
+}
+
+std::shared_ptr<DirectionalLight> DirectionalLight::GetCameraLight(const std::shared_ptr<Camera>& camera) const
+{
+    const auto entry = cameralights.find(camera);
+    return entry == cameralights.end() ? nullptr : entry->second;
+}
+
+// Cascades
+
+/// Moves a point across the light to the nearest corner of a grid.
+static Vec3 Snap(const Vec3& point, const Mat4& light, float step)
+{
+    Mat4 axes = light.Normalize();
+    axes.t = Vec4(0, 0, 0, 1);
+    const Vec3 local = axes.Inverse() * point;
+    return axes * Vec3(std::round(local.x / step) * step, std::round(local.y / step) * step, local.z);
+}
+
+void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Framebuffer>& frame)
+{
+    const CameraProjectionMode mode = camera->GetProjectionMode();
+    const std::shared_ptr<Framebuffer> target = camera->GetRenderTarget() ? camera->GetRenderTarget() : frame;
+    if (!target || (mode != PROJECTION_PERSPECTIVE && mode != PROJECTION_ORTHOGRAPHIC)) return;
+
+    const iVec4 drawn = camera->GetArea(target), area(0, 0, drawn.z, drawn.w);
+    float near = descriptor.cascadeDistance, far = near;
+    for (const auto& box : cascades)
+    {
+        // Measured in the camera's space, the box keeps its size wherever the camera goes. Moving it by whole texels
+        // then keeps the edges of shadows from crawling.
+        const Vec3 middle(0, 0, (near + far) * 0.5f), corner = camera->ScreenToView(Vec3(0, 0, far), area);
+        const Vec3 scale = camera->GetScale(true);
+        const float halfdepth = box == cascades.front() ? middle.z : far - middle.z; // decides in a narrow view
+        const float diameter =
+            2 * std::max(((corner - middle) * scale).Length(), halfdepth * std::abs(scale.z) * CascadeMargin);
+        const Vec3 centre = Snap(camera->matrix * middle, matrix, 2 * diameter / static_cast<float>(shadowmapsize));
+        near = std::exchange(far, 2 * far);
+        if (!IsFinite(centre)) continue;
+
+        box->InvalidateShadows();
+        box->SetPosition(centre, true);
+        box->SetRotation(GetQuaternion(true));
+        box->SetArea(diameter, diameter);
+        box->Sync();
+    }
+}
+
+// What the linked lights take over
+
+std::vector<std::shared_ptr<Light>> DirectionalLight::GetLinkedLights() const
+{
+    std::vector<std::shared_ptr<Light>> lights(cascades.begin(), cascades.end());
+    for (const auto& [camera, light] : cameralights) lights.push_back(light);
+    return lights;
+}
+
+void DirectionalLight::SyncLinkedLights()
+{
+    for (const auto& [camera, light] : cameralights) light->SetMatrix(matrix);
+    for (const auto& box : cascades) box->SetRotation(GetQuaternion(true));
+}
+
+void DirectionalLight::SetShadowCascadeDistance(float distance)
+{
+    if (!Differs(descriptor.cascadeDistance, distance)) return;
+    descriptor.cascadeDistance = distance;
+    SendDescriptor();
+    for (const auto& [camera, light] : cameralights) light->SetShadowCascadeDistance(distance);
+    InvalidateShadows();
+}
+
+void DirectionalLight::ShareShadowParameters()
+{
+    const Vec2 pair = GetShadowParameters();
+    for (const auto& box : cascades) box->SetShadowParameters(pair.x, pair.y);
+    SetCascadeShadowParameters(pair.x, pair.y, 0);
+}
+
+void DirectionalLight::SetCascadeShadowParameters(float a, float b, int cascade)
+{
+    if (cascade < 0 || cascade >= CascadeCount) return;
+    cascadeparameters[cascade] = Vec2(a, b);
+    if (!cascades.empty()) cascades[cascade]->SetShadowParameters(a, b);
+    for (const auto& [camera, light] : cameralights) light->SetCascadeShadowParameters(a, b, cascade);
+}
+
+void DirectionalLight::InvalidateShadows()
+{
+    for (const auto& light : GetLinkedLights()) light->InvalidateShadows();
+    Light::InvalidateShadows();
+}
+
+void DirectionalLight::SetHidden(bool hide)
+{
+    if (hide == hidden) return;
+    Entity::SetHidden(hide);
+    for (const auto& box : cascades) box->SetHidden(hide);
+    for (const auto& [key, light] : cameralights)
+    {
+        const auto camera = key.lock();
+        if (hide || (camera && !camera->GetHidden() && camera->GetProjectionMode() != PROJECTION_NONE))
+            light->SetHidden(hide);
+    }
+}
+
+void DirectionalLight::SetRenderLayers(uint32_t layers, bool recursive)
+{
+    if (layers == renderlayers) return;
+    Light::SetRenderLayers(layers, recursive);
+    for (const auto& light : GetLinkedLights()) light->SetRenderLayers(layers);
+}
+
+/// It is the camera lights that shine.
+void DirectionalLight::SetColor(float r, float g, float b, float a, bool recursive)
+{
+    Light::SetColor(r, g, b, a, recursive);
+    for (const auto& [camera, light] : cameralights) light->SetColor(color);
+}
+
+}

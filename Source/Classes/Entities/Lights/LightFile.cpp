@@ -1,0 +1,84 @@
+// Lights and decals in maps.
+
+#include "Entities/KindObject.h"
+#include "Entities/Lights/BoxLight.h"
+#include "Entities/Lights/Decal.h"
+#include "Entities/Lights/SpotLight.h"
+#include "Graphics/Materials/Material.h"
+
+namespace Corvane
+{
+
+using namespace KindObject;
+
+static const char* GetKey(LightType type)
+{
+    switch (type)
+    {
+    case LIGHT_SPOT: return "spotlight";
+    case LIGHT_BOX: return "boxlight";
+    case LIGHT_DIRECTIONAL: return "directionallight";
+    default: return "pointlight";
+    }
+}
+
+/// Older maps spell it "spotLight", which counts first.
+static const Json* FindLight(const Light& light, const Json& object)
+{
+    std::string key = GetKey(light.GetType());
+    key[key.rfind("light")] = 'L';
+    const Json* const older = Find(light, object, key.c_str());
+    return older ? older : Find(light, object, GetKey(light.GetType()));
+}
+
+bool Light::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    Json& light = object[GetKey(GetType())];
+    light["shadowmapsize"] = shadowmapsize;
+    light["range"] = { descriptor.range.x, descriptor.range.y };
+    if (GetType() == LIGHT_SPOT) light["coneangles"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
+    if (GetType() == LIGHT_BOX) light["area"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
+    return Entity::Save(object, stream, scene, flags, extra);
+}
+
+bool Light::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    if (const Json* light = FindLight(*this, object))
+    {
+        if (const Json& size = Member(*light, "shadowmapsize"); size.is_number()) SetShadowmapSize(ToInt(size));
+        if (const Json& pair = Member(*light, "range"); IsPair(pair))
+            SetRange(pair[0].get<float>(), pair[1].get<float>());
+        if (const Json& pair = Member(*light, "coneangles"); IsPair(pair) && GetType() == LIGHT_SPOT)
+            static_cast<SpotLight*>(this)->SetConeAngles(pair[0].get<float>(), pair[1].get<float>());
+        if (const Json& pair = Member(*light, "area"); IsPair(pair) && GetType() == LIGHT_BOX)
+            static_cast<BoxLight*>(this)->SetArea(pair[0].get<float>(), pair[1].get<float>());
+    }
+    return Entity::Load(object, stream, scene, flags, extra);
+}
+
+bool Decal::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    Json& decal = object["decal"];
+    decal["area"] = { GetArea().x, GetArea().y };
+    decal["material"] = GetPath(material);
+    return Entity::Save(object, stream, scene, flags, extra);
+}
+
+bool Decal::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    if (const Json* decal = Find(*this, object, "decal"))
+    {
+        const Json& area = Member(*decal, "area");
+        if (area.is_array() && area.size() >= 2 && area[0].is_number() && area[1].is_number())
+            SetArea(area[0].get<float>(), area[1].get<float>());
+        if (const Json& path = Member(*decal, "material"); path.is_string() && path != "")
+            if (const auto loaded = LoadMaterial(ToText(path))) SetMaterial(loaded);
+    }
+    return Entity::Load(object, stream, scene, flags, extra);
+}
+
+}

@@ -1,0 +1,244 @@
+#include "Entities/Sprites/Sprite.h"
+
+#include "Entities/Sprites/MaterialCache.h"
+#include "Graphics/Font.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/Texture.h"
+#include "Math/Math.h"
+#include "Math/Transform.h"
+#include "Models/Mesh.h"
+#include "Physics/Collider.h"
+#include "Rendering/OpenGL/Nodes/RenderModel.h"
+#include "World/World.h"
+
+namespace Corvane
+{
+
+using Render::RenderModel;
+
+/// Never destroyed, for the family would tell a renderer that is gone.
+static std::shared_ptr<Material> GetUnlitMaterial(const std::shared_ptr<Texture>& texture, bool transparent)
+{
+    static auto& opaque = *new MaterialCache(u"Shaders/Unlit.fam", false);
+    static auto& blended = *new MaterialCache(u"Shaders/Unlit.fam", true);
+    return (transparent ? blended : opaque).Get(texture);
+}
+
+static std::shared_ptr<Mesh> CreateQuad(float width, float height, bool outline)
+{
+    const auto mesh = CreateMesh(outline ? MESH_LINES : MESH_TRIANGLES);
+    const float left = outline ? 1 : 0, top = outline ? height - 0.5f : height;
+    const Vec3 normal(0, 0, -1);
+    mesh->AddVertex(Vec3(left, 0, 0), normal, Vec2(0, 1));
+    mesh->AddVertex(Vec3(width, 0, 0), normal, Vec2(1, 1));
+    mesh->AddVertex(Vec3(width, top, 0), normal, Vec2(1, 0));
+    mesh->AddVertex(Vec3(left, top, 0), normal, Vec2(0, 0));
+    if (outline)
+        for (uint32_t i = 0; i < 4; i++) mesh->AddPrimitive(i, (i + 1) % 4);
+    else
+    {
+        mesh->AddPrimitive(2, 1, 0);
+        mesh->AddPrimitive(0, 3, 2);
+    }
+    mesh->UpdateTangents();
+    mesh->UpdateBounds();
+    return mesh;
+}
+
+std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, float width, float height, bool outline)
+{
+    const auto sprite = Sprite::Create(world, CreateQuad(width, height, outline));
+    sprite->size = iVec2(Round(std::trunc(width)), Round(std::trunc(height)));
+    sprite->mesh->SetMaterial(GetUnlitMaterial(nullptr, false));
+    return sprite;
+}
+
+std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, const std::shared_ptr<Font>& font,
+                                     const WString& text, int size, int alignment, float linespacing)
+{
+    const auto atlas = font ? font->GetTexture(size) : nullptr;
+    if (!atlas) return nullptr;
+    const TextStyle style = { font, size, alignment, linespacing };
+    const auto sprite = Sprite::Create(world, CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite)));
+    sprite->text = text;
+    sprite->style = style;
+    sprite->mesh->SetMaterial(GetUnlitMaterial(atlas, true));
+    return sprite;
+}
+
+static std::shared_ptr<Sprite> CreatePicture(const std::shared_ptr<World>& world,
+                                             const std::shared_ptr<Texture>& texture)
+{
+    if (!texture) return nullptr;
+    const iVec3 size = texture->GetMipmapSize(0);
+    const auto sprite = CreateSprite(world, static_cast<float>(size.x), static_cast<float>(size.y));
+    sprite->GetMesh()->SetMaterial(GetUnlitMaterial(texture, false));
+    return sprite;
+}
+
+std::shared_ptr<Sprite> LoadSprite(const std::shared_ptr<World>& world, const WString& path, int flags)
+{
+    return CreatePicture(world, LoadTexture(path, flags));
+}
+
+std::shared_ptr<Sprite> LoadSprite(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                   int flags)
+{
+    return CreatePicture(world, LoadTexture(stream, flags));
+}
+
+Sprite::Sprite()
+{
+    rendernode = std::make_shared<RenderModel>();
+}
+
+std::shared_ptr<Sprite> Sprite::Create(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh)
+{
+    const std::shared_ptr<Sprite> sprite(new Sprite);
+    sprite->AddToWorld(world);
+    sprite->SetRenderable(1);
+    sprite->SetMesh(mesh);
+    sprite->RecordPositions();
+    sprite->MeshChanged();
+    sprite->Start();
+    return sprite;
+}
+
+// The mesh
+
+void Sprite::SetMesh(const std::shared_ptr<Mesh>& mesh)
+{
+    this->mesh = mesh;
+    const auto mirror = std::static_pointer_cast<RenderModel>(rendernode);
+    Post(mirror, &RenderModel::ClearMeshes);
+    Post(mirror, &RenderModel::AddMesh, mesh->rendermesh, 0);
+}
+
+void Sprite::RecordPositions()
+{
+    positions.clear();
+    for (const Vertex& vertex : mesh->vertices) positions.push_back(vertex.position);
+}
+
+void Sprite::MeshChanged()
+{
+    QueueShadowUpdate();
+    UpdateBounds();
+    UpdateOctree();
+}
+
+void Sprite::SetHandle(float x, float y)
+{
+    const int count = std::min(static_cast<int>(positions.size()), mesh->CountVertices());
+    for (int i = 0; i < count; i++) mesh->SetVertexPosition(i, positions[i] + Vec3(x, y, 0));
+    mesh->UpdateBounds();
+    MeshChanged();
+}
+
+void Sprite::SetText(const WString& text)
+{
+    if (!style.font || text == this->text) return;
+    const auto atlas = style.font->GetTexture(style.size);
+    if (!atlas) return;
+    this->text = text;
+    const auto material = GetUnlitMaterial(atlas, true);
+    std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Sprite);
+    if (!OverwriteText(mesh, glyphs)) SetMesh(CreateTextMesh(std::move(glyphs)));
+    mesh->SetMaterial(material);
+    RecordPositions();
+    MeshChanged();
+}
+
+void Sprite::UpdateBounds(int flags)
+{
+    if (flags & BOUNDS_LOCAL)
+    {
+        // Holds the mesh however the view mode turns it about the origin.
+        const float reach = mesh ? mesh->bounds.center.Length() + mesh->bounds.radius : 0;
+        localbounds = IsFinite(reach) ? Aabb(Vec3(-reach), Vec3(reach)) : Aabb();
+        if (collider) localbounds.Merge(collider->bounds);
+        QueueBounds(BOUNDS_LOCAL);
+    }
+    Entity::UpdateBounds(flags & ~BOUNDS_LOCAL);
+}
+
+// Appearance
+
+void Sprite::SetViewMode(SpriteViewMode mode)
+{
+    if (std::exchange(viewmode, mode) != mode) Post(rendernode, &Render::RenderNode::SetViewMode, mode);
+}
+
+void Sprite::SetClipRegion(const iVec4& region)
+{
+    Post(rendernode, &Render::RenderNode::SetClipRegion, true, region);
+}
+
+void Sprite::SetMaterial(std::shared_ptr<Material> material, bool recursive)
+{
+    mesh->SetMaterial(material);
+    Entity::SetMaterial(material, recursive);
+}
+
+std::shared_ptr<Material> Sprite::GetMaterial() const
+{
+    return mesh->GetMaterial();
+}
+
+// Picking
+
+bool Sprite::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest, bool recursive,
+                  PickFilter filter, std::shared_ptr<Object> extra)
+{
+    if (filter && !filter(GetSelf(), extra)) return false;
+    if (!PickMesh(p0, p1, pick, radius, closest))
+        return Entity::Pick(p0, p1, pick, radius, closest, recursive, filter, extra);
+    if (closest) Entity::Pick(p0, Vec3(pick.position), pick, radius, closest, recursive, filter, extra);
+    return true;
+}
+
+bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
+{
+    if (pickmode != PICK_MESH) return false;
+    if (const auto world = GetWorld(); world && collisiontype != COLLISION_NONE)
+        if (world->GetCollisionResponse(collisiontype, collisiontype) != COLLISION_COLLIDE) return false;
+    if (const auto material = mesh->GetMaterial(); material && !material->GetPickMode()) return false;
+
+    const Mat4 inverse = matrix.Inverse();
+    const Vec3 from = inverse * p0, to = inverse * p1, size = matrix.GetScale();
+    const float reach = radius == 0 ? 0 : radius / std::min({ size.x, size.y, size.z });
+    if (!mesh->bounds.IntersectsLine(from, to, reach) || !mesh->Pick(from, to, pick, reach, closest)) return false;
+    pick.success = true;
+    pick.entity = GetSelf();
+    pick.mesh = mesh;
+    pick.face.reset();
+    pick.position = matrix * pick.position;
+    pick.normal = TransformNormal(pick.normal, matrix, Mat4());
+    return true;
+}
+
+// Copies
+
+std::shared_ptr<Entity> Sprite::Copy(std::shared_ptr<World> world, bool recursive, bool start)
+{
+    return FinishCopy(Duplicate(world, mesh->Copy()), COPY_DEEP, recursive, start);
+}
+
+std::shared_ptr<Entity> Sprite::Instantiate(std::shared_ptr<World> world, bool recursive, bool start)
+{
+    return FinishCopy(Duplicate(world, mesh), COPY_INSTANCE, recursive, start);
+}
+
+std::shared_ptr<Entity> Sprite::Duplicate(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh)
+{
+    const auto copy = Create(world, mesh);
+    copy->positions = positions;
+    copy->size = size;
+    copy->text = text;
+    copy->style = style;
+    copy->SetViewMode(viewmode);
+    CopyProperties(copy);
+    return copy;
+}
+
+}

@@ -1,0 +1,131 @@
+// Sprites and particle emitters in maps.
+
+#include "Entities/KindObject.h"
+#include "Entities/Sprites/ParticleEmitter.h"
+#include "Entities/Sprites/Sprite.h"
+#include "Files/Package.h"
+#include "Files/Stream.h"
+#include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
+
+namespace Corvane
+{
+
+using namespace KindObject;
+
+bool Sprite::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    Json& sprite = object["sprite"];
+    sprite["viewmode"] = static_cast<int>(viewmode);
+    if (size != iVec2()) sprite["size"] = { size.x, size.y };
+    if (!text.empty()) sprite["text"] = std::string(text.ToUtf8());
+    if (const auto material = GetMaterial(); !GetPath(material).empty())
+    {
+        sprite["material"]["path"] = GetPath(material);
+        if (!material->secondpath.empty()) // the package itself may be gone by now
+            sprite["material"]["package"] = std::string(RelativePath(material->secondpath).ToUtf8());
+    }
+    return Entity::Save(object, stream, scene, flags, extra);
+}
+
+static std::shared_ptr<Material> ReadMaterial(const Json& object)
+{
+    const Json &path = Member(object, "path"), &packagepath = Member(object, "package");
+    if (!path.is_string()) return nullptr;
+    if (!packagepath.is_string()) return LoadMaterial(ToText(path));
+    const auto package = LoadPackage(ToText(packagepath));
+    const auto stream = package ? package->ReadFile(ToText(path)) : nullptr;
+    return stream ? LoadMaterial(stream) : nullptr;
+}
+
+bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                  std::shared_ptr<Object> extra)
+{
+    const uint64_t start = stream ? stream->GetPosition() : 0;
+    if (!Entity::Load(object, stream, scene, flags, extra)) return false;
+    if (stream) stream->Seek(start);
+
+    const Json* const sprite = Find(*this, object, "sprite");
+    if (!sprite) return true;
+    if (const Json& mode = Member(*sprite, "viewmode"); mode.is_number())
+        SetViewMode(static_cast<SpriteViewMode>(ToInt(mode)));
+    if (const auto material = ReadMaterial(Member(*sprite, "material"))) mesh->SetMaterial(material);
+    return true;
+}
+
+// Particle emitters
+
+template<class Vector>
+static constexpr int Components = sizeof(Vector) / sizeof(float);
+
+template<class Vector>
+static Json ToArray(const Vector& vector)
+{
+    Json array = Json::array();
+    for (int i = 0; i < Components<Vector>; i++) array.push_back(vector[i]);
+    return array;
+}
+
+/// An element that is missing or no number throws the reader's type error.
+template<class Vector>
+static Vector ToVector(Json array)
+{
+    Vector vector;
+    for (int i = 0; i < Components<Vector>; i++) vector[i] = array[i].get<float>();
+    return vector;
+}
+
+bool ParticleEmitter::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                           std::shared_ptr<Object> extra)
+{
+    Json& emitter = object["particleemitter"];
+    emitter["material"] = GetPath(GetMaterial());
+    emitter["particlecount"] = particles.size();
+    emitter["emissionfrequency"] = static_cast<uint32_t>(settings.frequency);
+    emitter["emissionquantity"] = settings.quantity;
+    emitter["emissionarea"] = ToArray(settings.area);
+    emitter["emissionshape"] = static_cast<int>(settings.shape);
+    emitter["particlevelocity"] = ToArray(settings.velocity);
+    emitter["particleacceleration"] = ToArray(settings.acceleration);
+    emitter["particlesize"] = ToArray(settings.size);
+    emitter["particlecolor"] = Json::array({ ToArray(settings.color[0]), ToArray(settings.color[1]) });
+    emitter["particleradius"] = ToArray(settings.radius);
+    emitter["particlerotationspeed"] = settings.rotationspeed;
+    emitter["particleturbulence"] = settings.turbulence;
+    return Entity::Save(object, stream, scene, flags, extra);
+}
+
+bool ParticleEmitter::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                           std::shared_ptr<Object> extra)
+{
+    const Json* const emitter = Find(*this, object, "particleemitter");
+    if (!emitter) return Entity::Load(object, stream, scene, flags, extra);
+
+    const auto read = [&]<class T>(const char* key, T& setting)
+    {
+        const Json& value = Member(*emitter, key);
+        if constexpr (std::is_class_v<T>)
+            setting = value.is_array() ? ToVector<T>(value) : setting;
+        else if (value.is_number())
+            setting = std::is_floating_point_v<T> ? value.get<T>() : static_cast<T>(ToInt(value));
+    };
+    if (const Json& path = Member(*emitter, "material"); path.is_string() && path != "")
+        if (const auto material = LoadMaterial(ToText(path))) SetMaterial(material);
+    read("particlevelocity", settings.velocity);
+    read("particleacceleration", settings.acceleration);
+    read("emissionarea", settings.area);
+    read("emissionshape", settings.shape);
+    if (const Json& value = Member(*emitter, "emissionfrequency"); value.is_number())
+        SetEmissionFrequency(ToInt(value));
+    if (const Json& value = Member(*emitter, "emissionquantity"); value.is_number()) SetEmissionQuantity(ToInt(value));
+    read("particlerotationspeed", settings.rotationspeed);
+    read("particleradius", settings.radius);
+    read("particlesize", settings.size);
+    if (Json colors = Member(*emitter, "particlecolor"); colors.is_array())
+        settings.color = { ToVector<Vec4>(colors[0]), ToVector<Vec4>(colors[1]) };
+    read("particleturbulence", settings.turbulence);
+    return Entity::Load(object, stream, scene, flags, extra);
+}
+
+}

@@ -1,0 +1,115 @@
+#include "Entities/Sprites/TextLayout.h"
+
+#include "Files/System.h"
+#include "GUI/WidgetBlock.h"
+#include "Graphics/Font.h"
+#include "Models/Mesh.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Corvane
+{
+
+namespace
+{
+
+/// Where the lines of a text stand.
+struct Baselines
+{
+    float first;
+    float step;
+};
+
+}
+
+static Baselines PlaceLines(const TextStyle& style, TextMetrics metrics, size_t linecount)
+{
+    const float height = style.font->GetHeight(style.size), spacing = style.linespacing;
+    const auto lines = static_cast<float>(linecount);
+    const bool bottom = style.alignment & TEXT_BOTTOM, middle = style.alignment & TEXT_MIDDLE;
+    if (metrics == TextMetrics::Sprite)
+    {
+        const float step = height * spacing;
+        const float half = linecount == 1 ? std::round(height * 0.5f) : std::round(step * lines) * 0.5f;
+        return { std::round(bottom ? step * lines : middle ? half : step - height) - step, step };
+    }
+    const float step = style.font->GetLineSpacing(style.size) * spacing;
+    const float half = (height + step * (lines - 1)) * 0.5f;
+    return { std::round(bottom ? height * lines * spacing : middle ? half : 0) - height, step };
+}
+
+static float GetLineStart(const WString& line, const TextStyle& style)
+{
+    const float share = style.alignment & TEXT_RIGHT ? 1 : style.alignment & TEXT_CENTER ? 0.5f : 0;
+    return share == 0 ? 0 : std::round(-share * static_cast<float>(style.font->GetTextWidth(line, style.size)));
+}
+
+/// A blank stands in for what the font lacks.
+static const Glyph* FindGlyph(const std::map<int, Glyph>& glyphs, int character)
+{
+    auto found = glyphs.find(character);
+    if (found == glyphs.end()) found = glyphs.find(' ');
+    if (found != glyphs.end()) return &found->second;
+    Print(String("Error: Font is missing character ") + String(character) + ".");
+    return nullptr;
+}
+
+static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline)
+{
+    const float left = pen + static_cast<float>(glyph.bearingx), right = left + static_cast<float>(glyph.width);
+    const float bottom = std::round(baseline + static_cast<float>(glyph.bearingy - glyph.height));
+    const float top = bottom + static_cast<float>(glyph.height);
+    const Vec3 normal(0, 0, -1);
+    vertices.emplace_back(Vec3(left, bottom, 0), normal, Vec2(glyph.left, glyph.bottom), 1);
+    vertices.emplace_back(Vec3(right, bottom, 0), normal, Vec2(glyph.right, glyph.bottom), 1);
+    vertices.emplace_back(Vec3(right, top, 0), normal, Vec2(glyph.right, glyph.top), 1);
+    vertices.emplace_back(Vec3(left, top, 0), normal, Vec2(glyph.left, glyph.top), 1);
+}
+
+std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, TextMetrics metrics)
+{
+    const Baselines baselines = PlaceLines(style, metrics, std::ranges::count(text, u'\n') + 1);
+    const std::map<int, Glyph>& glyphs = style.font->glyphs[style.size];
+    std::vector<Vertex> vertices;
+    vertices.reserve(4 * text.size());
+    for (size_t start = 0, row = 0; start < text.size(); row++)
+    {
+        const size_t end = std::min(text.find(u'\n', start), text.size());
+        const WString line(text.substr(start, end - start));
+        float pen = GetLineStart(line, style);
+        for (const char16_t character : line)
+            if (const Glyph* const glyph = FindGlyph(glyphs, character))
+            {
+                AddGlyph(vertices, *glyph, pen, baselines.first - baselines.step * static_cast<float>(row));
+                pen += static_cast<float>(glyph->advance);
+            }
+        start = end + 1;
+    }
+    return vertices;
+}
+
+std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs)
+{
+    std::vector<uint32_t> indices;
+    indices.reserve(glyphs.size() / 4 * 6);
+    for (uint32_t first = 0; first < glyphs.size(); first += 4)
+        for (const uint32_t corner : { 0, 2, 1, 3, 2, 0 }) indices.push_back(first + corner);
+    const auto mesh = CreateMesh(MESH_TRIANGLES, std::move(glyphs), std::move(indices));
+    mesh->UpdateBounds();
+    mesh->MarkModified();
+    return mesh;
+}
+
+bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs)
+{
+    if (mesh.use_count() > 1 || glyphs.size() > mesh->vertices.size()) return false;
+    for (auto rest = std::ranges::copy(glyphs, mesh->vertices.begin()).out; rest != mesh->vertices.end(); ++rest)
+        rest->position = Vec3();
+    mesh->ClearCollider();
+    mesh->UpdateBounds();
+    mesh->MarkModified();
+    return true;
+}
+
+}

@@ -1,0 +1,268 @@
+#include "Entities/Cameras/Tile.h"
+#include "GUI/Interface.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/ComboBox.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Panel.h"
+#include "GUI/Widgets/Slider.h"
+#include "GUI/Widgets/TextField.h"
+#include "Tests/Input.h"
+#include "Tests/Kinds/Kinds.h"
+
+#include <random>
+
+using namespace Corvane;
+
+namespace
+{
+
+class OnCamera : public Stage
+{
+protected:
+    OnCamera() : Stage(480, 360) {}
+
+    void Send(EventId id, int data, const iVec2& at = iVec2()) { gui->ProcessEvent(id, window, data, at.x, at.y); }
+
+    void Click(const iVec2& at)
+    {
+        Send(EVENT_MOUSEMOVE, 0, at);
+        Send(EVENT_MOUSEDOWN, MOUSE_LEFT, at);
+        Send(EVENT_MOUSEUP, MOUSE_LEFT, at);
+    }
+
+    std::shared_ptr<Panel> AddRed(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent)
+    {
+        const auto panel = CreatePanel(x, y, width, height, parent);
+        panel->SetColor(1, 0, 0);
+        return panel;
+    }
+
+    testing::AssertionResult ShowsRed(const iVec4& box)
+    {
+        return Shows([&](const Picture& picture) { return FindPixels(picture, IsRed) == box; });
+    }
+
+    testing::AssertionResult ShowsNoRed() { return ShowsRed(iVec4(480, 360, -1, -1)); }
+
+    void AddEveryKind();
+
+    std::shared_ptr<Interface> gui = CreateInterface(camera, LoadTestFont(), iVec2(10, 10));
+};
+
+void OnCamera::AddEveryKind()
+{
+    SetLuaGlobal("font", gui->font);
+    gui = nullptr;
+    ASSERT_TRUE(Script(R"(
+        assert(CreateInterface(nil, font, iVec2(1, 1)) == nil and CreateInterface(camera, nil, iVec2(1, 1)) == nil)
+        gui = CreateInterface(camera, font, framebuffer:GetSize())
+        local root = gui.background
+        CreateLabel("A label", 10, 10, 140, 20, root)
+        CreateButton("Button", 10, 35, 140, 26, root)
+        CreateButton("Check box", 10, 70, 140, 20, root, BUTTON_CHECKBOX):SetState(WIDGETSTATE_SELECTED)
+        CreateButton("Radio", 10, 95, 140, 20, root, BUTTON_RADIO):SetState(WIDGETSTATE_SELECTED)
+        CreateTextField(10, 125, 140, 24, root):SetText("Jumping quickly over the edge")
+        CreateProgressBar(10, 160, 140, 20, root):SetProgress(0.6)
+        CreateSlider(10, 190, 140, 20, root, SLIDER_TRACKBAR):SetValue(3)
+        CreateSlider(10, 220, 140, 16, root, SLIDER_SCROLLBAR)
+        CreatePanel(10, 250, 140, 100, root, PANEL_GROUP):SetText("Group")
+        CreateComboBox(165, 225, 140, 22, root, 1):AddItem("Editable", true)
+        local list, combo = CreateListBox(165, 10, 140, 110, root), CreateComboBox(165, 130, 140, 24, root)
+        local tabber, tree = CreateTabber(320, 10, 150, 110, root), CreateTreeView(320, 130, 150, 220, root)
+        for i = 1, 20 do list:AddItem("Item " .. i, i == 2) end
+        for i = 1, 3 do
+            combo:AddItem("Choice " .. i, i == 1)
+            tabber:AddItem("Tab " .. i, i == 1)
+            local node = tree.root:AddNode("Node " .. i)
+            node:AddNode("Leaf")
+            if i == 2 then node:Expand(false) end
+        end
+        CreateTextArea(165, 250, 140, 100, root, TEXTAREA_WORDWRAP):SetText(("Words that wrap. "):rep(12))
+    )"));
+    gui = GetLuaGlobal<std::shared_ptr<Interface>>("gui");
+}
+
+/// A line for each tile that shows.
+std::string Describe(const Widget& widget)
+{
+    WString text;
+    for (const auto& tile : widget.tiles)
+        if (tile && !tile->GetHidden())
+            text += tile->GetText() + tile->GetPosition().ToString() + tile->GetColor().ToString() +
+                    tile->GetClipRegion().ToString() + u"\n";
+    std::string lines = text.ToUtf8();
+    for (const auto& kid : widget.kids) lines += Describe(*kid);
+    return lines;
+}
+
+TEST_F(OnCamera, NoInputLeavesATileOutOfDate)
+{
+    ASSERT_NO_FATAL_FAILURE(AddEveryKind());
+    const std::pair<EventId, int> inputs[] = {
+        { EVENT_MOUSEDOWN, MOUSE_LEFT }, { EVENT_MOUSEUP, MOUSE_LEFT }, { EVENT_DOUBLECLICK, MOUSE_LEFT },
+        { EVENT_MOUSEWHEEL, 1 },         { EVENT_MOUSEWHEEL, -1 },      { EVENT_KEYDOWN, KEY_DOWN },
+        { EVENT_KEYDOWN, KEY_LEFT },     { EVENT_KEYDOWN, KEY_ESCAPE }, { EVENT_KEYCHAR, 'x' },
+        { EVENT_MOUSELEAVE, 0 },
+    };
+    std::mt19937 random(7);
+    for (int i = 0; i < 1500; i++)
+    {
+        const auto& [id, data] = inputs[random() % std::size(inputs)];
+        const int x = static_cast<int>(random() % 480), y = static_cast<int>(random() % 360);
+        Send(EVENT_MOUSEMOVE, 0, iVec2(x, y));
+        Send(id, data, iVec2(x, y));
+        for (int pass = 0; pass < 3; pass++) gui->Update();
+        const std::string shown = Describe(*gui->background);
+        gui->background->Invalidate(true);
+        gui->Update();
+        ASSERT_EQ(shown, Describe(*gui->background)) << "input " << i << ": event " << id << " at " << x << ", " << y;
+    }
+}
+
+TEST_F(OnCamera, ShowsEveryKind)
+{
+    ASSERT_NO_FATAL_FAILURE(AddEveryKind());
+    Click(iVec2(200, 140));
+    ASSERT_TRUE(ShowsColor(200, 200, gui->colors[WIDGETCOLOR_POPUP].xyz(), 0.01f));
+    picture.Save("gui-on-camera");
+    EXPECT_TRUE(IsNear(picture.At(20, 170), gui->colors[WIDGETCOLOR_SELECTION].xyz()));
+    EXPECT_TRUE(IsNear(picture.At(400, 330), gui->colors[WIDGETCOLOR_SUNKEN].xyz(), 0.01f));
+
+    Frame();
+    Frame();
+    EXPECT_TRUE(gui->redrawqueue.Empty()) << "a widget asks for new tiles whenever it is drawn";
+    gui->SetScale(1.5f);
+    ASSERT_TRUE(ShowsColor(30, 255, gui->colors[WIDGETCOLOR_SELECTION].xyz()));
+    picture.Save("gui-on-camera-150");
+}
+
+TEST_F(OnCamera, LooksAsInAWindow)
+{
+    const auto plain = CreateWindow(u"Plain", 500, 0, 200, 150, window->display, 0);
+    const auto painted = CreateInterface(plain);
+    for (const auto& root : { gui, painted })
+    {
+        root->SetSize(iVec2(480, 360));
+        const auto frame = CreatePanel(10, 10, 100, 80, root->background, PANEL_BORDER);
+        frame->SetPadding(4, 6, 8, 10);
+        AddRed(-10, 30, 300, 300, frame);
+        CreatePanel(50, 50, 100, 60, root->background)->SetColor(0, 1, 0, 0.5f);
+        const auto list = CreateListBox(120, 5, 70, 40, root->background);
+        list->SetColor(0, 0, 1, 1, WIDGETCOLOR_SUNKEN);
+    }
+    const auto same = [&](const Picture& picture)
+    {
+        for (int y = 0; y < 120; y++)
+            for (int x = y % 5; x < 200; x += 5)
+            {
+                const Input::Color pixel = Input::GetPixel(500 + x, y);
+                if (!IsNear(picture.At(x, y), Vec3(pixel.r, pixel.g, pixel.b) / 255.0f, 0.01f)) return false;
+            }
+        return true;
+    };
+    EXPECT_TRUE(Shows(same));
+}
+
+TEST_F(OnCamera, TilesFollowTheAncestorsOfTheirWidget)
+{
+    const auto outer = CreatePanel(20, 30, 100, 100, gui->background), inner = CreatePanel(0, 0, 200, 200, outer);
+    auto red = AddRed(10, 10, 50, 40, inner);
+    EXPECT_TRUE(ShowsRed(iVec4(30, 40, 79, 79)));
+    EXPECT_EQ(gui->background->size, iVec2(480, 360));
+    inner->SetShape(-20, 70, 200, 200);
+    EXPECT_TRUE(ShowsRed(iVec4(20, 110, 59, 129)));
+    outer->SetPadding(5, 0, 0, 10);
+    EXPECT_TRUE(ShowsRed(iVec4(25, 110, 64, 119)));
+    outer->SetHidden(true);
+    EXPECT_TRUE(ShowsNoRed());
+    outer->SetHidden(false);
+    EXPECT_TRUE(ShowsRed(iVec4(25, 110, 64, 119)));
+    inner->SetParent(nullptr);
+    EXPECT_TRUE(ShowsNoRed());
+    EXPECT_TRUE(red->tiles.empty());
+    inner->SetParent(gui->background, 0); // below the panel that held it
+    EXPECT_TRUE(ShowsRed(iVec4(0, 80, 19, 119)));
+    gui = nullptr;
+    EXPECT_TRUE(ShowsNoRed());
+}
+
+TEST_F(OnCamera, KeepsOnlyTheTilesThatStillFit)
+{
+    const auto label = CreateLabel(u"Text", 0, 0, 100, 30, gui->background),
+               other = CreateLabel(u"Other", 0, 40, 100, 30, gui->background);
+    const auto text = [](const Widget& widget)
+    { return *std::ranges::find_if(widget.tiles, [](const auto& tile) { return tile && !tile->GetText().empty(); }); };
+    gui->SetSize(iVec2(480, 360));
+    gui->Update();
+    const auto first = text(*label);
+    EXPECT_EQ(first->GetMaterial(), text(*other)->GetMaterial());
+    EXPECT_LT(first->GetOrder(), text(*other)->GetOrder());
+    label->SetText(u"Longer text");
+    EXPECT_EQ(gui->redrawqueue.Size(), 1u);
+    gui->Update();
+    EXPECT_EQ(text(*label), first);
+    EXPECT_EQ(first->GetText(), u"Longer text");
+    gui->SetScale(2);
+    gui->Update();
+    EXPECT_EQ(text(*label)->GetTextStyle().size, 24);
+}
+
+TEST_F(OnCamera, ShowsATextureAndLetsItGo)
+{
+    const auto panel = CreatePanel(10, 10, 40, 40, gui->background);
+    const std::weak_ptr<Texture> kept = [&]
+    {
+        const auto texture = CreatePlainTexture(Vec4(1, 0, 0, 1));
+        panel->SetTexture(texture, PIXMAP_STRETCH);
+        return texture;
+    }();
+    EXPECT_TRUE(ShowsRed(iVec4(10, 10, 49, 49)));
+    panel->SetTexture(nullptr);
+    EXPECT_TRUE(ShowsNoRed());
+    EXPECT_TRUE(kept.expired());
+}
+
+TEST_F(OnCamera, TakesClicksAndKeys)
+{
+    Frame();
+    const auto button = CreateButton(u"Check", 10, 10, 80, 24, gui->background, BUTTON_CHECKBOX);
+    const auto field = CreateTextField(10, 50, 80, 24, gui->background);
+    Click(iVec2(15, 20));
+    EXPECT_EQ(button->GetState(), WIDGETSTATE_SELECTED);
+    Click(iVec2(15, 60));
+    for (const char character : { 'a', 'b' }) Send(EVENT_KEYCHAR, character);
+    EXPECT_EQ(field->GetText(), u"ab");
+}
+
+TEST_F(OnCamera, AComboBoxOpensItsListAboveTheOtherWidgets)
+{
+    Frame();
+    const auto combo = CreateComboBox(10, 300, 120, 24, gui->background);
+    for (int i = 0; i < 60; i++) combo->AddItem(WString(i));
+    const auto red = AddRed(20, 100, 50, 50, gui->background);
+    ASSERT_TRUE(ShowsRed(iVec4(20, 100, 69, 149)));
+    Click(iVec2(20, 310));
+    EXPECT_TRUE(ShowsNoRed());
+
+    const auto bar = combo->list->scrollbar;
+    Click(bar->GetPosition(true) + bar->size - iVec2(5, 5));
+    EXPECT_TRUE(combo->open);
+    EXPECT_GT(bar->GetValue(), 0);
+    Click(iVec2(20, 290));
+    EXPECT_FALSE(combo->open);
+    EXPECT_GT(combo->GetSelectedItem(), 5);
+    EXPECT_EQ(gui->GetFocus(), combo);
+    EXPECT_TRUE(ShowsRed(iVec4(20, 100, 69, 149)));
+
+    for (const bool scroll : { false, true })
+    {
+        Click(iVec2(20, 310));
+        if (scroll) Click(combo->list->scrollbar->GetPosition(true) + iVec2(5, 5));
+        Click(iVec2(400, 20));
+        EXPECT_FALSE(combo->open);
+        EXPECT_EQ(gui->background->kids.size(), 2u);
+    }
+}
+
+}
