@@ -3,6 +3,7 @@
 #include "Files/Buffer.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "Graphics/Materials/TextureFile.h"
 #include "Graphics/Pixmap.h"
 #include "Loaders/ImageDecoder.h"
 
@@ -33,6 +34,18 @@ TextureFormat ChooseFormat(Bitmap& bitmap)
     return FI_RGBA_BLUE == 0 ? TEXTURE_BGRA : TEXTURE_RGBA;
 }
 
+/// Frees the bitmap, whose memory the smaller levels can then have.
+std::shared_ptr<Pixmap> TakePixels(Bitmap bitmap, TextureFormat format)
+{
+    const int width = FreeImage_GetWidth(bitmap.get()), height = FreeImage_GetHeight(bitmap.get());
+    const auto image = CreatePixmap(width, height, format);
+    if (!image) return nullptr;
+    const size_t rowsize = size_t(width) * image->blockbytes;
+    for (int y = 0; y < height; ++y)
+        std::memcpy(image->pixels->Data() + y * rowsize, FreeImage_GetScanLine(bitmap.get(), height - 1 - y), rowsize);
+    return image;
+}
+
 }
 
 FITextureLoader::FITextureLoader()
@@ -44,22 +57,25 @@ FITextureLoader::FITextureLoader()
 bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int flags)
 {
     const auto pixmap = std::dynamic_pointer_cast<Pixmap>(asset);
+    const auto texture = std::dynamic_pointer_cast<Texture>(asset);
     const uint64_t size = stream->GetSize() - stream->GetPosition();
-    if (!pixmap || size == 0 || size > UINT32_MAX) return false;
+    if ((!pixmap && !texture) || size == 0 || size > UINT32_MAX) return false;
     const auto file = CreateUnfilledBuffer(size);
     stream->Read(file->Data(), size);
-    Bitmap bitmap = DecodeImage(file);
+    Bitmap bitmap = DecodeImage(file, flags & LOAD_IGNORE_GAMMA);
     if (!bitmap) return false;
 
     const TextureFormat format = ChooseFormat(bitmap);
     if (!bitmap) return false;
-    const int width = FreeImage_GetWidth(bitmap.get()), height = FreeImage_GetHeight(bitmap.get());
-    const auto image = CreatePixmap(width, height, format);
+    const auto image = TakePixels(std::move(bitmap), format);
     if (!image) return false;
-    const size_t rowsize = size_t(width) * image->blockbytes;
-    for (int y = 0; y < height; ++y)
-        std::memcpy(image->pixels->Data() + y * rowsize, FreeImage_GetScanLine(bitmap.get(), height - 1 - y), rowsize);
-    pixmap->SetContent(*image);
+
+    if (pixmap)
+        pixmap->SetContent(*image);
+    else
+        FillTexture(*texture, TEXTURE_2D,
+                    CanHaveMipmaps(image->size.x, image->size.y) ? image->BuildMipchain() : Mipchain{ image }, 1,
+                    ReadTextureMeta(stream->path), flags);
 
     static std::atomic<bool> warned = false;
     if (!(flags & LOAD_QUIET) && !warned.exchange(true))

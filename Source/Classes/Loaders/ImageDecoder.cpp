@@ -122,28 +122,126 @@ bool IsIconSound(Buffer& file)
     return file.PeekInt(icon) == png || bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
 }
 
-/// FreeImage returns a bitmap that it has freed when a packed picture has fewer bytes than rows. Adds some.
-void PadTarga(Buffer& file)
+bool HasAlphaMask(Buffer& file)
 {
-    constexpr int kind = 2, packed = 8;
-    constexpr uint64_t enough = 1 << 19; // for the largest palette and height
-    if (file.PeekByte(kind) & packed) file.Resize(file.GetSize() + enough);
+    return file.GetSize() >= BMP_MASKS + 16 && file.PeekInt(BMP_INFO) >= 56 && file.PeekInt(BMP_MASKS + 12) != 0;
+}
+
+/// Some writers of BMP files put alpha into the fourth byte of a texel; the others leave it 0.
+void FillUnusedAlpha(FIBITMAP* bitmap)
+{
+    if (FreeImage_GetBPP(bitmap) != 32) return;
+    BYTE* const bytes = FreeImage_GetBits(bitmap);
+    const size_t size = size_t(FreeImage_GetPitch(bitmap)) * FreeImage_GetHeight(bitmap);
+    for (size_t i = FI_RGBA_ALPHA; i < size; i += 4)
+        if (bytes[i] != 0) return;
+    for (size_t i = FI_RGBA_ALPHA; i < size; i += 4) bytes[i] = 255;
+}
+
+/// FreeImage writes the packets of a TGA file beyond its memory, so it gets the picture without them. Empty when the
+/// file is cut off.
+std::shared_ptr<Buffer> UnpackTarga(const std::shared_ptr<Buffer>& file)
+{
+    constexpr size_t headersize = 18, kind = 2;
+    constexpr int packed = 8, repeated = 0x80;
+    const std::string_view bytes(file->Data(), file->GetSize());
+    if (bytes.size() < headersize) return nullptr;
+    if (!(bytes[kind] & packed)) return file;
+    const auto byte = [&](size_t place) -> size_t { return static_cast<uint8_t>(bytes[place]); };
+    const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
+    const size_t palette = byte(1) ? number(5) * ((byte(7) + 7) / 8) : 0, texel = (byte(16) + 7) / 8;
+    size_t place = headersize + byte(0) + palette;
+    if (texel > 4 || place > bytes.size()) return nullptr;
+
+    const size_t size = place + number(12) * number(14) * texel;
+    std::string plain(bytes.substr(0, place));
+    plain[kind] &= ~packed;
+    while (plain.size() < size)
+    {
+        if (place == bytes.size()) return nullptr;
+        const size_t packet = byte(place++), count = std::min(packet % repeated + 1, (size - plain.size()) / texel);
+        const size_t length = packet & repeated ? texel : count * texel;
+        if (length > bytes.size() - place) return nullptr;
+        for (size_t done = 0; done < count * texel; done += length) plain += bytes.substr(place, length);
+        place += length;
+    }
+    const auto result = CreateUnfilledBuffer(size);
+    result->Poke(0, plain.data(), size);
+    return result;
+}
+
+/// FreeImage trusts the offsets in Exif blocks, also in those of thumbnails. Blanks every segment of a JPEG file that
+/// says nothing about the pixels, between the scans too.
+void BlankJpegMetadata(Buffer& file)
+{
+    constexpr uint8_t firstsegment = 0xC0, restart = 0xD0, end = 0xD9, jfif = 0xE0, adobe = 0xEE, comment = 0xFE;
+    const std::string_view bytes(file.Data(), file.GetSize());
+    for (size_t place = bytes.find('\xFF'); place != bytes.npos; place = bytes.find('\xFF', place))
+    {
+        if (bytes.size() - place < 4) return;
+        const uint8_t marker = bytes[++place];
+        if (marker < firstsegment || marker == 0xFF || (marker >= restart && marker <= end)) continue;
+        const size_t length = uint8_t(bytes[place + 1]) << 8 | uint8_t(bytes[place + 2]);
+        const std::string_view content = bytes.substr(place + 3, std::max<size_t>(length, 2) - 2);
+        const bool tellscolors = marker == adobe || (marker == jfif && content.starts_with("JFIF"));
+        if (marker >= jfif && marker <= comment && !tellscolors)
+            std::memset(file.Data() + place + 3, 0, content.size());
+        place += 3 + content.size();
+    }
+}
+
+/// The same for the chunks of a WebP file.
+void BlankWebpMetadata(Buffer& file)
+{
+    const std::string_view bytes(file.Data(), file.GetSize());
+    for (size_t place = 12; place + 8 <= bytes.size();)
+    {
+        const size_t length = bytes.substr(place + 8, static_cast<uint32_t>(file.PeekInt(place + 4))).size();
+        if (bytes.substr(place).starts_with("EXIF")) std::memset(file.Data() + place + 8, 0, length);
+        place += 8 + length + length % 2;
+    }
+}
+
+/// The file in a form that FreeImage can be trusted with; empty when there is none.
+std::shared_ptr<Buffer> MakeHarmless(const std::shared_ptr<Buffer>& file, FREE_IMAGE_FORMAT format)
+{
+    switch (format)
+    {
+    case FIF_UNKNOWN:
+    case FIF_DDS:
+    case FIF_JNG: // these two hold whole JPEG files, with their metadata
+    case FIF_MNG: return nullptr;
+    case FIF_ICO: return IsIconSound(*file) ? file : nullptr;
+    case FIF_EXR: return IsExrSound(*file) ? file : nullptr;
+    case FIF_PSD: return UnpackPsd(*file);
+    case FIF_TARGA: return UnpackTarga(file);
+    case FIF_JPEG: BlankJpegMetadata(*file); return file;
+    case FIF_WEBP: BlankWebpMetadata(*file); return file;
+    default: return file;
+    }
+}
+
+/// A grey PNG file of 16 bits holds heights rather than light: no gamma may bend them.
+int ChooseOptions(Buffer& file, FREE_IMAGE_FORMAT format, bool ignoregamma)
+{
+    constexpr uint64_t depth = 24, colortype = 25;
+    if (format == FIF_JPEG) return JPEG_ACCURATE;
+    if (format != FIF_PNG || file.GetSize() <= colortype) return 0;
+    return ignoregamma || (file.PeekByte(depth) == 16 && file.PeekByte(colortype) == 0) ? PNG_IGNOREGAMMA : 0;
 }
 
 }
 
-Bitmap DecodeImage(std::shared_ptr<Buffer> file)
+Bitmap DecodeImage(std::shared_ptr<Buffer> file, bool ignoregamma)
 {
+    const bool hasalphamask = HasAlphaMask(*file);
     SimplifyBitmap(*file);
     const uint64_t size = file->GetSize();
     FreeImageIO functions = { Reader::Read, nullptr, Reader::Seek, Reader::Tell };
     Reader reader = { file->Data(), size };
     const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
-    if (format == FIF_UNKNOWN || format == FIF_DDS) return Own(nullptr);
-    if (format == FIF_ICO && !IsIconSound(*file)) return Own(nullptr);
-    if (format == FIF_EXR && !IsExrSound(*file)) return Own(nullptr);
-    if (format == FIF_PSD) file = UnpackPsd(*file);
-    if (format == FIF_TARGA) PadTarga(*file);
+    file = MakeHarmless(file, format);
+    if (!file) return Own(nullptr);
 
     reader = { file->Data(), file->GetSize() };
     if (FreeImage_FIFSupportsNoPixels(format))
@@ -152,8 +250,10 @@ Bitmap DecodeImage(std::shared_ptr<Buffer> file)
         if (!header || !IsPlausible(header.get(), size)) return Own(nullptr);
         reader.position = 0;
     }
-    Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader));
+    const int options = ChooseOptions(*file, format, ignoregamma);
+    Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
+    if (bitmap && format == FIF_BMP && !hasalphamask) FillUnusedAlpha(bitmap.get());
     return bitmap;
 }
 

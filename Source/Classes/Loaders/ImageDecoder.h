@@ -18,6 +18,6 @@ inline Bitmap Own(FIBITMAP* bitmap)
 
 /// Lets FreeImage decode a file, whose bytes may change in the course of it. Empty when it is no image; a damaged one
 /// can throw std::runtime_error too.
-Bitmap DecodeImage(std::shared_ptr<Buffer> file);
+Bitmap DecodeImage(std::shared_ptr<Buffer> file, bool ignoregamma = false);
 
 }

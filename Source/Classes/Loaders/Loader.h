@@ -7,6 +7,9 @@ namespace Corvane
 
 class Stream;
 
+/// A load flag among the loaders, which scripts do not see: the gamma that a PNG file states is not applied.
+constexpr int LOAD_IGNORE_GAMMA = 1 << 30;
+
 /// Reads one file format. The engine keeps an ordered list of loaders for each kind of asset; an asset asks them one
 /// after the other until one returns true.
 class Loader : public Object

@@ -3,6 +3,7 @@
 #include "Files/Buffer.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "Graphics/Materials/TextureFile.h"
 #include "Graphics/Pixmap.h"
 
 #include <algorithm>
@@ -44,6 +45,8 @@ constexpr StoredFormat FORMATS[] = {
     { 8, TEXTURE_BC1 },  { NORMALS_IN_BC3, TEXTURE_BC3 },
 };
 
+constexpr TextureType TARGETS[] = { TEXTURE_2D, TEXTURE_2D, TEXTURE_3D, TEXTURE_CUBE }; // from 1
+
 uint64_t CountBytesLeft(Stream& stream)
 {
     return stream.GetSize() - stream.GetPosition();
@@ -63,12 +66,13 @@ std::shared_ptr<Pixmap> ConvertNormals(const Pixmap& stored)
     return plain->Convert(TEXTURE_BC5);
 }
 
-/// The largest image of the first face. Empty when it is missing or its record does not fit the header.
-std::shared_ptr<Pixmap> ReadImage(Stream& stream, const Header& header, const StoredFormat& stored)
+/// The next image. Empty when it is missing or its record does not fit that level.
+std::shared_ptr<Pixmap> ReadImage(Stream& stream, const Header& header, const StoredFormat& stored, int level)
 {
     ImageRecord record;
-    if (header.levels < 1 || !Read(stream, record)) return nullptr;
-    if (record.width != header.width || record.height != header.height) return nullptr;
+    if (level >= header.levels || !Read(stream, record)) return nullptr;
+    if (record.width != std::max(header.width >> level, 1) || record.height != std::max(header.height >> level, 1))
+        return nullptr;
     if (record.bytes != TextureMemorySize(record.width, record.height, 1, stored.format)) return nullptr;
     if (record.bytes > CountBytesLeft(stream)) return nullptr;
     const auto pixmap = CreatePixmap(record.width, record.height, stored.format);
@@ -78,12 +82,39 @@ std::shared_ptr<Pixmap> ReadImage(Stream& stream, const Header& header, const St
     return stored.number == NORMALS_IN_BC3 ? ConvertNormals(*pixmap) : pixmap;
 }
 
+/// Blocks serve down to 4 x 4; level 0 always does.
+int CountUsedLevels(const Header& header, TextureFormat format)
+{
+    if (!IsBlockFormat(format)) return header.levels;
+    int levels = 1;
+    while (levels < header.levels && std::min(header.width, header.height) >> levels >= 4) levels++;
+    return levels;
 }
 
-bool TEXTextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int)
+bool ReadTexture(Stream& stream, const Header& header, const StoredFormat& stored, Texture& texture, int flags)
+{
+    const TextureType type = TARGETS[header.target - 1];
+    const int faces = type == TEXTURE_CUBE ? 6 : 1, levels = CountUsedLevels(header, stored.format);
+    if (levels < 1 || levels > CountMipLevels(header.width, header.height, TEXTURE_RGBA)) return false;
+    if (type == TEXTURE_CUBE && header.width != header.height) return false;
+
+    Mipchain pixmaps(faces * levels);
+    for (int level = 0; level < levels; level++)
+        for (int face = 0; face < faces; face++)
+            if (!(pixmaps[face * levels + level] = ReadImage(stream, header, stored, level))) return false;
+    const int clampmode = (header.clampu ? TEXTURECLAMP_U : 0) | (header.clampv ? TEXTURECLAMP_V : 0) |
+                          (header.clampw ? TEXTURECLAMP_W : 0);
+    FillTexture(texture, type, std::move(pixmaps), faces, { clampmode, TEXTUREFILTER_LINEAR }, flags);
+    return true;
+}
+
+}
+
+bool TEXTextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int flags)
 {
     const auto pixmap = std::dynamic_pointer_cast<Pixmap>(asset);
-    if (!pixmap || CountBytesLeft(*stream) < 8) return false;
+    const auto texture = std::dynamic_pointer_cast<Texture>(asset);
+    if ((!pixmap && !texture) || CountBytesLeft(*stream) < 8) return false;
     const uint64_t start = stream->GetPosition();
     constexpr int32_t magic = 'T' | 'E' << 8 | 'X' << 16, version = 1;
     if (stream->ReadInt() != magic || stream->ReadInt() != version) return false;
@@ -99,7 +130,10 @@ bool TEXTextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sh
     const auto stored = std::ranges::find(FORMATS, header.format, &StoredFormat::number);
     if (stored == std::end(FORMATS)) return refuse("Error: Unknown texture format");
     if (header.target < 1 || header.target > 4) return refuse("Error: Unknown texture target");
-    const auto image = ReadImage(*stream, header, *stored);
+    if (std::min(header.width, header.height) < 1) return refuse("Error: TEX texture is damaged");
+    if (texture)
+        return ReadTexture(*stream, header, *stored, *texture, flags) || refuse("Error: TEX texture is damaged");
+    const auto image = ReadImage(*stream, header, *stored, 0);
     if (!image) return refuse("Error: TEX texture is damaged");
     pixmap->SetContent(*image);
     return true;

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "Core/WString.h"
+
+#include <set>
+#include <span>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace Corvane
+{
+
+class Bone;
+class BufferStream;
+class Collider;
+class Entity;
+class Material;
+class Mesh;
+class Model;
+class Skeleton;
+struct Vertex;
+
+namespace Core
+{
+
+/// Writes a hierarchy as the engine's own model file (see `ModelFileLayout.h`). One writer serves one save.
+///
+///     ModelFileWriter().Save(car, u"Models/car.mdl");
+///
+/// Materials are saved to their own files, those without one beside the model; "car.mdl.meta" lists the former. The
+/// model is not changed, and a failure leaves the old model file as it was.
+class ModelFileWriter
+{
+public:
+    bool Save(const std::shared_ptr<Model>& model, const WString& path, int flags = 0);
+
+private:
+    struct MaterialFile
+    {
+        std::shared_ptr<Material> material;
+        WString path;
+        WString reference; // as the meshes name it
+    };
+
+    void WriteModel(const Entity& model);
+    void WriteNode(const Entity& root, const Entity& entity);
+    void WriteLods(const Model* model, const Skeleton* skeleton);
+    void WriteMesh(const Mesh& mesh, const Skeleton* skeleton);
+    void WriteVertices(std::span<const Vertex> vertices, const Skeleton* skeleton);
+    void WriteIndices(const std::vector<uint32_t>& indices);
+    void RegisterBones(const Bone& bone);
+    void WriteSkeleton(const Skeleton* skeleton);
+    void WriteBone(const Bone& bone);
+    void WriteAttachment(const Entity& root, const Model* model);
+    void WriteAnimations(const Skeleton* skeleton);
+    void WriteKeyFrames(const Bone& bone, size_t animation, size_t count);
+    void WriteCollider(const Collider* collider);
+    void WritePart(const Collider& part);
+
+    void ReserveMaterialFiles(const Entity& entity, int depth);
+    WString NameMaterial(const std::shared_ptr<Material>& material);
+    WString ChooseMaterialFile(const Material& material);
+    bool SaveMaterials(int flags) const;
+    void SaveMetaFile() const;
+
+    template<class T>
+    void Write(const T& value);
+    template<class T>
+    void WriteList(const std::vector<T>& list);
+    void WriteCount(size_t count);
+    void WriteBytes(std::string_view bytes);
+    void WriteTag(std::string_view tag) { WriteBytes(tag); }
+    void WriteText(const WString& text);
+
+    WString path; // absolute
+    std::shared_ptr<BufferStream> stream;
+    std::vector<const Bone*> bones; // by their index in the file
+    std::unordered_map<const Bone*, int> boneIds;
+    std::vector<MaterialFile> materials;
+    std::unordered_map<const Material*, size_t> materialIds;
+    std::set<std::u16string> takenfiles; // in lower case
+    int unnamedmaterials = 0;
+};
+
+bool SaveModelFile(const std::shared_ptr<Model>& model, const WString& path, int flags);
+
+}
+
+}

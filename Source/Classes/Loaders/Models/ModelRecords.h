@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Core/WString.h"
+#include "Loaders/Models/ModelLoading.h"
+#include "Math/Math.h"
+#include "Math/Quat.h"
+#include "PluginSDK/Memory.h"
+
+#include <unordered_map>
+
+namespace Corvane
+{
+
+class Material;
+
+/// What the readers of the binary model files share. All of it refuses the model rather than return an error.
+namespace Core
+{
+
+/// Reads the length of a list whose entries follow and have at least that many bytes each.
+size_t ReadCount(PluginSDK::MemReader& reader, uint64_t entrysize);
+
+template<class... T>
+void RequireFinite(const T&... values)
+{
+    if (!(IsFinite(values) && ...)) RefuseModel("a position or a transform is not finite");
+}
+
+/// A model outside any world below the parent, if there is one.
+std::shared_ptr<Model> MakeNode(const std::shared_ptr<Entity>& parent, int depth);
+
+void PlaceNode(Entity& node, const Vec3& position, const Quat& rotation, const Vec3& scale);
+
+/// Loads the materials that one file names, each once. One that is not where its path says is looked up by its name
+/// below the current folder; a missing one gives an error line and no material.
+class MaterialFinder
+{
+public:
+    explicit MaterialFinder(int flags) : flags(flags) {}
+
+    /// The name is seen from the folder of the file, or from the current one when no file is given.
+    std::shared_ptr<Material> Load(const WString& name, const WString& file = WString());
+
+private:
+    const int flags;
+    std::unordered_map<WString, std::shared_ptr<Material>> known;
+};
+
+}
+
+}

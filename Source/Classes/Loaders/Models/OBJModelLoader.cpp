@@ -1,0 +1,335 @@
+#include "Loaders/Models/OBJModelLoader.h"
+
+#include "Files/Path.h"
+#include "Files/Stream.h"
+#include "Files/System.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/Texture.h"
+#include "Loaders/Models/ModelLoading.h"
+#include "Math/Math.h"
+#include "Models/Model.h"
+#include "Models/ModelBase.h"
+
+#include <algorithm>
+#include <charconv>
+#include <deque>
+#include <map>
+
+namespace Corvane::Core
+{
+
+namespace
+{
+
+using namespace std::string_view_literals;
+
+/// Grows without moving: for the millions of entries of a large file, fresh memory costs more than parsing them.
+template<class T>
+using LongList = std::deque<T>;
+
+using Words = std::vector<std::string_view>;
+using Materials = std::map<std::string, std::shared_ptr<Material>>;
+
+constexpr std::pair<std::string_view, int> TEXTURE_KEYWORDS[] = {
+    { "map_Kd", SLOT_BASE }, { "map_Ke", SLOT_EMISSION }, { "map_Bump", SLOT_NORMAL }, { "map_Kn", SLOT_NORMAL }
+};
+
+constexpr std::string_view LINE_ENDS("\n\r\0", 3);
+
+/// Calls the function with the words of each line that has any. The text ends with a line end.
+template<class Function>
+void SplitLines(std::string_view text, Function& function)
+{
+    Words words;
+    for (const char *next = text.data(), *end = next + text.size(); next != end; next++)
+    {
+        const char* const first = next;
+        while (static_cast<unsigned char>(*next) > ' ') next++;
+        if (next != first) words.emplace_back(first, next);
+        if (*next == ' ' || words.empty() || LINE_ENDS.find(*next) == LINE_ENDS.npos) continue;
+        function(words);
+        words.clear();
+    }
+}
+
+/// Block by block: the text is much larger than the model that it describes.
+template<class Function>
+void ForEachLine(Stream& stream, Function function)
+{
+    constexpr uint64_t BLOCK = 1 << 18;
+    constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+    if (StartsWith(stream, BYTE_ORDER_MARK)) stream.Seek(stream.GetPosition() + BYTE_ORDER_MARK.size());
+
+    std::string text;
+    for (uint64_t left = stream.GetSize() - std::min(stream.GetPosition(), stream.GetSize()); left > 0;)
+    {
+        const size_t kept = text.size(), size = std::min(left, BLOCK);
+        text.resize(kept + size);
+        stream.Read(text.data() + kept, size);
+        left -= size;
+        if (left == 0) text += '\n';
+        const size_t last = std::string_view(text).substr(kept).find_last_of(LINE_ENDS);
+        if (last == text.npos) continue;
+        SplitLines(std::string_view(text).substr(0, kept + last + 1), function);
+        text.erase(0, kept + last + 1);
+    }
+}
+
+void CutComment(Words& words)
+{
+    const std::string_view line(words.front().begin(), words.back().end());
+    const size_t place = line.find('#');
+    if (place == line.npos) return;
+    const char* const mark = line.data() + place;
+    std::erase_if(words, [&](std::string_view word) { return word.data() >= mark; });
+    if (!words.empty()) words.back() = words.back().substr(0, mark - words.back().data());
+}
+
+std::string JoinArguments(const Words& words)
+{
+    std::string text;
+    for (size_t i = 1; i < words.size(); i++) text.append(i > 1 ? " " : "").append(words[i]);
+    return text;
+}
+
+/// 0 for what is no number.
+float ParseFloat(std::string_view word)
+{
+    double value = 0;
+    std::from_chars(word.data() + word.starts_with('+'), word.data() + word.size(), value);
+    return static_cast<float>(value);
+}
+
+Vec3 ParseVector(const Words& words)
+{
+    return { ParseFloat(words[1]), ParseFloat(words[2]), ParseFloat(words[3]) };
+}
+
+void ReadMaterialLine(const Words& words, Material& material, const WString& modelpath)
+{
+    const std::string_view keyword = words[0];
+    const Vec4 color = material.GetColor();
+    if (keyword == "Kd"sv && words.size() > 3) material.SetColor(Vec4(ParseVector(words), color.w));
+    if (keyword == "Ke"sv && words.size() > 3) material.SetEmission(ParseVector(words));
+    if (keyword == "d"sv) material.SetColor(Vec4(color.xyz(), ParseFloat(words[1])));
+    if (keyword == "Tr"sv) material.SetColor(Vec4(color.xyz(), 1 - std::clamp(ParseFloat(words[1]), 0.0f, 1.0f)));
+    for (const auto& [name, slot] : TEXTURE_KEYWORDS)
+        if (keyword == name) material.SetTexture(LoadModelTexture(modelpath, JoinArguments(words)), slot);
+}
+
+void ReadLibrary(const WString& modelpath, const WString& name, Materials& materials)
+{
+    const WString path = ResolveModelFile(modelpath, name);
+    const auto file = path.empty() ? nullptr : ReadFile(path);
+    if (!file) return;
+    std::shared_ptr<Material> material;
+    const auto read = [&](const Words& words)
+    {
+        if (words.size() < 2) return;
+        if (words[0] == "newmtl"sv)
+        {
+            materials[JoinArguments(words)] = material = CreateMaterial();
+            material->name = JoinArguments(words);
+        }
+        if (material) ReadMaterialLine(words, *material, modelpath);
+    };
+    ForEachLine(*file, read);
+}
+
+/// The numbers of a corner's position, texture coordinates and normal, from 0.
+struct Corner
+{
+    static constexpr int MISSING = -1;
+
+    auto operator<=>(const Corner&) const = default;
+
+    int position = MISSING, texcoords = MISSING, normal = MISSING;
+};
+
+/// A mesh in the making.
+struct Surface
+{
+    int type;
+    std::shared_ptr<Material> material;
+    LongList<Corner> vertices = {};
+    std::vector<uint32_t> indices = {};
+};
+
+/// Finds the vertex that a surface has for a corner. The first uses of each position hang on it in a short chain, which
+/// is quick and holds nearly all; the rest go to a map.
+class VertexTable
+{
+public:
+    uint32_t FindOrAdd(const Corner& corner, int surface, LongList<Corner>& vertices)
+    {
+        if (size_t(corner.position) >= heads.size()) heads.resize(corner.position + size_t(1));
+        const Link*& head = heads[corner.position];
+        int length = 0;
+        for (const Link* link = head; link; link = link->next, length++)
+            if (link->surface == surface && vertices[link->vertex] == corner) return link->vertex;
+
+        const auto vertex = static_cast<uint32_t>(vertices.size());
+        if (length < LONGEST_CHAIN)
+            head = &links.emplace_back(Link{ surface, vertex, head });
+        else if (const auto [entry, added] = rest.emplace(std::pair(surface, corner), vertex); !added)
+            return entry->second;
+        vertices.push_back(corner);
+        return vertex;
+    }
+
+private:
+    static constexpr int LONGEST_CHAIN = 12;
+
+    struct Link
+    {
+        int surface;
+        uint32_t vertex;
+        const Link* next;
+    };
+
+    LongList<const Link*> heads;
+    LongList<Link> links;
+    std::map<std::pair<int, Corner>, uint32_t> rest;
+};
+
+class ObjReader
+{
+public:
+    explicit ObjReader(const WString& path) : path(path) {}
+
+    std::shared_ptr<Model> Read(Stream& stream);
+
+private:
+    void ReadLine(Words& words);
+    void UseMaterial(const std::string& name);
+    bool ParseCorner(std::string_view word, Corner& corner) const;
+    void AddFace(const Words& words);
+    std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
+
+    const WString path;
+    LongList<Vec3> positions, normals;
+    LongList<Vec2> texcoords;
+    Materials materials;
+    std::shared_ptr<Material> material;
+    LongList<Surface> surfaces;
+    std::map<std::pair<const Material*, int>, int> open; // the surfaces of the current object, by material and type
+    VertexTable table;
+    std::vector<uint32_t> face;
+};
+
+bool IsKeyword(std::string_view word, std::string_view lower)
+{
+    return std::ranges::equal(word, lower, [](char given, char letter) { return (given | 0x20) == letter; });
+}
+
+void ObjReader::ReadLine(Words& words)
+{
+    // Some programs put a "#" into the names of materials.
+    if (IsKeyword(words[0], "usemtl") && materials.contains(JoinArguments(words)))
+        return UseMaterial(JoinArguments(words));
+    CutComment(words);
+    const auto is = [&](std::string_view keyword, size_t arguments)
+    { return words.size() > arguments && IsKeyword(words[0], keyword); };
+    const auto mirror = [](const Vec3& v) { return Vec3(-v.x, v.y, v.z); };
+
+    if (is("v", 3))
+    {
+        if (!IsFinite(positions.emplace_back(mirror(ParseVector(words))))) RefuseModel("a position is not finite");
+    }
+    else if (is("vn", 3))
+        normals.push_back(mirror(ParseVector(words)));
+    else if (is("vt", 2))
+        texcoords.emplace_back(ParseFloat(words[1]), 1 - ParseFloat(words[2]));
+    else if (is("f", 2))
+        AddFace(words);
+    else if (is("o", 0))
+        open.clear();
+    else if (is("usemtl", 1))
+        UseMaterial(JoinArguments(words));
+    else if (is("mtllib", 1))
+    {
+        ReadLibrary(path, JoinArguments(words), materials);
+        material = nullptr;
+    }
+}
+
+void ObjReader::UseMaterial(const std::string& name)
+{
+    material = materials[name];
+    if (!material) Print(u"Error: Material \"" + WString(name) + u"\" not found");
+}
+
+/// False when a number lies outside its list. Negative ones count back from the list's end.
+bool ObjReader::ParseCorner(std::string_view word, Corner& corner) const
+{
+    const char *next = word.data(), *const end = next + word.size();
+    const auto take = [&](size_t count, int& index)
+    {
+        const char* const first = next;
+        int number = 0;
+        if (next != end) next = std::from_chars(next + (*next == '+'), end, number).ptr;
+        while (next != end && *next != '/') next++;
+        const bool empty = next == first;
+        if (next != end) next++;
+        if (empty) return true;
+        index = number < 0 ? static_cast<int>(count) + number : number - 1;
+        return index >= 0 && size_t(index) < count;
+    };
+    return take(positions.size(), corner.position) && take(texcoords.size(), corner.texcoords) &&
+           take(normals.size(), corner.normal) && corner.position != Corner::MISSING;
+}
+
+void ObjReader::AddFace(const Words& words)
+{
+    const int type = words.size() == 5 ? MESH_QUADS : MESH_TRIANGLES;
+    const auto [entry, added] = open.try_emplace({ material.get(), type }, int(surfaces.size()));
+    if (added) surfaces.push_back({ type, material });
+    Surface& surface = surfaces[entry->second];
+
+    face.clear();
+    for (size_t i = words.size() - 1; i > 0; i--)
+        if (Corner corner; ParseCorner(words[i], corner))
+            face.push_back(table.FindOrAdd(corner, entry->second, surface.vertices));
+
+    const auto add = [&](std::initializer_list<uint32_t> corners)
+    {
+        for (auto corner = corners.begin(); corner != corners.end(); ++corner)
+            if (std::find(corners.begin(), corner, *corner) != corner) return;
+        for (const uint32_t corner : corners) surface.indices.push_back(corner);
+    };
+    if (type == MESH_QUADS && face.size() == 4) add({ face[3], face[2], face[1], face[0] });
+    for (size_t i = 2; type == MESH_TRIANGLES && i < face.size(); i++) add({ face[i], face[0], face[i - 1] });
+}
+
+std::shared_ptr<Mesh> ObjReader::MakeMesh(Surface& surface) const
+{
+    std::vector<Vertex> vertices;
+    vertices.reserve(surface.vertices.size());
+    for (const Corner& corner : surface.vertices)
+        vertices.emplace_back(positions[corner.position],
+                              corner.normal == Corner::MISSING ? Vec3() : normals[corner.normal],
+                              corner.texcoords == Corner::MISSING ? Vec2() : texcoords[corner.texcoords], 1.0f);
+    const auto mesh = CreateMesh(surface.type, std::move(vertices), std::move(surface.indices));
+    mesh->SetMaterial(surface.material);
+    return mesh;
+}
+
+std::shared_ptr<Model> ObjReader::Read(Stream& stream)
+{
+    ForEachLine(stream, [this](Words& words) { ReadLine(words); });
+    const auto model = CreateModel(nullptr);
+    for (Surface& surface : surfaces)
+        if (!surface.indices.empty()) model->AddMesh(MakeMesh(surface)); // else its vertices would count as corners
+    return model;
+}
+
+}
+
+bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int)
+{
+    const auto base = std::dynamic_pointer_cast<ModelBase>(asset);
+    if (!base || ExtractExt(stream->path).Lower() != "obj") return false;
+    return BuildModel(*base, stream->path, [&] { return ObjReader(stream->path).Read(*stream); });
+}
+
+}

@@ -1,0 +1,42 @@
+#include "Loaders/Sounds/SoundReading.h"
+
+#include <stdexcept>
+
+namespace Corvane::Core
+{
+
+std::string ReadTag(Stream& stream)
+{
+    std::string tag(CountLeft(stream) < 4 ? 0 : 4, 0);
+    if (!tag.empty()) stream.Read(tag.data(), tag.size());
+    return tag;
+}
+
+// A block that is large enough gets pages of its own, which realloc moves without copying and which cost nothing until
+// they are written.
+std::span<char> DecodedSamples::GetRoom()
+{
+    constexpr size_t step = 16384, small = 256 << 10, large = 32 << 20;
+    if (size > Sound::MaxBytes) throw std::length_error("The sound is too long.");
+    if (capacity - size < step)
+    {
+        capacity = capacity == 0 ? small : 2 * size + large;
+        char* const grown = static_cast<char*>(std::realloc(memory.get(), capacity));
+        if (!grown) throw std::bad_alloc();
+        memory.release();
+        memory.reset(grown);
+    }
+    return { memory.get() + size, step };
+}
+
+bool DecodedSamples::Upload(Sound& sound, int channels, int frequency)
+{
+    if (size == 0) return false;
+    sound.channels = channels;
+    sound.frequency = frequency;
+    sound.bits = 16;
+    sound.data = CreateStaticBuffer(memory.get(), size); // the upload lets go of it, however it ends
+    return sound.UploadBuffer();
+}
+
+}

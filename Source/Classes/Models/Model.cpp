@@ -1,0 +1,266 @@
+#include "Models/Model.h"
+
+#include "Entities/PickInfo.h"
+#include "Graphics/Materials/Material.h"
+#include "Math/Math.h"
+#include "Math/Transform.h"
+#include "Models/Animation/Skeleton.h"
+#include "Models/ModelBase.h"
+#include "Models/RequireIndex.h"
+#include "Physics/Collider.h"
+#include "Rendering/OpenGL/Nodes/RenderModel.h"
+#include "Rendering/OpenGL/RenderMesh.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace Corvane
+{
+
+using Render::RenderModel;
+
+namespace
+{
+
+constexpr int LAST_LEVEL = 1023; // that a new mesh may ask for: a wild number must not fill the memory with levels
+
+int RefuseLod(const char* line)
+{
+    Print(line);
+    return -1;
+}
+
+}
+
+std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world)
+{
+    auto model = std::make_shared<Model>();
+    model->AddToWorld(world);
+    return model;
+}
+
+Model::Model()
+{
+    castshadows = true;
+    pickmode = PICK_MESH;
+    navobstacle = true;
+    renderablecount = 1;
+    rendernode = std::make_shared<RenderModel>();
+    Post(rendernode, &Render::RenderNode::SetRenderableCount, renderablecount);
+    Post(rendernode, &Render::RenderNode::SetShadows, castshadows);
+    AddLod();
+}
+
+std::shared_ptr<RenderModel> Model::GetRenderModel() const
+{
+    return std::static_pointer_cast<RenderModel>(rendernode);
+}
+
+std::vector<std::shared_ptr<Model>> Model::GetModelKids() const
+{
+    std::vector<std::shared_ptr<Model>> models;
+    for (const auto& kid : kids)
+        if (auto model = std::dynamic_pointer_cast<Model>(kid)) models.push_back(std::move(model));
+    return models;
+}
+
+std::vector<Mesh*> Model::GetAllMeshes() const
+{
+    std::vector<Mesh*> meshes;
+    std::unordered_set<Mesh*> seen;
+    for (const auto& lod : lods)
+        for (const auto& mesh : lod->meshes)
+            if (seen.insert(mesh.get()).second) meshes.push_back(mesh.get());
+    return meshes;
+}
+
+int Model::AddLod()
+{
+    const int index = static_cast<int>(lods.size());
+    lods.emplace_back(std::make_shared<Lod>())->distance = std::ldexp(512.0f, -index);
+    return index;
+}
+
+int Model::AddLod(const std::shared_ptr<Model>& source)
+{
+    if (lods.size() >= MAX_LODS) return RefuseLod("Error: Models may have up to 4 Lods");
+    if (!source || source->lods.empty()) return RefuseLod("Error: Lod model contains no LODs.");
+    if (kids.size() != source->kids.size()) return RefuseLod("Error: Lod model hierarchy does not match base level.");
+    for (size_t i = 0; i < kids.size(); i++)
+    {
+        const auto own = std::dynamic_pointer_cast<Model>(kids[i]);
+        const auto other = std::dynamic_pointer_cast<Model>(source->kids[i]);
+        if (own && other && own->AddLod(other) < 0) return -1;
+    }
+    const int index = AddLod();
+    for (const auto& mesh : source->lods[0]->meshes) AppendMesh(mesh, index);
+    return index;
+}
+
+void Model::AppendMesh(std::shared_ptr<Mesh> mesh, int lod)
+{
+    while (std::ssize(lods) <= lod) AddLod();
+    if (lod < MAX_LODS) Post(GetRenderModel(), &RenderModel::AddMesh, mesh->rendermesh, lod);
+    lods[lod]->meshes.push_back(std::move(mesh));
+}
+
+void Model::AddMesh(std::shared_ptr<Mesh> mesh, int lod)
+{
+    if (mesh && lod >= 0 && lod < MAX_LODS) AppendMesh(std::move(mesh), lod);
+}
+
+std::shared_ptr<Mesh> Model::AddMesh(int type, int lod)
+{
+    const auto mesh = lod >= 0 && lod <= LAST_LEVEL ? CreateMesh(type) : nullptr;
+    if (mesh) AppendMesh(mesh, lod);
+    return mesh;
+}
+
+int Model::CountMeshes(int lod) const
+{
+    return lod >= 0 && lod < std::ssize(lods) ? static_cast<int>(lods[lod]->meshes.size()) : 0;
+}
+
+std::shared_ptr<Mesh> Model::GetMesh(int index, int lod) const
+{
+    RequireIndex(index, CountMeshes(lod));
+    return lods[lod]->meshes[index];
+}
+
+std::shared_ptr<Mesh> Model::FindMesh(const std::shared_ptr<Material>& material, int lod, int type, bool skinned) const
+{
+    if (CountMeshes(lod) == 0) return nullptr;
+    for (const auto& mesh : lods[lod]->meshes)
+        if (mesh->materials[0] == material && mesh->type == type && mesh->GetSkinned() == skinned) return mesh;
+    return nullptr;
+}
+
+void Model::Clear()
+{
+    lods.clear();
+    Post(GetRenderModel(), &RenderModel::ClearMeshes);
+    AddLod();
+}
+
+void Model::ClearLod(int lod)
+{
+    if (CountMeshes(lod) == 0) return;
+    lods[lod]->meshes.clear();
+    if (lod < MAX_LODS) Post(GetRenderModel(), &RenderModel::ClearLod, lod);
+}
+
+void Model::SetLodDistance(float x, float y, float z)
+{
+    if (loddistance != Vec3(x, y, z))
+    {
+        loddistance = Vec3(x, y, z);
+        Post(GetRenderModel(), &RenderModel::SetLodDistance, loddistance);
+    }
+    for (const auto& kid : GetModelKids()) kid->SetLodDistance(x, y, z);
+}
+
+void Model::SetCollider(ModelCollider kind)
+{
+    if (kind == ModelCollider::NONE) return SetCollider();
+    if (!base || (kind != ModelCollider::MESH && kind != ModelCollider::CONVEX)) return;
+    if (auto shape = base->GetCollider(kind == ModelCollider::CONVEX)) SetCollider(std::move(shape));
+}
+
+void Model::SetMaterial(std::shared_ptr<Material> material, bool recursive)
+{
+    for (const auto& lod : lods)
+        for (const auto& mesh : lod->meshes) mesh->SetMaterial(material);
+    Entity::SetMaterial(std::move(material), recursive);
+}
+
+void Model::UpdateBounds(int flags)
+{
+    const auto& meshes = lods[0]->meshes;
+    if (flags & BOUNDS_LOCAL && !meshes.empty())
+    {
+        localbounds = meshes[0]->bounds;
+        for (const auto& mesh : meshes) localbounds.Merge(mesh->bounds);
+        if (collider) localbounds.Merge(collider->GetBounds());
+        QueueBounds(BOUNDS_LOCAL);
+        flags &= ~BOUNDS_LOCAL;
+    }
+    Entity::UpdateBounds(flags);
+}
+
+bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
+{
+    const Mat4 inverse = matrix.Inverse();
+    const Vec3 start = inverse * p0, size = matrix.GetScale();
+    Vec3 end = inverse * p1;
+    if (!IsFinite(start) || !IsFinite(end)) return false; // scaled flat
+    const float localradius = radius > 0 ? radius / std::min({ size.x, size.y, size.z }) : 0;
+
+    bool hit = false;
+    for (const auto& mesh : lods[0]->meshes)
+    {
+        if (mesh->materials[0] && !mesh->materials[0]->GetPickMode()) continue;
+        if (!mesh->bounds.IntersectsLine(start, end, localradius)) continue;
+        if (!mesh->Pick(start, end, pick, localradius, closest)) continue;
+        hit = true;
+        end = pick.position;
+        if (!closest) break;
+    }
+    if (!hit) return false;
+
+    pick.success = true;
+    pick.entity = GetSelf();
+    pick.matrix = matrix;
+    pick.position = matrix * pick.position;
+    pick.distance = p0 == p1 ? 0 : p0.DistanceToPoint(pick.position) / p0.DistanceToPoint(p1);
+    pick.normal = TransformSurfaceNormal(pick.normal, matrix);
+    pick.face.reset();
+    pick.layer = -1;
+    pick.cell = iVec2(-1, -1);
+    return true;
+}
+
+bool Model::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest, bool recursive,
+                 PickFilter filter, std::shared_ptr<Object> extra)
+{
+    if (filter && !filter(GetSelf(), extra)) return false;
+    if (pickmode != PICK_MESH || !PickMeshes(p0, p1, pick, radius, closest))
+        return PickColliderAndKids(p0, p1, pick, radius, closest, recursive, filter, extra);
+    if (closest) PickColliderAndKids(p0, Vec3(pick.position), pick, radius, closest, recursive, filter, extra);
+    return true;
+}
+
+std::shared_ptr<Entity> Model::Duplicate(std::shared_ptr<World> target, CopyMode mode, bool recursive, bool start)
+{
+    const auto copy = CreateModel(target);
+    if (mode == COPY_INSTANCE) copy->base = base;
+    for (int lod = 0; lod < std::min<int>(MAX_LODS, std::ssize(lods)); lod++)
+        for (const auto& mesh : lods[lod]->meshes) copy->AppendMesh(mode == COPY_DEEP ? mesh->Copy() : mesh, lod);
+    copy->SetLodDistance(loddistance.x, loddistance.y, loddistance.z);
+    if (skeleton)
+    {
+        copy->SetSkeleton(skeleton->Copy(std::move(target)));
+        copy->skeleton->UpdateBoneData();
+    }
+    CopyProperties(copy);
+    copy->QueueShadowUpdate();
+    return FinishCopy(copy, mode, recursive, start);
+}
+
+std::shared_ptr<Entity> Model::Copy(std::shared_ptr<World> target, bool recursive, bool start)
+{
+    return Duplicate(std::move(target), COPY_DEEP, recursive, start);
+}
+
+std::shared_ptr<Entity> Model::Instantiate(std::shared_ptr<World> target, bool recursive, bool start)
+{
+    return Duplicate(std::move(target), COPY_INSTANCE, recursive, start);
+}
+
+std::shared_ptr<Entity> Model::ConvertToModel(std::shared_ptr<World> target, bool recursive)
+{
+    const auto result = Instantiate(target, false, true);
+    if (recursive) ConvertKidsToModels(result);
+    return result;
+}
+
+}

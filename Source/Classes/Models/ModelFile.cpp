@@ -1,0 +1,68 @@
+#include "Files/Path.h"
+#include "Files/Stream.h"
+#include "Models/Model.h"
+#include "Models/ModelBase.h"
+#include "World/Scenes/Scene.h"
+
+#include <nlohmann/json.hpp>
+
+namespace Corvane
+{
+
+namespace
+{
+
+std::string GetMapPath(const WString& path)
+{
+    const WString cased = CasedPath(path);
+    return RelativePath(cased.empty() ? path : cased).ToUtf8();
+}
+
+}
+
+/// Whether loading a map makes its meshes anew without the map's help.
+bool Model::IsProvidedByFile() const
+{
+    if (prefabmember || prefab) return true;
+    for (const Entity* entity = this; entity; entity = entity->islimb ? entity->parent : nullptr)
+    {
+        const auto model = dynamic_cast<const Model*>(entity);
+        if (model && model->base && !model->base->path.empty()) return true;
+    }
+    return false;
+}
+
+bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    const bool provided = IsProvidedByFile(), built = !provided && !GetAllMeshes().empty();
+    nlohmann::json member = { { "islimb", islimb && provided } };
+    if (base && !base->path.empty())
+    {
+        member["path"] = GetMapPath(base->path);
+        if (!base->secondpath.empty()) member["package"] = RelativePath(base->secondpath).ToUtf8().c_str();
+    }
+    if (built && scene && !(flags & SAVE_SKIP_MESHES))
+    {
+        for (const auto& lod : lods)
+        {
+            std::vector<int> numbers;
+            for (const auto& mesh : lod->meshes)
+                if (numbers.emplace_back(scene->AddMesh(mesh, stream, flags)) == 0) return false;
+            member["lods"].push_back(numbers);
+        }
+    }
+    object["model"].update(member);
+    return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
+}
+
+bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                 std::shared_ptr<Object> extra)
+{
+    const uint64_t position = stream ? stream->GetPosition() : 0;
+    const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
+    if (stream) stream->Seek(position);
+    return loaded;
+}
+
+}

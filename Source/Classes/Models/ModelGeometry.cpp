@@ -1,0 +1,141 @@
+#include "Models/Model.h"
+
+#include <unordered_map>
+
+namespace Corvane
+{
+
+namespace
+{
+
+using Levels = std::vector<std::shared_ptr<Lod>>;
+
+/// Those of all models below an entity, depth first.
+void CollectLevels(const Entity& entity, std::vector<const Levels*>& found)
+{
+    for (const auto& kid : entity.kids)
+    {
+        if (const auto model = dynamic_cast<const Model*>(kid.get())) found.push_back(&model->lods);
+        CollectLevels(*kid, found);
+    }
+}
+
+}
+
+/// The mesh of that level into which the source's geometry belongs; a new one when there is none yet.
+std::shared_ptr<Mesh> Model::GetMergeTarget(const Mesh& source, int lod)
+{
+    if (auto mesh = FindMesh(source.materials[0], lod, source.type, source.GetSkinned())) return mesh;
+    const auto mesh = CreateMesh(source.type);
+    mesh->SetMaterial(source.materials[0]);
+    mesh->SetSkinned(source.GetSkinned());
+    AppendMesh(mesh, lod);
+    return mesh;
+}
+
+void Model::Collapse()
+{
+    const auto levels = lods;
+    Clear();
+
+    // Room first: a merged mesh that grew piece by piece would be moved again and again.
+    std::vector<const Levels*> sources{ &levels };
+    CollectLevels(*this, sources);
+    std::unordered_map<Mesh*, size_t> sizes;
+    for (const Levels* source : sources)
+        for (int lod = 0; lod < std::ssize(*source); lod++)
+            for (const auto& mesh : (*source)[lod]->meshes)
+                sizes[GetMergeTarget(*mesh, lod).get()] += mesh->vertices.size();
+    for (const auto& [target, size] : sizes) target->vertices.reserve(size);
+
+    for (int lod = 0; lod < std::ssize(levels); lod++)
+        for (const auto& mesh : levels[lod]->meshes) mesh->AppendTo(GetMergeTarget(*mesh, lod));
+    Entity::RecurseKids(Self());
+
+    const auto leaving = kids;
+    for (auto kid = leaving.rbegin(); kid != leaving.rend(); ++kid) (*kid)->SetParent(nullptr, true);
+    MeshesMoved();
+}
+
+void Model::RecurseKids(std::shared_ptr<Object> target)
+{
+    const auto model = std::dynamic_pointer_cast<Model>(target);
+    if (model && model.get() != this)
+    {
+        const Mat4 relative = model->matrix.Inverse() * matrix;
+        for (int lod = 0; lod < std::ssize(lods); lod++)
+            for (const auto& mesh : lods[lod]->meshes) mesh->AppendTo(model->GetMergeTarget(*mesh, lod), relative);
+    }
+    Entity::RecurseKids(std::move(target));
+}
+
+void Model::ConvertMeshes(int type, bool recursive)
+{
+    const auto levels = lods;
+    Clear();
+    for (int lod = 0; lod < std::ssize(levels); lod++)
+        for (const auto& mesh : levels[lod]->meshes) AddMesh(mesh->Convert(type), lod);
+    if (!recursive) return;
+    for (const auto& kid : GetModelKids()) kid->ConvertMeshes(type, true);
+}
+
+void Model::MeshesMoved()
+{
+    QueueShadowUpdate(); // with the box that it had
+    UpdateBounds(BOUNDS_ALL);
+    UpdateOctree(false);
+}
+
+void Model::TranslateMeshes(float x, float y, float z)
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->Translate(x, y, z);
+    MeshesMoved();
+}
+
+void Model::RotateMeshes(float pitch, float yaw, float roll)
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->Rotate(pitch, yaw, roll);
+    MeshesMoved();
+}
+
+void Model::ScaleMeshes(float x, float y, float z)
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->Scale(x, y, z);
+    MeshesMoved();
+}
+
+void Model::BakeScale()
+{
+    if (isstatic) return; // it would keep its scale
+    for (Mesh* mesh : GetAllMeshes()) mesh->BakeScale(scale);
+    Entity::BakeScale();
+    MeshesMoved();
+}
+
+void Model::FlipFaces()
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->FlipFaces();
+}
+
+void Model::UpdateNormals(bool recursive)
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->UpdateNormals();
+    if (!recursive) return;
+    for (const auto& kid : GetModelKids()) kid->UpdateNormals(true);
+}
+
+void Model::UpdateTangents(bool recursive)
+{
+    for (Mesh* mesh : GetAllMeshes()) mesh->UpdateTangents();
+    if (!recursive) return;
+    for (const auto& kid : GetModelKids()) kid->UpdateTangents(true);
+}
+
+void Model::BuildMeshColliders()
+{
+    for (const auto& mesh : lods[0]->meshes)
+        if (!mesh->collider && mesh->type >= MESH_TRIANGLES) mesh->BuildCollider();
+    for (const auto& kid : GetModelKids()) kid->BuildMeshColliders();
+}
+
+}

@@ -1,0 +1,6 @@
+#include "PluginSDK/Plugin.h"
+
+void* PluginSDK::CreateContext()
+{
+    return nullptr;
+}

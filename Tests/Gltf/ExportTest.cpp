@@ -1,0 +1,229 @@
+#include "Brushes/Brush.h"
+#include "Entities/Pivot.h"
+#include "Models/Primitives.h"
+#include "Tests/Gltf/ModelFiles.h"
+#include "Tests/Support/Script.h"
+
+namespace Corvane
+{
+
+namespace
+{
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using Export = ModelFiles;
+
+std::shared_ptr<Texture> MakeTexture(unsigned color)
+{
+    return LoadTexture(CreateBufferStream(MakeBuffer(ToPng(*MakePixmap(color)))), LOAD_MIPCHAIN | LOAD_QUIET);
+}
+
+std::shared_ptr<Texture> MakeTexture(unsigned color, const std::string& path)
+{
+    CreateDir(ExtractDir(WString(path)), true);
+    if (path.ends_with("dds"))
+        MakePixmap(color)->Save(path);
+    else
+        MakePixmap(color)->SaveImage(WString(path));
+    return LoadTexture(WString(path), LOAD_QUIET);
+}
+
+/// A triangle for each texture, with materials that all have the same name.
+std::shared_ptr<Model> MakeGallery(const std::vector<std::shared_ptr<Texture>>& textures)
+{
+    const auto model = CreateModel(nullptr);
+    for (const auto& texture : textures)
+    {
+        const auto mesh = model->AddMesh();
+        for (const Vec3& corner : { Vec3(0, 0, 0), Vec3(0, 1, 0), Vec3(1, 0, 0) }) mesh->AddVertex(corner);
+        mesh->SetMaterial(CreateMaterial());
+        mesh->GetMaterial()->name = u"de fault";
+        mesh->GetMaterial()->SetTexture(texture);
+    }
+    return model;
+}
+
+/// Quads, triangles, a mirrored kid, a pivot between, and a mesh without indices.
+std::shared_ptr<Model> MakeHierarchy()
+{
+    const auto root = CreateModel(nullptr), cone = CreateCone(nullptr), plain = MakeGallery({ nullptr });
+    root->AddMesh(CreatePlaneMesh(2, 3, 2, 1, MESH_QUADS));
+    const auto pivot = CreatePivot(nullptr);
+    pivot->SetParent(root);
+    pivot->SetRotation(10, 20, 30);
+    cone->SetParent(pivot, false);
+    cone->SetPosition(1, 2, 3);
+    cone->SetScale(-1, 2, 1);
+    cone->name = u"Kegel ä";
+    plain->SetParent(cone, false);
+    return root;
+}
+
+TEST_F(Export, FacesComeBackInEveryFormat)
+{
+    const auto model = MakeHierarchy();
+    for (const char* path : { "a b ü.gltf", "a.GLB", "a.OBJ" })
+    {
+        ASSERT_TRUE(model->Save(path));
+        EXPECT_TRUE(AreAlike(GetTriangles(*Load(path)), GetTriangles(*model))) << path;
+    }
+    EXPECT_EQ(Get("a.GLB").size() % 4, 0u);
+    EXPECT_EQ(log.Count("Saving model \"a.GLB\""), 1);
+}
+
+TEST_F(Export, ABrushComesBackAsAModel)
+{
+    const auto brush = CreateBoxBrush(nullptr, 1, 2, 3);
+    brush->SetRotation(10, 20, 30);
+    ASSERT_TRUE(brush->SaveGltf(u"brush.glb"));
+    const std::vector<Triangle3> faces = GetTriangles(*Load("brush.glb"));
+    EXPECT_EQ(faces.size(), 12u);
+    EXPECT_TRUE(AreAlike(faces, GetTriangles(*brush->ConvertToModel(nullptr))));
+}
+
+TEST_F(Export, NodesAndMaterialsKeepTheirSettings)
+{
+    const auto model = MakeHierarchy();
+    model->SetPosition(1, 2, 3);
+    const auto cone = std::static_pointer_cast<Model>(model->FindChild(u"Kegel ä"));
+    cone->SetColor(1, 0.5f, 0);
+    cone->SetHidden(true);
+    cone->SetPickMode(PICK_NONE);
+    cone->properties = quillmere::table::FromJson({ { "health", 7 } });
+    const auto paint = CreateMaterial();
+    paint->SetColor(0.5f, 0.25f, 1, 0.5f);
+    paint->SetTexture(MakeTexture(RED), SLOT_METALLICROUGHNESS);
+    paint->SetTexture(MakeTexture(GREEN), SLOT_OCCLUSION);
+    paint->SetTexture(MakeTexture(BLUE), SLOT_DISPLACEMENT);
+    paint->SetEmission(2, 0, 0);
+    paint->SetOcclusion(0.5f);
+    paint->SetDisplacement(3, 4);
+    paint->SetTransparent(true);
+    cone->SetMaterial(paint);
+
+    for (const char* path : { "a.gltf", "a.glb" })
+    {
+        ASSERT_TRUE(model->Save(path));
+        const auto loaded = Load(path);
+        EXPECT_EQ(loaded->position, Vec3(1, 2, 3));
+        const auto kid = std::static_pointer_cast<Model>(loaded->FindChild(u"Kegel ä"));
+        EXPECT_TRUE(kid->color == cone->color && kid->hidden && kid->pickmode == PICK_NONE);
+        EXPECT_EQ(kid->properties.ToJson(), cone->properties.ToJson());
+        const auto material = kid->GetMesh(0)->GetMaterial();
+        EXPECT_LT((material->GetColor() - paint->GetColor()).Length(), 1e-5f);
+        EXPECT_TRUE(material->GetEmission() == Vec3(2, 0, 0) && material->GetOcclusion() == 0.5f);
+        EXPECT_TRUE(material->GetDisplacement() == Vec2(3, 4) && material->GetTransparent());
+        for (int slot = 0; slot < 7; slot++)
+            EXPECT_EQ(GetColor(material->textures[slot]), GetColor(paint->textures[slot]));
+    }
+    const json document = json::parse(Get("a.gltf"));
+    EXPECT_EQ(document["nodes"][0]["translation"], json({ -1, 2, 3 }));
+    EXPECT_EQ(document["materials"][0]["emissiveFactor"], json({ 1, 0, 0 }));
+    EXPECT_NEAR(document["materials"][0]["pbrMetallicRoughness"]["baseColorFactor"][0].get<float>(), 0.72974, 1e-5);
+    EXPECT_EQ(document["extensionsUsed"], json({ "CORVANE_material_displacement" }));
+}
+
+TEST_F(Export, NoPictureTakesThePlaceOfAnother)
+{
+    const unsigned white = Rgba(255, 255, 255, 255);
+    for (const std::string extension : { "gltf", "glb", "obj" })
+    {
+        const std::string foreign = ToPng(*MakePixmap(0));
+        Put(extension + "/texture0.png", foreign);
+        const auto model = MakeGallery({ MakeTexture(RED), MakeTexture(GREEN), MakeTexture(BLUE, "far/a.png"),
+                                         MakeTexture(white, extension + "/a.png"), MakeTexture(RED, "far/b.dds"),
+                                         MakeTexture(GREEN, extension + "/below/b.dds") });
+        const std::string path = extension + "/model." + extension;
+        ASSERT_TRUE(model->Save(path));
+        const auto loaded = Load(path);
+        std::vector<unsigned> colors;
+        for (const auto& mesh : loaded->lods[0]->meshes) colors.push_back(GetColor(mesh->GetMaterial()->GetTexture()));
+        EXPECT_THAT(colors, ElementsAre(RED, GREEN, BLUE, white, RED, GREEN)) << extension;
+        EXPECT_EQ(Get(extension + "/texture0.png"), foreign);
+
+        const std::vector<std::string> files = List(extension);
+        ASSERT_TRUE(model->Save(path));
+        EXPECT_EQ(List(extension), files);
+    }
+    EXPECT_THAT(Get("gltf/model.gltf"), testing::AllOf(HasSubstr("\"below/b.png\""), HasSubstr("\"below/b.dds\"")));
+}
+
+TEST_F(Export, AttributesAreWrittenOnlyAsGltfAllows)
+{
+    const auto model = MakeGallery({ MakeTexture(RED) });
+    std::vector<Vertex>& vertices = model->GetMesh(0)->vertices;
+    const auto save = [&]
+    {
+        EXPECT_TRUE(model->Save(u"a.gltf"));
+        return json::parse(Get("a.gltf"));
+    };
+    const auto read = [&](const char* attribute)
+    {
+        const json document = save(), &attributes = document["meshes"][0]["primitives"][0]["attributes"];
+        if (!attributes.contains(attribute)) return std::vector<float>();
+        const json& view = document["bufferViews"][attributes[attribute].get<int>()];
+        std::vector<float> values(view["byteLength"].get<size_t>() / 4);
+        Get("a.bin").copy(reinterpret_cast<char*>(values.data()), view["byteLength"], view["byteOffset"]);
+        return values;
+    };
+    EXPECT_THAT(read("NORMAL"), ElementsAre());
+    EXPECT_EQ(read("TEXCOORD_0").size(), 6u);
+    vertices[0].normal = vertices[1].normal = Vec3(0, 0, 2);
+    vertices[0].tangent = vertices[1].tangent = Vec3(1, 0, 0);
+    vertices[1].bitangent = Vec3(0, -1, 0);
+    EXPECT_THAT(read("NORMAL"), ElementsAre(0, 0, 1, 0, 0, 1, 0, 1, 0));
+    EXPECT_THAT(read("TANGENT"), ElementsAre());
+    vertices[2].tangent = Vec3(0, 0, 1);
+    EXPECT_THAT(read("TANGENT"), ElementsAre(-1, 0, 0, 1, -1, 0, 0, -1, 0, 0, 1, 1));
+
+    for (const auto& [count, component] : { std::pair(65535, 5123), std::pair(65536, 5125) })
+    {
+        vertices.resize(count);
+        EXPECT_EQ(save()["accessors"].back()["componentType"], component);
+    }
+    model->Clear();
+    model->AddMesh(CreateMesh(MESH_LINES, std::vector<Vertex>(2)));
+    EXPECT_EQ(save()["nodes"], json::parse(R"([{"extras": {"corvane": null}}])"));
+    EXPECT_FALSE(save().contains("meshes") || save().contains("buffers"));
+}
+
+TEST_F(Export, AFailedSaveLeavesTheOldFiles)
+{
+    const auto model = MakeGallery({ MakeTexture(RED) });
+    for (const auto& [path, side] : { std::pair("a.gltf", "a.bin"), std::pair("b.obj", "b.mtl") })
+    {
+        for (const auto& [blocked, old] : { std::pair(path, side), std::pair(side, path) })
+        {
+            std::filesystem::create_directory(blocked);
+            Put(old, "old");
+            EXPECT_FALSE(model->Save(path));
+            EXPECT_EQ(Get(old), "old");
+            EXPECT_EQ(List().size(), 2u);
+            for (const char* name : { path, side }) std::filesystem::remove(name);
+        }
+    }
+    EXPECT_FALSE(model->Save(u"nowhere/a.glb"));
+    model->GetMesh(0)->vertices[1].position.x = NAN;
+    EXPECT_FALSE(model->Save(u"a.glb") || model->Save(u"a.obj"));
+    EXPECT_THAT(List(), ElementsAre());
+}
+
+TEST_F(Export, ScriptsSaveAndLoadAndNoHiddenCopyStarts)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local world, starts = CreateWorld(), 0
+        local box = CreateBox(world, 1, 2, 3)
+        box:AddComponent({ name = "Counter", Start = function() starts = starts + 1 end })
+        for _, path in ipairs { "box.glb", "box.obj" } do
+            assert(box:Save(path))
+            assert(LoadModel(world, path):GetBounds(BOUNDS_RECURSIVE).size.z == 3)
+        end
+        assert(starts == 1))"));
+    ResetLua();
+}
+
+}
+
+}

@@ -1,0 +1,99 @@
+#include "Tests/Gltf/ModelFiles.h"
+
+namespace Corvane
+{
+
+namespace
+{
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using Obj = ModelFiles;
+
+/// The position with number n has y = n.
+const std::string POSITIONS =
+    "v 1 1 3\nv 0 2 0\r\n  V\t0 +3 0\rv 0 4 0\nv 0 5 0 # five\nv 0 6\nvt 0.25 0.75\nvn 1 0 0\n";
+
+TEST_F(Obj, FacesBecomeTrianglesAndQuads)
+{
+    const std::tuple<const char*, std::vector<float>, int> cases[] = {
+        { "f 1 2 3", { 1, 3, 2 }, 3 },
+        { "F 1 2 3 # note", { 1, 3, 2 }, 3 },
+        { "f -5 -4 -3#note", { 1, 3, 2 }, 3 },
+        { "f 1 2 3 4", { 1, 2, 3, 4 }, 4 },
+        { "f 1 2 3 4 5", { 3, 5, 4, 2, 5, 3, 1, 5, 2 }, 5 },
+        { "f 1/1/1 2/1/1 3/1/1\nf 1/1/1 3/1/1 4/1/1", { 1, 3, 2, 1, 4, 3 }, 4 },
+        { "f 1 2 3\nf 1/1 2//1 3", { 1, 3, 2, 1, 3, 2 }, 5 },
+        { "f 1 2 3\nf 1 1 2\nf 1 2 6\nf 1 2 0\nf 1 2 3/2\nf 1 2 /1\nf 1 2 3 x\nf 1 2", { 1, 3, 2 }, 3 },
+    };
+    for (const auto& [faces, corners, vertices] : cases)
+    {
+        SCOPED_TRACE(faces);
+        Put("a.obj", POSITIONS + faces);
+        const auto model = Load("a.obj");
+        ASSERT_EQ(model->CountMeshes(), 1);
+        const Mesh& mesh = *model->GetMesh(0);
+        std::vector<float> found;
+        for (const uint32_t index : mesh.indices) found.push_back(mesh.vertices[index].position.y);
+        EXPECT_EQ(found, corners);
+        EXPECT_EQ(mesh.CountVertices(), vertices);
+    }
+}
+
+TEST_F(Obj, InALongFileAPositionWithManyNormalsStillSharesItsVertices)
+{
+    std::string text = POSITIONS;
+    for (int i = 0; i < 20000; i++) text += "vn 0 1 0\nf 1//-1 2 3\nf 1//-1 3 4\n";
+    Put("a.obj", text);
+    const auto mesh = Load("a.obj")->GetMesh(0);
+    EXPECT_EQ(mesh->CountVertices(), 20003);
+    EXPECT_EQ(mesh->CountPrimitives(), 40000);
+}
+
+TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
+{
+    Put("in/my map.png", ToPng(*MakePixmap(BLUE)));
+    Put("in/my lib.mtl", "Kd 0 0 0\nnewmtl Material  #25\nKd 1 0.5 0\nTr 0.25\nKD 0 0 0\nKe 1 1\nmap_Kn my map.png\n"
+                         "newmtl glow\nKe 0 1 0\nmap_Kd http://127.0.0.1:9/a.png");
+    Put("in/a.obj", POSITIONS + "mtllib my lib.mtl\nmtllib missing.mtl\nusemtl Material #25\nf 1/1/1 2 3\n"
+                                "usemtl glow # note\nf 1 2 3\no next\nf 1 2 3\nusemtl unknown\nf 1 2 3");
+    const auto model = Load("in/a.obj");
+    EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("a.png"), "Error: Material \"unknown\" not found"));
+    ASSERT_EQ(model->CountMeshes(), 4);
+    const Vertex& vertex = model->GetMesh(0)->vertices[2];
+    EXPECT_TRUE(vertex.position == Vec3(-1, 1, 3) && vertex.normal == Vec3(-1, 0, 0) &&
+                vertex.texcoords.xy() == Vec2(0.25f, 0.25f));
+    const auto first = model->GetMesh(0)->GetMaterial();
+    EXPECT_TRUE(first->GetColor() == Vec4(1, 0.5f, 0, 0.75f) && first->GetEmission() == Vec3());
+    EXPECT_EQ(GetColor(first->GetTexture(SLOT_NORMAL)), BLUE);
+    EXPECT_EQ(model->GetMesh(2)->GetMaterial()->GetEmission(), Vec3(0, 1, 0));
+    EXPECT_FALSE(model->GetMesh(3)->GetMaterial());
+}
+
+TEST_F(Obj, TheWrittenTextIsAsOtherProgramsExpectIt)
+{
+    Put("a.mtl", "newmtl Brick Wall\nKd 1 0.5 0\nd 0.5");
+    Put("a.obj",
+        "mtllib a.mtl\nv 1 0 0\nv 0 1.23456789 0\nv 0 0 1e10\nusemtl Brick Wall\nf 3 2 1\no\nmtllib none\nf 3 2 1");
+    ASSERT_TRUE(Load("a.obj")->Save(u"b.obj"));
+    const std::string vertices =
+        "v 1 0 0\r\nv 0 1.23457 0\r\nv 0 0 1e+10\r\nvn 0 0 0\r\nvn 0 0 0\r\nvn 0 0 0\r\nvt 0 1\r\nvt 0 1\r\nvt 0 1\r\n";
+    EXPECT_THAT(Get("b.obj"), testing::EndsWith("\n\r\nmtllib b.mtl\r\no Mesh1\r\nusemtl BrickWall\r\n" + vertices +
+                                                "f 2/2/2 1/1/1 3/3/3\r\n"
+                                                "o Mesh2\r\nusemtl default\r\n" +
+                                                vertices + "f 5/5/5 4/4/4 6/6/6\r\n"));
+    EXPECT_THAT(Get("b.mtl"), testing::EndsWith("newmtl default\r\nnewmtl BrickWall\r\nKd 1 0.5 0\r\nd 0.5\r\n"));
+}
+
+TEST_F(Obj, DamagedFilesDoNoHarm)
+{
+    Put("a.obj", "v 1e60 0 0");
+    EXPECT_FALSE(Load("a.obj"));
+    EXPECT_THAT(TakeErrors(), ElementsAre("Error: Cannot read model \"a.obj\": a position is not finite."));
+    Damage(POSITIONS + "#\nusemtl #\nf 1/1/1 -2//1 3/1 4\nf 1 2 3 4 5", u"damaged.obj");
+}
+
+}
+
+}
