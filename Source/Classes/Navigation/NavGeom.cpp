@@ -1,0 +1,119 @@
+#include "Navigation/NavGeom.h"
+
+#include "Math/Math.h"
+#include "Math/Transform.h"
+#include "Models/Mesh.h"
+#include "Navigation/NavMesh.h"
+#include "Navigation/NavTile.h"
+#include "Physics/Collider.h"
+#include "Terrain/MeshLayer.h"
+#include "Terrain/Terrain.h"
+#include "World/World.h"
+
+namespace Corvane::Navigation
+{
+
+namespace
+{
+
+bool IsOwnObstacle(const Entity& entity)
+{
+    return entity.GetNavObstacle() && entity.navagent.expired();
+}
+
+/// The part of the world that bears on one tile.
+class TileArea
+{
+public:
+    TileArea(const NavMesh& navmesh, const NavTile& tile)
+        : box(navmesh.GetSettings().GrowByReach(tile.bounds)), matrix(navmesh.GetMatrix()), inverse(matrix.Inverse())
+    {
+    }
+
+    Aabb GetBox(const Mat4& space) const { return TransformAabb(box, matrix, space, true); }
+
+    /// Takes a mesh that a matrix places in the world, if it reaches in here.
+    void Offer(std::shared_ptr<const Mesh> mesh, const Mat4& place, std::vector<NavGeom>& geometry) const
+    {
+        const Mat4 local = inverse * place;
+        if (!mesh || !IsFinite(local)) return;
+        const Aabb bounds = TransformAabb(mesh->bounds, local, Mat4(), true);
+        if (IsFinite(bounds.size) && !bounds.IntersectsAabb(box)) return;
+        geometry.push_back({ std::move(mesh), local });
+    }
+
+private:
+    const Aabb box;
+    const Mat4 matrix, inverse;
+};
+
+std::shared_ptr<Mesh> GetTriangles(const std::shared_ptr<Collider>& collider)
+{
+    return collider ? collider->GetDebugMesh(MESH_TRIANGLES) : nullptr;
+}
+
+std::shared_ptr<Mesh> GetTriangles(const Terrain& terrain, const TileArea& area)
+{
+    const Aabb box = area.GetBox(terrain.matrix);
+    return IsFinite(box.size) ? terrain.ExtractMesh(Aabb(box.min - Vec3(1), box.max + Vec3(1))) : nullptr;
+}
+
+void GatherHierarchy(Entity& entity, const TileArea& area, const std::shared_ptr<NavTile>& tile,
+                     std::vector<NavGeom>& geometry)
+{
+    if (!IsOwnObstacle(entity)) return;
+    const size_t before = geometry.size();
+    area.Offer(GetTriangles(entity.collider), entity.matrix, geometry);
+    if (const auto* terrain = dynamic_cast<const Terrain*>(&entity))
+        area.Offer(GetTriangles(*terrain, area), entity.matrix, geometry);
+    if (geometry.size() > before) entity.navtiles.insert(tile);
+    for (const auto& kid : entity.kids) GatherHierarchy(*kid, area, tile, geometry);
+}
+
+void GatherInstances(const MeshLayer& layer, const TileArea& area, std::vector<NavGeom>& geometry)
+{
+    for (const iVec2& cell : layer.GetInstancesInArea(area.GetBox(layer.GetFrame())))
+    {
+        const int index = layer.GetVariation(cell.x, cell.y);
+        if (index < 0 || !layer.GetNavObstacle(index)) continue;
+        area.Offer(GetTriangles(layer.variations[index].collider), layer.GetColliderMatrix(cell.x, cell.y), geometry);
+    }
+}
+
+}
+
+bool IsObstacle(const Entity& entity)
+{
+    for (const Entity* member = &entity; member; member = member->parent)
+        if (!IsOwnObstacle(*member)) return false;
+    return true;
+}
+
+bool HasGeometry(const Entity& entity)
+{
+    return entity.collider || dynamic_cast<const Terrain*>(&entity);
+}
+
+std::vector<NavGeom> GatherObstacles(const NavMesh& navmesh, const std::shared_ptr<NavTile>& tile)
+{
+    std::vector<NavGeom> geometry;
+    const auto world = navmesh.GetWorld();
+    if (!world) return geometry;
+    const TileArea area(navmesh, *tile);
+    const Aabb box = area.GetBox(Mat4());
+    for (const auto& entity : world->GetEntitiesInArea(box.min, box.max))
+        GatherHierarchy(*entity, area, tile, geometry);
+    return geometry;
+}
+
+void GatherMeshLayers(const NavMesh& navmesh, const NavTile& tile, std::vector<NavGeom>& geometry)
+{
+    const auto world = navmesh.GetWorld();
+    if (!world) return;
+    const TileArea area(navmesh, tile);
+    for (const auto& terrain : world->terrains.Lock())
+        for (const auto& layer : terrain->meshlayers)
+            if (layer->GetNavObstacle()) GatherInstances(*layer, area, geometry);
+}
+
+}

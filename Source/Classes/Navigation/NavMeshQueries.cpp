@@ -1,0 +1,65 @@
+#include "Navigation/NavMesh.h"
+
+#include "Math/Math.h"
+#include "Navigation/Detour.h"
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+using Navigation::Detour;
+
+std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxpoints, float searchdistance)
+{
+    if (!detour || maxpoints <= 0) return {};
+    const Vec3 from = inverse * start, to = inverse * end;
+    const Vec3 extents = Vec3(settings.agentradius, settings.agentheight, settings.agentradius) + Vec3(searchdistance);
+    const auto first = detour->FindNearest(from, extents);
+    const auto last = first ? detour->FindNearest(to, extents) : std::nullopt;
+    if (!last) return {};
+
+    const dtNavMeshQuery& query = detour->query;
+    dtPolyRef* const polygons = detour->polygons.data();
+    int length = 0;
+    dtStatus status = query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter, polygons, &length,
+                                     std::min(maxpoints, Detour::MAX_NODES));
+    if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != last->polygon) return {};
+
+    int count = 0;
+    status = query.findStraightPath(&from.x, &to.x, polygons, length, &detour->corners[0].x, nullptr, nullptr, &count,
+                                    length + 1);
+    if (dtStatusFailed(status)) return {};
+
+    std::vector<Vec3> path(count);
+    for (int i = 0; i < count; i++) path[i] = matrix * detour->corners[i];
+    return path;
+}
+
+Vec3 NavMesh::RandomPoint()
+{
+    constexpr int ATTEMPTS = 8; // on a polygon's very edge Detour may find no height
+    const auto random = [] { return std::min(Random(1), std::nextafter(1.0f, 0.0f)); }; // it must stay below 1
+    for (int attempt = 0; !empty && attempt < ATTEMPTS; attempt++)
+    {
+        Detour::Place place;
+        if (dtStatusSucceed(detour->query.findRandomPoint(&detour->filter, random, &place.polygon, &place.point.x)))
+            return matrix * place.point;
+    }
+    return {};
+}
+
+bool NavMesh::IntersectsPoint(const Vec3& point, float horizontalextent, float verticalextent)
+{
+    constexpr float TOLERANCE = 0.01f;
+    if (!detour) return false;
+    const Vec3 local = inverse * point;
+    const auto nearest = detour->FindNearest(local, Vec3(horizontalextent, verticalextent, horizontalextent));
+    if (!nearest) return false;
+
+    Vec3 gap = nearest->point - local;
+    gap.y -= std::clamp(gap.y, 0.0f, settings.GetCellHeight()); // the polygons lie up to one cell above the ground
+    return gap.Length() <= TOLERANCE;
+}
+
+}

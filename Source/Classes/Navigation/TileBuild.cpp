@@ -1,0 +1,219 @@
+#include "Navigation/TileBuild.h"
+
+#include "Math/Math.h"
+#include "Models/Mesh.h"
+#include "Navigation/Detour.h"
+#include "Navigation/NavMeshDebugger.h"
+
+#include <recastnavigation/DetourNavMeshBuilder.h>
+#include <recastnavigation/Recast.h>
+#include <recastnavigation/RecastDebugDraw.h>
+
+#include <algorithm>
+#include <numbers>
+
+namespace Corvane::Navigation
+{
+
+namespace
+{
+
+template<class T, void (*Free)(T*)>
+struct Deleter
+{
+    void operator()(T* object) const { Free(object); }
+};
+
+template<class T, void (*Free)(T*)>
+using Owned = std::unique_ptr<T, Deleter<T, Free>>;
+
+bool Overlaps(const Vec3& min, const Vec3& max, const Aabb& box)
+{
+    return min.x <= box.max.x && max.x >= box.min.x && min.z <= box.max.z && max.z >= box.min.z && min.y <= box.max.y &&
+           max.y >= box.min.y;
+}
+
+int ToCells(float count)
+{
+    return static_cast<int>(std::min<float>(count, 0xffff)); // Recast's highest ceiling
+}
+
+rcConfig GetConfiguration(const NavSettings& settings, const Aabb& bounds, int maxedgelength)
+{
+    rcConfig config{};
+    config.cs = settings.voxelsize;
+    config.ch = settings.GetCellHeight();
+    config.walkableSlopeAngle = settings.maxslope;
+    config.walkableHeight = ToCells(std::ceil(settings.agentheight / config.ch));
+    config.walkableClimb = ToCells(std::floor(settings.stepheight / config.ch));
+    config.walkableRadius = settings.GetRadiusCells();
+    config.tileSize = settings.tileresolution;
+    config.borderSize = settings.GetBorderCells();
+    config.width = config.height = config.tileSize + 2 * config.borderSize;
+    config.maxEdgeLen = maxedgelength;
+    config.maxSimplificationError = 1.3f;
+    config.minRegionArea = 64;
+    config.mergeRegionArea = 400;
+    config.maxVertsPerPoly = DT_VERTS_PER_POLYGON;
+    config.detailSampleDist = 6 * config.cs;
+    config.detailSampleMaxError = config.ch;
+
+    const Vec3 border = Vec3(1, 0, 1) * (config.borderSize * config.cs);
+    const Vec3 min = bounds.min - border, max = bounds.max + border;
+    rcVcopy(config.bmin, &min.x);
+    rcVcopy(config.bmax, &max.x);
+    return config;
+}
+
+/// Triangles to voxels, voxels to regions, regions to polygons. A step that fails leaves the tile without polygons.
+class Pipeline
+{
+public:
+    explicit Pipeline(const TileBuild::Input& input)
+        : input(input), bounds(input.settings.GetTileBounds(input.x, input.y)),
+          config(GetConfiguration(input.settings, bounds, input.maxedgelength))
+    {
+    }
+
+    TileBuild::Result Run()
+    {
+        TileBuild::Result result;
+        if (!CreateHeightfield())
+        {
+            result.error = "Error: Failed to create heightfield.";
+            return result;
+        }
+        for (const NavGeom& piece : input.geometry)
+            if (!Rasterize(*piece.mesh, piece.matrix)) return result;
+        if (!BuildRegions() || !BuildPolygons()) return result;
+
+        result.data = CreateTileData();
+        NavMeshDebugger recorder;
+        duDebugDrawPolyMesh(&recorder, *polygons);
+        result.shapes = recorder.Take();
+        return result;
+    }
+
+private:
+    bool CreateHeightfield()
+    {
+        return solid && open && contours && polygons && detail &&
+               rcCreateHeightfield(&context, *solid, config.width, config.height, config.bmin, config.bmax, config.cs,
+                                   config.ch);
+    }
+
+    bool Rasterize(const Mesh& mesh, const Mat4& matrix)
+    {
+        constexpr float WIDEST_TRIANGLE = 1 << 22; // cells; beyond, rounding lets Recast's clipping overrun its buffers
+        const Aabb area = input.settings.GrowByReach(bounds);
+        const float slope = std::clamp(config.walkableSlopeAngle, 0.0f, 180.0f);
+        const float steepest = std::cos(slope * std::numbers::pi_v<float> / 180);
+        const float outwards = matrix.Determinant() < 0 ? -1 : 1; // a mirror turns the triangles over
+
+        Mesh::Corners corners{};
+        for (int index = 0, count = mesh.CountPrimitives(); index < count; index++)
+        {
+            if (!mesh.GetCorners(index, corners)) continue;
+            const auto place = [&](int corner) { return matrix * mesh.vertices[corners[corner]].position; };
+            const Vec3 a = place(0), b = place(1), c = place(2);
+            const Vec3 min = Min(a, Min(b, c)), max = Max(a, Max(b, c));
+            if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
+            if ((max - min).Length() > config.cs * WIDEST_TRIANGLE) continue;
+
+            const Vec3 normal = (b - a).Cross(c - a) * outwards;
+            const unsigned char kind = normal.y > steepest * normal.Length() ? RC_WALKABLE_AREA : RC_NULL_AREA;
+            if (!rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, kind, *solid, 1)) return false;
+        }
+        return true;
+    }
+
+    bool BuildRegions()
+    {
+        rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *solid);
+        rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *solid);
+        rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *solid);
+        if (!rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open))
+            return false;
+        solid.reset();
+        return open->spanCount > 0 && rcErodeWalkableArea(&context, config.walkableRadius, *open) &&
+               rcBuildDistanceField(&context, *open) &&
+               rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
+    }
+
+    bool BuildPolygons()
+    {
+        if (!rcBuildContours(&context, *open, config.maxSimplificationError, config.maxEdgeLen, *contours,
+                             RC_CONTOUR_TESS_WALL_EDGES))
+            return false;
+        if (contours->nconts == 0 || !rcBuildPolyMesh(&context, *contours, config.maxVertsPerPoly, *polygons))
+            return false;
+        for (int i = 0; i < polygons->npolys; i++)
+            if (polygons->areas[i] == RC_WALKABLE_AREA) polygons->flags[i] = POLYGON_WALKABLE;
+        return rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
+                                     *detail);
+    }
+
+    dtNavMeshCreateParams FillCreateParams() const
+    {
+        dtNavMeshCreateParams parameters{};
+        parameters.verts = polygons->verts;
+        parameters.vertCount = polygons->nverts;
+        parameters.polys = polygons->polys;
+        parameters.polyFlags = polygons->flags;
+        parameters.polyAreas = polygons->areas;
+        parameters.polyCount = polygons->npolys;
+        parameters.nvp = polygons->nvp;
+        parameters.detailMeshes = detail->meshes;
+        parameters.detailVerts = detail->verts;
+        parameters.detailVertsCount = detail->nverts;
+        parameters.detailTris = detail->tris;
+        parameters.detailTriCount = detail->ntris;
+        parameters.walkableHeight = input.settings.height;
+        parameters.walkableRadius = input.settings.agentradius;
+        parameters.walkableClimb = input.settings.stepheight;
+        parameters.tileX = input.x;
+        parameters.tileY = input.y;
+        rcVcopy(parameters.bmin, &bounds.min.x);
+        rcVcopy(parameters.bmax, &bounds.max.x);
+        parameters.cs = config.cs;
+        parameters.ch = config.ch;
+        parameters.buildBvTree = true;
+        return parameters;
+    }
+
+    std::vector<uint8_t> CreateTileData() const
+    {
+        dtNavMeshCreateParams parameters = FillCreateParams();
+        unsigned char* bytes = nullptr;
+        int size = 0;
+        if (!dtCreateNavMeshData(&parameters, &bytes, &size)) return {};
+        const Owned<void, dtFree> owner(bytes);
+        return { bytes, bytes + size };
+    }
+
+    const TileBuild::Input& input;
+    const Aabb bounds;
+    const rcConfig config;
+    rcContext context{ false };
+    Owned<rcHeightfield, rcFreeHeightField> solid{ rcAllocHeightfield() };
+    Owned<rcCompactHeightfield, rcFreeCompactHeightfield> open{ rcAllocCompactHeightfield() };
+    Owned<rcContourSet, rcFreeContourSet> contours{ rcAllocContourSet() };
+    Owned<rcPolyMesh, rcFreePolyMesh> polygons{ rcAllocPolyMesh() };
+    Owned<rcPolyMeshDetail, rcFreePolyMeshDetail> detail{ rcAllocPolyMeshDetail() };
+};
+
+}
+
+void TileBuild::Run()
+{
+    try
+    {
+        result = Pipeline(input).Run();
+    }
+    catch (const std::bad_alloc&)
+    {
+        result.error = "Error: Operation ran out of memory";
+    }
+}
+
+}

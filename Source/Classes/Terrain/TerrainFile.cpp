@@ -1,0 +1,291 @@
+#include "Files/JsonFields.h"
+#include "Files/Path.h"
+#include "Files/Stream.h"
+#include "Files/System.h"
+#include "Graphics/Materials/Material.h"
+#include "Terrain/TerrainGround.h"
+#include "World/Scenes/BlockReader.h"
+#include "World/Scenes/Scene.h"
+
+namespace Corvane
+{
+
+using nlohmann::json;
+
+namespace
+{
+
+enum MapIndex
+{
+    HEIGHTS,
+    MATERIALS,
+    ALPHAS,
+    HOLES,
+    MAP_COUNT,
+};
+
+constexpr struct
+{
+    const char* key;
+    std::shared_ptr<Pixmap> TerrainGround::*map;
+    TextureFormat format;
+} MAPS[MAP_COUNT] = {
+    { "heightmap", &TerrainGround::heightmap, TEXTURE_R16 },
+    { "materialmap", &TerrainGround::materialmap, TEXTURE_RGBA8_UINT },
+    { "alphamap", &TerrainGround::alphamap, TEXTURE_RGBA },
+    { "visibilitymap", &TerrainGround::visibilitymap, TEXTURE_LUMINANCE },
+};
+
+struct Block
+{
+    uint64_t position, size;
+};
+
+using Blocks = std::array<std::optional<Block>, MAP_COUNT>;
+
+bool DropsAny(const std::vector<bool>& kept)
+{
+    return std::ranges::count(kept, false) > 0;
+}
+
+/// Gives the paint the numbers that its layers have once some are left out. Those lose their weight.
+void Renumber(Pixmap& materialmap, Pixmap& alphamap, const std::vector<bool>& kept)
+{
+    std::array<int, 256> numbers;
+    for (int old = 0, next = 0; old < 256; ++old) numbers[old] = old >= std::ssize(kept) || kept[old] ? next++ : -1;
+
+    const auto layers = GetTexels<LayerTexel>(materialmap), weights = GetTexels<LayerTexel>(alphamap);
+    for (size_t point = 0; point < layers.size(); ++point)
+    {
+        LayerTexel newlayers{}, newweights{}; // without gaps: a layer's weight is that of the first channel to name it
+        for (int k = 0, used = 0; k < 4; ++k)
+        {
+            const int number = numbers[layers[point][k]];
+            if (number < 0 || weights[point][k] == 0) continue;
+            newlayers[used] = static_cast<uint8_t>(number);
+            newweights[used++] = weights[point][k];
+        }
+        layers[point] = newlayers;
+        weights[point] = newweights;
+    }
+}
+
+// Writing
+
+json ToJson(const Vec3& values)
+{
+    const auto number = [](float value) { return std::isnan(value) ? json() : json(value); };
+    return json::array({ number(values.x), number(values.y), number(values.z) });
+}
+
+/// Tells for each layer whether it is in the list.
+std::vector<bool> SaveLayers(const std::vector<TerrainLayer>& layers, json& list)
+{
+    std::vector<bool> kept;
+    list = json::array();
+    for (const TerrainLayer& layer : layers)
+    {
+        const Material* const material = layer.material.get();
+        kept.push_back(!material || !material->path.empty());
+        if (!kept.back())
+        {
+            Print("Error: Cannot save terrain material layer " + std::to_string(kept.size() - 1) +
+                  " because the material path is empty");
+            continue;
+        }
+        json& object = list.emplace_back(json{ { "scale", layer.scale },
+                                               { "slopeconstraints", ToJson(layer.slopeconstraints) },
+                                               { "heightconstraints", ToJson(layer.heightconstraints) },
+                                               { "mapping", int(layer.mapping) } });
+        if (!material) continue;
+        object["material"]["path"] = RelativePath(material->path).ToUtf8().c_str();
+        if (!material->secondpath.empty())
+            object["material"]["package"] = RelativePath(material->secondpath).ToUtf8().c_str();
+    }
+    return kept;
+}
+
+bool SaveMaps(const TerrainGround& ground, const std::vector<bool>& kept, json& object, Stream& stream)
+{
+    std::array<std::shared_ptr<Pixmap>, MAP_COUNT> maps;
+    for (int i = 0; i < MAP_COUNT; ++i) maps[i] = ground.*MAPS[i].map;
+    if (maps[MATERIALS] && DropsAny(kept))
+    {
+        for (const int i : { MATERIALS, ALPHAS }) maps[i] = maps[i]->Extract(0, 0, maps[i]->size.x, maps[i]->size.y);
+        Renumber(*maps[MATERIALS], *maps[ALPHAS], kept);
+    }
+
+    stream.Seek(stream.GetSize());
+    for (int i = 0; i < MAP_COUNT; ++i)
+    {
+        if (!maps[i]) continue;
+        const uint64_t size = maps[i]->pixels->GetSize();
+        object[MAPS[i].key] = { { "position", stream.GetPosition() },
+                                { "datasize", size },
+                                { "format", int(MAPS[i].format) },
+                                { "size", { maps[i]->size.x, maps[i]->size.y } } };
+        if (stream.Write(maps[i]->pixels->Data(), size) != size) return false;
+    }
+    return true;
+}
+
+// Reading
+
+float ToFloat(const json& number)
+{
+    constexpr double LARGEST = std::numeric_limits<float>::max();
+    return static_cast<float>(std::clamp(number.get<double>(), -LARGEST, LARGEST));
+}
+
+bool IsTriple(const json& value)
+{
+    return value.is_array() && value.size() == 3;
+}
+
+/// An entity's vertical scale, when it has one. It is not applied, but baked into the heights.
+json* FindVerticalScale(json& object)
+{
+    const auto scale = object.find("scale");
+    return scale != object.end() && scale->is_array() && scale->size() >= 3 ? &(*scale)[1] : nullptr;
+}
+
+float ReadVerticalScale(json& object)
+{
+    const json* const value = FindVerticalScale(object);
+    if (value && value->is_string()) return std::bit_cast<float>(static_cast<uint32_t>(Dec(value->get<std::string>())));
+    return value && value->is_number_float() ? ToFloat(*value) : 1;
+}
+
+std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene)
+{
+    if (value.is_number()) return scene ? scene->GetMaterial(ToInt(value)) : nullptr;
+    return GetMember(value, "path").is_string() ? LoadMaterial(WString(String(GetText(value, "path")))) : nullptr;
+}
+
+void ReadLayerSettings(const json& object, TerrainLayer& layer)
+{
+    const auto limit = [](const json& value) { return value.is_number() ? ToFloat(value) : NAN; };
+    const auto triple = [&](const json& list) { return Vec3(limit(list[0]), limit(list[1]), limit(list[2])); };
+    const auto usable = [](const json& value) { return value.is_number() || value.is_null(); };
+
+    if (const json& scale = GetMember(object, "scale"); scale.is_number()) layer.scale = ToFloat(scale);
+    if (const json& mapping = GetMember(object, "mapping"); mapping.is_number())
+        layer.mapping = TerrainMappingMode(ToInt(mapping));
+    if (const json& slope = GetMember(object, "slopeconstraints");
+        IsTriple(slope) && std::ranges::all_of(slope, usable))
+        layer.slopeconstraints = triple(slope);
+    if (const json& height = GetMember(object, "heightconstraints"); IsTriple(height))
+        layer.heightconstraints = triple(height);
+}
+
+/// None, after an error line, when one of them fits neither its map nor the stream.
+std::optional<Blocks> FindBlocks(const json& object, const iVec2& resolution, uint64_t streamsize)
+{
+    Blocks blocks;
+    for (int i = 0; i < MAP_COUNT; ++i)
+    {
+        const json& description = GetMember(object, MAPS[i].key);
+        const json &start = GetMember(description, "position"), &length = GetMember(description, "datasize");
+        if (!start.is_number() || !length.is_number()) continue;
+
+        const double position = start.get<double>(), size = length.get<double>();
+        const double room = TextureMemorySize(resolution.x, resolution.y, 1, MAPS[i].format);
+        if (!(position >= 0 && size >= 0 && size <= room && position + size <= streamsize) || room == 0)
+        {
+            Print(std::string("Error: The terrain's block \"") + MAPS[i].key + "\" is damaged");
+            return std::nullopt;
+        }
+        blocks[i] = Block{ static_cast<uint64_t>(position), static_cast<uint64_t>(size) };
+    }
+    return blocks;
+}
+
+void ReadBlocks(TerrainGround& ground, const Blocks& blocks, BlockReader& reader)
+{
+    for (int i = 0; i < MAP_COUNT; ++i)
+    {
+        if (!blocks[i]) continue;
+        std::shared_ptr<Pixmap>& map = ground.*MAPS[i].map;
+        if (!map) map = CreatePixmap(ground.resolution, MAPS[i].format);
+        if (reader.Seek(blocks[i]->position)) reader.ReadBytes(map->pixels->Data(), blocks[i]->size);
+    }
+}
+
+}
+
+bool Terrain::Save(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                   std::shared_ptr<Object> extra)
+{
+    json member = { { "size", { resolution.x, resolution.y } }, { "texturesize", texturesize } };
+    const std::vector<bool> kept = SaveLayers(ground->layers, member["layers"]);
+    if (!stream || !SaveMaps(*ground, kept, member, *stream)) return false;
+    if (!SaveMeshLayers(member, stream)) return false;
+    object["terrain"] = std::move(member);
+    return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
+}
+
+bool Terrain::Load(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                   std::shared_ptr<Object> extra)
+{
+    if (!LoadEntity(object, stream, scene, flags, std::move(extra))) return false;
+    const json& member = GetMember(object, "terrain");
+    if (!member.is_object()) return false;
+    BlockReader reader(stream, scene);
+    const std::optional<Blocks> blocks = FindBlocks(member, resolution, reader.GetSize());
+    if (!blocks) return false;
+
+    const std::vector<bool> kept = LoadLayers(GetMember(member, "layers"), scene.get());
+    ReadBlocks(*ground, *blocks, reader);
+    if ((*blocks)[HEIGHTS]) HeightsReplaced(ReadVerticalScale(object));
+    if ((*blocks)[HOLES]) HolesReplaced();
+    if ((*blocks)[MATERIALS] || (*blocks)[ALPHAS])
+    {
+        CreatePaintMaps();
+        if ((*blocks)[MATERIALS] && DropsAny(kept)) Renumber(*ground->materialmap, *ground->alphamap, kept);
+        MarkPaint(ground->GetWhole());
+    }
+    if (!reader)
+    {
+        Print("Error: Failed to read the terrain's maps");
+        return false;
+    }
+
+    return LoadMeshLayers(member, reader);
+}
+
+/// With a vertical scale of 1.
+bool Terrain::LoadEntity(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+                         std::shared_ptr<Object> extra)
+{
+    json stored;
+    if (json* const vertical = FindVerticalScale(object))
+        stored = std::exchange(*vertical, vertical->is_string() ? json("3f800000") : json(1.0));
+    const bool loaded = Entity::Load(object, std::move(stream), std::move(scene), flags, std::move(extra));
+    if (json* const vertical = FindVerticalScale(object)) *vertical = std::move(stored);
+    return loaded;
+}
+
+/// Tells for each element of the list whether it has become a layer.
+std::vector<bool> Terrain::LoadLayers(const json& list, const Scene* scene)
+{
+    if (!list.is_array()) return {};
+    const auto former = std::exchange(ground->layers, {}); // keeps their materials from being read anew
+    InvalidateLayers();
+
+    std::vector<bool> kept;
+    for (const json& object : list)
+    {
+        if (CountLayers() == MAX_LAYERS)
+        {
+            Print("Error: A terrain may have up to 255 layers");
+            kept.resize(list.size(), false);
+            break;
+        }
+        const auto material = ReadMaterial(GetMember(object, "material"), scene);
+        kept.push_back(material != nullptr);
+        if (material) ReadLayerSettings(object, FindLayer(AddLayer(material)));
+    }
+    return kept;
+}
+
+}

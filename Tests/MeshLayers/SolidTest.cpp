@@ -1,0 +1,131 @@
+#include "Entities/Pivot.h"
+#include "Physics/Collider.h"
+#include "Tests/MeshLayers/Forest.h"
+
+#include <gtest/gtest.h>
+
+using namespace Corvane;
+
+namespace
+{
+
+/// One wide pillar on gentle hills. Steps are counted, not timed.
+class SolidLayer : public testing::Test
+{
+protected:
+    void Plant(const Site& site)
+    {
+        terrain = CreateHills(world, 0.5f);
+        site.Take(*terrain);
+        layer = terrain->AddMeshLayer(CreatePillar(4, 5), 8);
+        layer->SetSeed(3);
+        layer->SetCollisionType(0, COLLISION_SCENE);
+        layer->SetInstanceVisible(cell.x, cell.y, true);
+    }
+
+    void Step(int count)
+    {
+        while (count--) world->Update();
+    }
+
+    void Drop()
+    {
+        crate = CreateBox(world);
+        crate->SetMass(1);
+        crate->SetPosition(GetPoint(*layer, cell, 5) + Vec3(0, 1, 0));
+        Step(240);
+    }
+
+    bool RestsOnTop() const { return std::abs(crate->GetPosition().y - GetPoint(*layer, cell, 5).y - 0.5f) < 0.15f; }
+    bool LiesOnTheGround() const
+    {
+        return std::abs(crate->GetPosition().y - GetPoint(*layer, cell, 0).y - 0.5f) < 0.6f;
+    }
+
+    const iVec2 cell{ 5, 3 };
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Terrain> terrain;
+    std::shared_ptr<MeshLayer> layer;
+    std::shared_ptr<Model> crate;
+};
+
+}
+
+TEST_F(SolidLayer, ABodyRestsOnAnInstanceWhereverTheTerrainIs)
+{
+    const Site far{ "far", Vec3(3000, 0, 0), Vec3(0), Vec3(1) };
+    for (const Site& site : { Sites[0], Sites[1], Sites[2], far })
+    {
+        Plant(site);
+        Drop();
+        EXPECT_TRUE(RestsOnTop()) << site.name;
+    }
+}
+
+TEST_F(SolidLayer, ASleepingBodyFallsWhenItsInstanceGoes)
+{
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        { "cleared", [&] { layer->Clear(); } },
+        { "hidden", [&] { layer->SetInstanceVisible(cell.x, cell.y, false); } },
+        { "no collider", [&] { layer->SetCollider(0, nullptr); } },
+        { "no response", [&] { layer->SetCollisionType(0, COLLISION_NONE); } },
+        { "alignment 1", [&] { layer->SetAlignment(0, MeshLayerAlignment(1)); } },
+        { "no variation", [&] { layer->RemoveVariation(0); } },
+        { "no layer", [&] { terrain->RemoveMeshLayer(layer); } },
+        { "no terrain", [&] { terrain = nullptr; } },
+        { "moved away", [&] { terrain->SetPosition(10, 0, 0); } },
+        { "sunk",
+          [&]
+          {
+              for (int n = 0; n < 64 * 64; ++n) terrain->SetHeight(n % 64, n / 64, -4);
+          } },
+    };
+    for (const auto& [name, remove] : ways)
+    {
+        Plant(Sites[0]);
+        Drop();
+        ASSERT_TRUE(RestsOnTop()) << name;
+        const float before = crate->GetPosition().y;
+        remove();
+        Step(90);
+        EXPECT_LT(crate->GetPosition().y, before - 2.5f) << name;
+    }
+}
+
+TEST_F(SolidLayer, EachVariationHasItsOwnShapeAndType)
+{
+    Plant(Sites[0]);
+    layer->AddVariation(CreatePillar(4, 5));
+    layer->SetWeight(1, 1);
+    Drop();
+    EXPECT_TRUE(LiesOnTheGround());
+
+    layer->SetCollisionType(1, COLLISION_SCENE);
+    layer->SetCollider(1, CreateCylinderCollider(2, 2, 0, 4, 0));
+    Drop();
+    EXPECT_TRUE(RestsOnTop());
+}
+
+TEST_F(SolidLayer, ACharacterStopsAtAnInstance)
+{
+    for (const Site& site : Sites)
+    {
+        Plant(site);
+        layer->SetCollider(0, CreateCylinderCollider(3, 10));
+        const Vec3 foot = GetPoint(*layer, cell, 0);
+        const auto player = CreatePivot(world);
+        player->SetPhysicsMode(PHYSICS_PLAYER);
+        player->SetCollisionType(COLLISION_PLAYER);
+        player->SetMass(70);
+        player->SetPosition(foot + Vec3(0, 1, -7));
+
+        float nearest = 7;
+        for (int n = 0; n < 120; ++n)
+        {
+            player->SetInput(0, 4);
+            Step(1);
+            nearest = std::min(nearest, std::hypot(player->GetPosition().x - foot.x, player->GetPosition().z - foot.z));
+        }
+        EXPECT_NEAR(nearest, 3 * layer->GetInstanceMatrix(cell.x, cell.y).GetScale().x + 0.4f, 0.25f) << site.name;
+    }
+}

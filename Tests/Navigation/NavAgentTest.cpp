@@ -1,0 +1,195 @@
+#include "Tests/Navigation/Yard.h"
+
+#include "Entities/Component.h"
+#include "Math/Math.h"
+#include "Tests/Support/Stage.h"
+
+using namespace Corvane;
+
+TEST(NavAgent, WalksThroughTheGapWithinItsLimitsAndTakesItsEntityAlong)
+{
+    Yard yard({ 30, 2, -10 }, { 0, 50, 0 });
+    yard.AddWall();
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto body = CreateBox(yard.world);
+    body->SetPosition(0, 1, 0);
+    body->SetRotation(-90, 0, 0); // its y points backwards
+    ASSERT_TRUE(body->Attach(agent));
+    agent->SetPosition(yard.At(Yard::SOUTH));
+    agent->SetMaxAcceleration(10);
+    ASSERT_TRUE(agent->Navigate(yard.At(Yard::NORTH)));
+    agent->SetMaxSpeed(5);
+
+    float fastest = 0;
+    for (int step = 0; step < 420; step++)
+    {
+        const Vec3 before = agent->GetVelocity();
+        yard.world->Update();
+        ASSERT_FALSE(yard.navmesh->IsRebuilding());
+        const Vec3 place = agent->GetPosition(false), velocity = agent->GetVelocity();
+        ASSERT_TRUE(std::abs(place.z) > 0.75f || (place.x > 4.25f && place.x < 7.75f)) << "in the wall";
+        ASSERT_LE(velocity.DistanceToPoint(before), 10 / 60.0f + 1e-3f);
+        ASSERT_LT(body->GetPosition().DistanceToPoint(agent->GetPosition() + Vec3(0, 1, 0)), 1e-3f);
+        fastest = std::max(fastest, velocity.Length());
+        const Vec3 way = yard.At(velocity.Normalize()) - yard.At({});
+        ASSERT_TRUE(velocity.Length() < 3 || body->matrix.j.xyz().Dot(way) < -0.99f) << step;
+    }
+    EXPECT_NEAR(fastest, 5, 0.01f);
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(yard.At(Yard::NORTH)), 0.15f);
+}
+
+TEST(NavAgent, RefusesWhatItCannotReachAndWalksOn)
+{
+    Yard yard;
+    yard.AddWall();
+    const auto crate = yard.MakeCrate();
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto walk = [&](int steps)
+    {
+        while (steps--) yard.navmesh->Update(1 / 60.0f);
+        return agent->GetPosition();
+    };
+    agent->SetPosition(Yard::SOUTH);
+    ASSERT_TRUE(agent->Navigate(6, 0, -8));
+    EXPECT_NEAR(agent->GetDestination().x, 6, 1e-3f);
+    for (const Vec3& target : { Yard::NORTH, Vec3(17, 0, -8), Vec3(0, 2, -8), Vec3(NAN, 0, 0) })
+        EXPECT_FALSE(agent->Navigate(target));
+    EXPECT_EQ(agent->GetDestination(), agent->GetPosition());
+    agent->SetPosition(INFINITY, 0, 0);
+    EXPECT_NEAR(walk(300).x, 6, 0.1f);
+
+    EXPECT_TRUE(agent->Navigate(6, 0, 8, 100, 0));
+    walk(30);
+    agent->SetPosition(agent->GetPosition());
+    const Vec3 stopped = agent->GetPosition();
+    EXPECT_LT(walk(30).DistanceToPoint(stopped), 1e-3f);
+
+    agent->SetPosition(Yard::NORTH);
+    EXPECT_LT(walk(1).DistanceToPoint(Yard::NORTH), 0.1f);
+}
+
+TEST(NavAgent, FindsANewWayWhenItsTilesAreRebuilt)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    agent->SetPosition(Yard::SOUTH);
+    agent->SetMaxSpeed(0);
+    ASSERT_TRUE(agent->Navigate(Yard::NORTH));
+    yard.Settle();
+    yard.AddWall();
+    yard.Settle();
+    agent->SetMaxSpeed(3.5f);
+    float east = -6;
+    for (int step = 0; step < 700; step++, yard.navmesh->Update(1 / 60.0f))
+        east = std::max(east, agent->GetPosition().x);
+    EXPECT_GT(east, 4);
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::NORTH), 0.15f);
+}
+
+TEST(NavAgent, WaitsOutsideAFullCrowd)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    std::vector<std::shared_ptr<NavAgent>> agents(NavMesh::MAX_AGENTS + 1);
+    for (auto& agent : agents) (agent = CreateNavAgent(yard.navmesh))->SetPosition(yard.navmesh->RandomPoint());
+    yard.world->Update();
+    EXPECT_FALSE(agents.back()->Navigate(Yard::NORTH));
+    agents.front().reset();
+    yard.world->Update();
+    EXPECT_TRUE(agents.back()->IsInCrowd());
+}
+
+TEST(NavAgent, BearsScriptsThatChangeEverythingWhileItMoves)
+{
+    struct Meddler : Component
+    {
+        void MatrixChanged() override
+        {
+            std::exchange(action, [] {})();
+        }
+        std::function<void()> action = [] {};
+    };
+    Yard yard;
+    yard.navmesh->Build();
+    auto agent = CreateNavAgent(yard.navmesh);
+    std::vector<std::shared_ptr<NavAgent>> others;
+    const auto first = CreatePivot(yard.world), second = CreatePivot(yard.world);
+    const auto meddler = std::make_shared<Meddler>();
+    first->AppendComponent(meddler);
+    first->Attach(agent);
+    second->Attach(agent);
+    meddler->action = [&]
+    {
+        second->Detach();
+        agent.reset();
+        while (others.size() < 50) others.push_back(CreateNavAgent(yard.navmesh));
+    };
+    agent->SetPosition(Yard::SOUTH);
+    EXPECT_FALSE(agent);
+    EXPECT_EQ(second->GetPosition(), Vec3());
+    yard.world->Update();
+}
+
+class NavigationStage : public Stage
+{
+protected:
+    NavigationStage() : Stage(640, 480) {}
+};
+
+TEST_F(NavigationStage, AScriptSendsAnAgentAndShowsTheMesh)
+{
+    ASSERT_TRUE(Script(R"(
+        local function Box(x, y, z, width, height, depth)
+            local box = CreateBox(world, width, height, depth)
+            box:SetPosition(x, y, z)
+            box:SetColor(0.8, 0.5, 0.3)
+            return box
+        end
+        world:SetAmbientLight(0.8, 0.8, 0.8)
+        camera:SetPosition(0, 22, -18)
+        camera:SetRotation(55, 0, 0)
+        boxes = { Box(0, -0.5, 0, 32, 1, 32), Box(-6, 1.5, 0, 20, 3, 1), Box(12, 1.5, 0, 8, 3, 1), Box(2, 0.5, -9, 2, 1, 2) }
+        navmesh = CreateNavMesh(world, 10, 4, 4)
+        navmesh:SetPosition(Vec3(0, 1, 0))
+        navmesh:Build()
+        navmesh.name, navmesh.level = "Hof", 3
+        assert(NavMesh(Object(navmesh)).name == "Hof" and navmesh.level == 3 and NavMesh(world) == nil)
+        local path = navmesh:PlotPath(Vec3(-6, 0, -8), Vec3(-6, 0, 8))
+        assert(#path > 2 and path[1].z == -8 and path[#path].z == 8)
+        assert(navmesh:IntersectsPoint(navmesh:RandomPoint()))
+
+        agent, body = CreateNavAgent(navmesh), Box(0, 0.9, 0, 0.6, 1.8, 0.6)
+        assert(body:Attach(agent))
+        agent.position, agent.rotation = Vec3(-6, 0, -8), 90
+        assert(agent.position.y == -1 and agent:GetPosition().y == 0 and math.abs(body.rotation.y - 90) < 0.01)
+        assert(agent:Navigate(-6, 0, 8) and agent:Navigate(Vec3(-6, 0, 8), 50, 2) and not agent:Navigate(-6, 0, 8, 1))
+        assert(not pcall(CreateNavAgent, navmesh, 1) and not pcall(function() agent.velocity = Vec3(1) end))
+        for step = 1, 600 do world:Update() end
+        assert(body:GetDistance(-6, 0.9, 8) < 0.2)
+
+        local bare = NavMeshClass.new()
+        bare:Build() bare:SetDebugging(true) bare:SetPosition(1, 2, 3)
+        assert(#bare:PlotPath(Vec3(0), Vec3(1)) == 0 and not bare:IntersectsPoint(bare:RandomPoint()))
+        local lost = CreateNavAgent(bare, 1, 2)
+        lost:SetPosition(1, 2, 3) lost:SetMaxSpeed(2) lost:Stop()
+        assert(not lost:Navigate(0, 0, 0))
+        navmesh:SetDebugging(true)
+    )"));
+    const auto cyan = [](const Picture& picture)
+    { return picture.Count([](const Vec3& color) { return color.z > color.x + 0.1f; }); };
+    const auto shown = [&](const Picture& picture) { return cyan(picture) > 40000; };
+    const auto hidden = [&](const Picture& picture) { return cyan(picture) == 0; };
+    ASSERT_TRUE(Shows(shown));
+    picture.Save("navigation");
+    EXPECT_NEAR(world->Pick(Vec3(-6, 5, -8), Vec3(-6, -5, -8), 0, true).position.y, 0, 0.01f);
+
+    ASSERT_TRUE(Script("navmesh:SetDebugging(false)"));
+    EXPECT_TRUE(Shows(hidden));
+    ASSERT_TRUE(Script("boxes[4]:SetPosition(10, 0.5, 9) navmesh:SetDebugging(true)"));
+    EXPECT_TRUE(Shows(shown));
+    ASSERT_TRUE(Script("navmesh, agent = nil, nil collectgarbage() collectgarbage()"));
+    EXPECT_TRUE(Shows(hidden));
+}

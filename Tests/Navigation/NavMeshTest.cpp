@@ -1,0 +1,340 @@
+#include "Tests/Navigation/Yard.h"
+
+#include "Brushes/Brush.h"
+#include "Physics/Collider.h"
+#include "Terrain/MeshLayer.h"
+#include "Terrain/Terrain.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+constexpr float NOT_A_NUMBER = std::numeric_limits<float>::quiet_NaN();
+constexpr std::pair<Vec3, Vec3> Placements[] = { { {}, {} }, { { 100, 20, -50 }, { 10, 70, 0 } } };
+
+}
+
+TEST(NavMesh, APathLeadsThroughTheGapWhereverTheMeshIsPut)
+{
+    for (const auto& [position, rotation] : Placements)
+    {
+        Yard yard(position, rotation);
+        yard.AddWall();
+        yard.navmesh->Build();
+        const float onpaper = 2 * std::hypot(10.5f, 7.0f) + 2; // half a unit clear of the wall
+        EXPECT_NEAR(Length(yard.Path()), onpaper, 0.7f);
+        yard.world->Update();
+        EXPECT_FALSE(yard.navmesh->IsRebuilding());
+
+        yard.navmesh->SetRotation(0, -30, 0);
+        yard.navmesh->SetPosition(7, 8, 9);
+        const auto path = yard.Path();
+        ASSERT_NEAR(Length(path), onpaper, 0.7f);
+        EXPECT_LT(path.front().DistanceToPoint(yard.At(Yard::SOUTH)), 1e-3f);
+        EXPECT_LT(path.back().DistanceToPoint(yard.At(Yard::NORTH)), 1e-3f);
+    }
+}
+
+TEST(NavMesh, FollowsWhatHappensToAnObstacle)
+{
+    for (const auto& [position, rotation] : Placements)
+    {
+        Yard yard(position, rotation);
+        yard.AddWall();
+        yard.navmesh->Build();
+        auto crate = yard.MakeCrate();
+        yard.world->Update();
+        EXPECT_FALSE(yard.Path().empty()) << "the old tiles serve meanwhile";
+        EXPECT_FALSE(yard.IsOpenOnceSettled());
+
+        const auto collider = crate->GetCollider();
+        const std::shared_ptr<Entity> pivot = CreatePivot(yard.world), holder = CreateModel(yard.world);
+        std::shared_ptr<NavAgent> agent;
+        const auto carry = [&]
+        {
+            agent = CreateNavAgent(yard.navmesh);
+            holder->Attach(agent);
+        };
+        const auto putback = [&] { yard.Put(*crate, Yard::GAP); };
+        const struct
+        {
+            const char* name;
+            std::function<void()> open, close;
+        } changes[] = {
+            { "moved",
+              [&] {
+                  yard.Put(*crate, { 12, 1.5f, 12 });
+              },
+              putback },
+            { "collider", [&] { crate->SetCollider(); }, [&] { crate->SetCollider(collider); } },
+            { "flag", [&] { crate->SetNavObstacle(false); }, [&] { crate->SetNavObstacle(true); } },
+            { "parent", [&] { crate->SetParent(pivot); }, [&] { crate->SetParent(holder); } },
+            { "parent's flag", [&] { holder->SetNavObstacle(false); }, [&] { holder->SetNavObstacle(true); } },
+            { "parent moved", [&] { holder->SetPosition(0, 50, 0); }, [&] { holder->SetPosition(0, 0, 0); } },
+            { "detached", carry, [&] { holder->Detach(), putback(); } },
+            { "agent gone", [&] { carry(), yard.Settle(), putback(); }, [&] { agent.reset(); } },
+        };
+        for (const auto& change : changes)
+        {
+            change.open();
+            EXPECT_TRUE(yard.IsOpenOnceSettled()) << change.name;
+            change.close();
+            EXPECT_FALSE(yard.IsOpenOnceSettled()) << change.name;
+        }
+        crate->SetParent(nullptr);
+        yard.Settle();
+        crate.reset();
+        EXPECT_TRUE(yard.IsOpenOnceSettled());
+    }
+}
+
+TEST(NavMesh, TheLastRebuildSeesTheLastPosition)
+{
+    Yard yard;
+    yard.AddWall();
+    const auto crate = yard.MakeCrate();
+    for (const bool closes : { true, false, true })
+    {
+        for (int step = 0; step <= 30; step++, yard.world->Update())
+            yard.Put(*crate, Yard::GAP + Vec3(0, 0, 0.4f * (closes ? 30 - step : step)));
+        EXPECT_EQ(yard.IsOpenOnceSettled(), !closes);
+    }
+}
+
+TEST(NavMesh, StepsRoofsAndSlopesHaveTheirLimits)
+{
+    const auto step = [](float height)
+    {
+        Yard yard;
+        yard.AddBox({ 0, height / 2, 8 }, { 32, height, 16 });
+        yard.navmesh->Build();
+        return !yard.navmesh->PlotPath(Yard::SOUTH, Yard::NORTH + Vec3(0, height, 0)).empty();
+    };
+    const auto roof = [](float height)
+    {
+        Yard yard;
+        yard.AddBox({ 0, height + 0.25f, 0 }, { 32, 0.5f, 4 });
+        yard.navmesh->Build();
+        return !yard.Path().empty();
+    };
+    const auto ramp = [](float angle)
+    {
+        Yard yard;
+        const auto slope = yard.AddBox({}, { 32, 0.1f, 11 }, { -angle, 0, 0 });
+        yard.navmesh->Build();
+        return !yard.navmesh->PlotPath(Yard::SOUTH, slope->matrix * Vec3(0, 0, 4.5f), 100, 0).empty();
+    };
+    EXPECT_TRUE(step(0.4f) && roof(2.2f) && ramp(30));
+    EXPECT_FALSE(step(0.7f));
+    EXPECT_FALSE(roof(1.5f));
+    EXPECT_FALSE(ramp(55));
+}
+
+TEST(NavMesh, EveryKindOfColliderIsWalkedOnItsUpperSide)
+{
+    const auto box = CreateBoxCollider(12, 6, 12);
+    const std::shared_ptr<Collider> colliders[] = {
+        box,
+        CreateCylinderCollider(6, 6),
+        CreateConeCollider(12, 6),
+        CreateSphereCollider(12, 0, -9, 0),
+        CreateCapsuleCollider(12, 30, 0, -12, 0),
+        CreateChamferCylinderCollider(10, 6),
+        CreateConvexHullCollider(CreateBox(nullptr, 12, 6, 12)->GetMesh(0)),
+        CreateMeshCollider(CreateBox(nullptr, 12, 6, 12)->GetMesh(0)),
+        CreateCompoundCollider({ box, CreateBoxCollider(1, 1, 1, 8, 0, 0) }),
+    };
+    for (const auto& collider : colliders)
+    {
+        for (const float mirror : { 1.0f, -1.0f })
+        {
+            const auto world = CreateWorld();
+            const auto navmesh = CreateNavMesh(world, 10, 2, 2);
+            const auto ground = CreateModel(world);
+            ground->SetCollider(collider);
+            ground->SetScale(mirror, 1, 1);
+            navmesh->Build();
+            EXPECT_FALSE(navmesh->PlotPath({ -2, 3, 1 }, { 2, 3, 1 }, 100, 0).empty()) << collider->kind << mirror;
+            EXPECT_FALSE(navmesh->IntersectsPoint({ 2, -3, 1 })) << collider->kind << mirror;
+        }
+    }
+}
+
+TEST(NavMesh, TilesOfSmallTrianglesJoinForThinAgents)
+{
+    for (const float radius : { 0.0f, 0.1f })
+    {
+        const auto world = CreateWorld();
+        const auto ground = CreatePlane(world, 16, 16, 64, 64);
+        ground->SetCollider(CreateMeshCollider(ground->GetMesh(0), false));
+        const auto navmesh = CreateNavMesh(world, 10, 2, 2, 32, 0.25f, radius);
+        navmesh->Build();
+        const auto agent = CreateNavAgent(navmesh);
+        agent->SetPosition(-4, 0, -4);
+        ASSERT_TRUE(agent->Navigate(4, 0, 5)) << radius;
+        for (int step = 0; step < 600; step++) navmesh->Update(1 / 60.0f);
+        EXPECT_LT(agent->GetPosition().DistanceToPoint(Vec3(4, 0, 5)), 0.2f);
+    }
+}
+
+TEST(NavMesh, CoversTerrainAndAvoidsItsMeshLayers)
+{
+    const auto world = CreateWorld();
+    const auto navmesh = CreateNavMesh(world, 20, 4, 4);
+    const auto terrain = CreateTerrain(world, 64);
+    terrain->SetScale(1, 8, 1);
+    terrain->SetPosition(3, 1, 2);
+    const auto layer = terrain->AddMeshLayer(CreateBox(nullptr, 2, 3, 2), 8);
+    layer->SetCollider(0, CreateBoxCollider(1, 6, 1));
+    layer->Fill();
+    const iVec2 cell = layer->GetInstancesInRadius(0, 0, 8).at(0);
+    const Vec3 trunk = layer->GetFrame() * layer->GetInstancePosition(cell.x, cell.y);
+
+    navmesh->Build();
+    EXPECT_TRUE(navmesh->IntersectsPoint(trunk));
+    layer->SetNavObstacle(0, true);
+    navmesh->Build();
+    for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+    EXPECT_FALSE(navmesh->IntersectsPoint(trunk));
+
+    const Vec3 south(-6, 1, -12), north(-6, 1, 12);
+    EXPECT_FALSE(navmesh->PlotPath(south, north).empty());
+    for (int x = 0; x < 64; x++) terrain->SetHeight(x, 32, 0.5f); // a ridge
+    navmesh->Build();
+    EXPECT_TRUE(navmesh->PlotPath(south, north).empty());
+
+    terrain->SetPosition(3, 100, 2);
+    for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+    EXPECT_EQ(navmesh->RandomPoint(), Vec3());
+}
+
+TEST(NavMesh, MayBeBuiltClearedOrDroppedWhileItRebuilds)
+{
+    Yard yard;
+    yard.world->Update();
+    ASSERT_TRUE(yard.navmesh->IsRebuilding());
+    yard.floor->SetNavObstacle(false);
+    yard.navmesh->Build();
+    EXPECT_TRUE(yard.Path().empty());
+    yard.floor->SetNavObstacle(true);
+    EXPECT_TRUE(yard.IsOpenOnceSettled());
+
+    yard.floor->Translate(0, 0.01f, 0);
+    yard.world->Update();
+    yard.navmesh->ClearTiles();
+    EXPECT_FALSE(yard.IsOpenOnceSettled());
+
+    yard.floor->Translate(0, 0.01f, 0);
+    yard.world->Update();
+    yard.floor->SetCollider();
+    const std::weak_ptr<World> world = std::exchange(yard.world, nullptr);
+    EXPECT_FALSE(world.expired());
+    yard.navmesh.reset();
+    EXPECT_TRUE(world.expired());
+}
+
+TEST(NavMesh, AnswersQueries)
+{
+    Yard yard({ 40, 5, 0 }, { 0, 90, 0 });
+    NavMesh& mesh = *yard.navmesh;
+    EXPECT_EQ(mesh.RandomPoint(), Vec3());
+    yard.AddWall();
+    mesh.Build();
+
+    EXPECT_EQ(mesh.PlotPath(yard.At({ 3, 0, 11 }), yard.At({ 3.01f, 0, 11 })).size(), 2u);
+    for (const int limit : { -1, 0, 2 })
+        EXPECT_TRUE(mesh.PlotPath(yard.At(Yard::SOUTH), yard.At(Yard::NORTH), limit).empty());
+    EXPECT_EQ(mesh.PlotPath(yard.At(Yard::SOUTH), yard.At(Yard::NORTH), INT_MAX, 1e9f), yard.Path());
+    for (const float bad : { NOT_A_NUMBER, INFINITY, 1e30f })
+    {
+        EXPECT_TRUE(mesh.PlotPath(yard.At(Yard::SOUTH), Vec3(bad, 0, 0)).empty());
+        EXPECT_FALSE(mesh.IntersectsPoint(Vec3(0, bad, 0), bad, bad));
+        mesh.Invalidate(Aabb(Vec3(bad), Vec3(bad)));
+    }
+    EXPECT_FALSE(mesh.IsRebuilding());
+
+    EXPECT_TRUE(mesh.IntersectsPoint(yard.At(Yard::SOUTH)));
+    for (const Vec3& off : { Vec3(-6, 0.1f, -8), Vec3(-6, -0.1f, -8), Vec3(-6, 0, -0.6f), Vec3(20, 0, 8) })
+        EXPECT_FALSE(mesh.IntersectsPoint(yard.At(off), 5, 5));
+
+    int north = 0;
+    for (int i = 0; i < 400; i++)
+    {
+        const Vec3 point = mesh.RandomPoint();
+        EXPECT_TRUE(mesh.IntersectsPoint(point));
+        north += point.x > 40;
+    }
+    EXPECT_NEAR(north, 200, 70);
+}
+
+TEST(NavMesh, RefusesSizesThatMakeNoMesh)
+{
+    const Navigation::NavSettings refused[] = {
+        { 0, { 4, 4 }, 32, 0.25f },
+        { 10, { 0, 4 }, 32, 0.25f },
+        { 10, { -4, -4 }, 32, 0.25f },
+        { 10, { 65536, 65536 }, 32, 0.25f },
+        { 10, { 4, 4 }, 0, 0.25f },
+        { 10, { 4, 4 }, 4091, 0.25f },
+        { 10, { 4, 4 }, 32, 0 },
+        { 10, { 4, 4 }, 32, 1e38f },
+        { 10, { 4, 4 }, 32, 0.25f, -1 },
+        { 10, { 4, 4 }, 32, 0.25f, 1e30f },
+        { 10, { 4, 4 }, 32, 0.25f, 1, -1 },
+        { 10, { 4, 4 }, 32, 0.25f, 1, 1, -1 },
+        { NOT_A_NUMBER, { 4, 4 }, 32, 0.25f },
+        { 10, { 4, 4 }, 32, 0.25f, 1, 1, 1, INFINITY },
+    };
+    const PrintLog log;
+    for (const auto& settings : refused) EXPECT_FALSE(CreateNavMesh(nullptr, settings)) << &settings - refused;
+    EXPECT_EQ(log.GetErrors().size(), std::size(refused));
+}
+
+TEST(NavMesh, SculptingRebuildsTheTilesOverTheEditAndNoOthers)
+{
+    const auto world = CreateWorld();
+    const auto terrain = CreateTerrain(world, 64);
+    terrain->SetRotation(0, 90, 0);
+    const auto layer = terrain->AddMeshLayer(CreateBox(nullptr, 2, 6, 2), 4);
+    layer->SetNavObstacle(0, true);
+    layer->SetInstanceVisible(11, 11, true);
+    const Vec3 trunk = layer->GetFrame() * layer->GetInstancePosition(11, 11);
+    const auto navmesh = CreateNavMesh(world, 20, 4, 4);
+    navmesh->Build();
+
+    const Vec3 spot = terrain->matrix * Vec3(-8, 0, -6);
+    for (const float height : { 5.0f, 0.0f, 3.0f }) // only the first one makes the terrain's box grow
+    {
+        terrain->SetHeight(24, 26, height);
+        for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+        EXPECT_EQ(navmesh->IntersectsPoint(spot), height == 0);
+        EXPECT_FALSE(navmesh->IntersectsPoint(trunk)) << "only a full build knows of the mesh layers";
+    }
+    terrain->ClearHeightmap();
+    for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+    EXPECT_TRUE(navmesh->IntersectsPoint(spot));
+}
+
+TEST(NavMesh, AvoidsBrushesAndBearsAbsurdObstaclesAndAgents)
+{
+    Yard yard;
+    yard.AddWall();
+    const auto brush = CreateBoxBrush(yard.world, 4, 3, 1);
+    yard.Put(*brush, Yard::GAP);
+    for (const float bad : { NOT_A_NUMBER, INFINITY, 1e30f })
+    {
+        yard.AddBox({ -12, 1, 12 }, Vec3(1))->SetScale(bad, 1, 1);
+        yard.AddBox({ 12, 1, -12 }, Vec3(1))->SetPosition(0, bad, 0);
+    }
+    yard.navmesh->Build();
+    EXPECT_TRUE(yard.Path().empty());
+    brush->SetPosition(0, 50, 0);
+    EXPECT_TRUE(yard.IsOpenOnceSettled());
+
+    const auto giant = CreateNavAgent(yard.navmesh, 1e6f, 2);
+    giant->SetPosition(Yard::SOUTH);
+    ASSERT_TRUE(giant->Navigate(Yard::NORTH));
+    for (int step = 0; step < 5; step++) yard.world->Update();
+    EXPECT_GT(giant->GetVelocity().Length(), 0);
+}

@@ -1,0 +1,159 @@
+#include "Files/Stream.h"
+#include "Math/Math.h"
+#include "Terrain/TerrainTile.h"
+#include "Tests/Support/PrintLog.h"
+#include "Tests/Terrain/Landscape.h"
+#include "World/Scenes/Scene.h"
+#include "World/World.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <filesystem>
+
+namespace Corvane
+{
+
+using nlohmann::json;
+
+/// A painted and holed terrain whose second layer has a material without a file.
+class TerrainFile : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        std::filesystem::create_directories(folder);
+        for (const std::string name : { "grass.mat", "", "rock.mat" })
+        {
+            const auto material = CreateMaterial();
+            terrain->AddLayer(!name.empty() && material->Save(GetPath(name)) ? LoadMaterial(GetPath(name)) : material);
+        }
+        Sculpt(*terrain, RollingHills);
+        terrain->Fill(0);
+        terrain->SetLayerWeight(1, 5, 5, 0.25f);
+        terrain->SetLayerWeight(2, 5, 5, 0.5f);
+        terrain->SetLayerScale(2, 50);
+        terrain->SetLayerHeightConstraints(2, NAN, 10, 2);
+        terrain->SetLayerTextureMapping(2, TERRAINMAPPING_VERTICAL);
+        for (int point = 0; point < 4096; ++point) terrain->SetTileHidden(64 + point % 64, point / 64, true);
+        scene->AddEntity(terrain);
+    }
+
+    void TearDown() override { std::filesystem::remove_all(folder); }
+    WString GetPath(const std::string& name) const { return WString((folder / name).string()); }
+
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("terrain" + std::to_string(getpid()));
+    PrintLog log;
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Scene> scene = CreateScene();
+    std::shared_ptr<Terrain> terrain = CreateTerrain(world, 128, 64);
+};
+
+TEST_F(TerrainFile, AMapGivesTheSameGroundBack)
+{
+    terrain->SetScale(2, 4, 2);
+    terrain->SetRotation(0, 30, 0);
+    ASSERT_TRUE(scene->Save(GetPath("land.map")));
+    EXPECT_EQ(log.GetErrors(), std::vector<std::string>{
+                                   "Error: Cannot save terrain material layer 1 because the material path is empty" });
+
+    const auto other = CreateWorld();
+    const auto loaded = LoadMap(other, GetPath("land.map"));
+    ASSERT_TRUE(loaded && loaded->entities.size() == 1);
+    const auto land = AsTerrain(loaded->entities[0]);
+    for (int round = 0; round < 2; ++round)
+    {
+        EXPECT_EQ(land->kids.size(), 2u);
+        EXPECT_EQ(land->scale, Vec3(2, 1, 2));
+        const Vec3 above(-40, 100, 20), below(-40, -100, 20);
+        const PickInfo pick = other->Pick(above, below);
+        ASSERT_EQ(pick.entity, land);
+        EXPECT_NEAR(pick.position.y, world->Pick(above, below).position.y, 1e-3f);
+
+        ASSERT_EQ(land->CountLayers(), 2);
+        EXPECT_EQ(land->GetLayerMaterial(1), terrain->GetLayerMaterial(2));
+        EXPECT_EQ(land->GetLayerWeight(1, 5, 5), terrain->GetLayerWeight(2, 5, 5));
+        EXPECT_EQ(land->GetLayerWeight(0, 5, 5), terrain->GetLayerWeight(0, 5, 5));
+        EXPECT_EQ(land->GetLayerScale(1), 50);
+        EXPECT_EQ(land->GetLayerTextureMapping(1), TERRAINMAPPING_VERTICAL);
+        EXPECT_TRUE(std::isnan(land->GetLayerHeightConstraints(1).x) && land->GetLayerHeightConstraints(1).y == 10);
+
+        EXPECT_TRUE(land->tiles[1]->hidden);
+        land->SetTileHidden(70, 5, false);
+        EXPECT_FALSE(land->tiles[1]->hidden);
+        ASSERT_TRUE(loaded->Reload(GetPath("land.map")));
+    }
+}
+
+TEST_F(TerrainFile, DamageIsSkippedOrReportedOnce)
+{
+    json saved;
+    const auto stream = CreateBufferStream();
+    ASSERT_TRUE(terrain->Save(saved, stream, scene, 0, nullptr));
+    const json grass = saved["terrain"]["layers"][0];
+
+    const struct
+    {
+        const char* key;
+        json value;
+        bool loads;
+        size_t errors;
+        int layers;
+    } cases[] = {
+        { "/heightmap/datasize", 128 * 64 * 2 + 1, false, 1, 0 },
+        { "/heightmap/datasize", 101, true, 0, 2 },
+        { "/heightmap/position", -1, false, 1, 0 },
+        { "/heightmap/position", 128 * 64 * 6 + 1, true, 0, 2 }, // heights of any bits
+        { "/alphamap/position", 1e300, false, 1, 0 },
+        { "/visibilitymap/position", stream->GetSize() - 5, false, 1, 0 },
+        { "/materialmap/position", 0, true, 0, 2 }, // layers that do not exist
+        { "/materialmap", "none", true, 0, 2 },
+        { "/alphamap/datasize", nullptr, true, 0, 2 },
+        { "/layers/0/slopeconstraints/1", "steep", true, 0, 2 },
+        { "/layers/0/mapping", 1e30, true, 0, 2 },
+        { "/layers/0/material", 7, true, 0, 1 },
+        { "/layers", json(300, grass), true, 1, 255 },
+        { "/meshlayers", json::object(), true, 0, 2 },
+        { "", 5, false, 0, 0 },
+    };
+    for (const auto& [key, value, loads, errors, layers] : cases)
+    {
+        SCOPED_TRACE(key);
+        json object = saved;
+        object["terrain"][json::json_pointer(key)] = value;
+        const auto land = CreateTerrain(world, 128, 64);
+        log.Clear();
+        EXPECT_EQ(land->Load(object, stream, scene, 0, nullptr), loads);
+        world->Update();
+        EXPECT_EQ(log.GetErrors().size(), errors);
+        EXPECT_EQ(land->CountLayers(), layers);
+        EXPECT_TRUE(IsFinite(land->bounds.size));
+        if (layers != 1) continue;
+        EXPECT_EQ(land->GetLayerWeight(0, 5, 5), terrain->GetLayerWeight(2, 5, 5));
+        EXPECT_EQ(land->GetLayerWeight(0, 9, 9), 0);
+    }
+}
+
+TEST_F(TerrainFile, PaintComesFromImagesOfTheRightSizeAndFormat)
+{
+    const auto write = [&](const char* name, int width, TextureFormat format, uint32_t texel)
+    {
+        const auto image = CreatePixmap(width, 64, format);
+        std::ranges::fill(GetTexels<uint32_t>(*image), texel);
+        EXPECT_TRUE(image->Save(GetPath(name)));
+        return GetPath(name);
+    };
+    const WString weights = write("weights.dds", 128, TEXTURE_RGBA, Rgba(51, 204, 0, 0));
+    const WString numbers = write("numbers.dds", 128, TEXTURE_RGBA8_UINT, Rgba(2, 1, 0, 0));
+    EXPECT_FALSE(terrain->LoadAlphamap(write("small.dds", 64, TEXTURE_RGBA, 0)));
+    EXPECT_FALSE(terrain->LoadMaterialmap(weights));
+    ASSERT_TRUE(terrain->LoadAlphamap(weights) && terrain->LoadMaterialmap(numbers));
+    terrain->RemoveLastLayer();
+    world->Update();
+    EXPECT_EQ(terrain->GetLayers(9, 9), (std::vector{ 2, 1 }));
+    EXPECT_EQ(GetTexels<LayerTexel>(*terrain->GetGround().weightmap)[0], (LayerTexel{ 204, 51, 0, 0 }));
+}
+
+}
