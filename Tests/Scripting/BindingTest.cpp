@@ -119,6 +119,7 @@ void RegisterValues(lua_State* L)
         [](const LuaFunction&) { return "function"; }, [](std::shared_ptr<Shape>) { return "shape"; },
         [](const Point&) { return "point"; }, [](const std::vector<int>&) { return "list"; });
     LuaGlobalOverload(L, "Wide", [](float value) { return value; });
+    LuaGlobalOverload(L, "Scale", LuaDefaults([](float value, float factor) { return value * factor; }, 2));
     LuaGlobal(L, "Byte", [](unsigned char value) { return value; });
     LuaGlobal(L, "Color", [](unsigned value) { return value; });
     LuaGlobal(L, "Whole", [](int64_t value) { return value; });
@@ -247,6 +248,11 @@ TEST_F(Binding, ErrorsOfTheScript)
         { "return Point(1) - 1", nomatch },
         { "Wide('x')", "not a numeric type" },
         { "Wide()", nomatch },
+        { "Scale('x')", nomatch },
+        { "Scale(1, 'x')", nomatch },
+        { "Point(1).x = 'x'", "not a numeric type" },
+        { "getmetatable(Point(1)).__index(Box(), 'x')", "expected Point" },
+        { "getmetatable(Point(1)).__newindex(Box(), 'x', 1)", "expected Point" },
         { "Byte('5')", "not a numeric type" },
         { "Byte()", "not a numeric type" },
         { "CreateShape().GetMass()", "received nil for 'self' argument" },

@@ -4,7 +4,7 @@
 #include "Files/System.h"
 #include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
-#include "Tests/Core/PrintLog.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <gtest/gtest.h>
 
@@ -77,6 +77,9 @@ TEST_F(Machine, EngineFailureEndsTheScript)
         "pcall(coroutine.wrap(function() coroutine.yield() Fail() end)) coroutine.wrap(function() pcall(Fail) end)()",
         "local ok = pcall(table.sort, { 3, 2, 1 }, function(a, b) Fail() end)",
         "load(Fail)",
+        "xpcall(coroutine.wrap(Fail), function() return 'caught' end)",
+        "xpcall(xpcall, function() reached = true end, Fail, function() reached = true end)",
+        "xpcall(function() load(Fail) end, function() return 'caught' end)",
         "local co = coroutine.create(function() local t <close> = setmetatable({}, { __close = Fail }) "
         "coroutine.yield() end) coroutine.resume(co) coroutine.close(co)",
         "local t <close> = setmetatable({}, { __close = function() closed = true end }) Fail()",
@@ -123,6 +126,40 @@ TEST_F(Machine, ProtectedCallsOfScripts)
              "local ok, m = coroutine.resume(co) return not ok and m == 'x' and coroutine.status(co) == 'dead' end)()",
          })
         EXPECT_TRUE(Run(std::string("assert(") + claim + ")")) << claim;
+}
+
+TEST_F(Machine, ReplacedFunctionsCannotBeToldFromTheLibrarys)
+{
+    lua_State* plain = luaL_newstate();
+    luaL_openlibs(plain);
+    for (const std::string call : {
+             "xpcall(function() local x = nil + 1 end, function() return debug.getinfo(2, 'S').what end)",
+             "xpcall(function() error('x') end, function(m) return debug.traceback(m):match('.-xpcall') end)",
+             "xpcall(print)",
+             "load()",
+             "load('x =')",
+             "coroutine.resume(1)",
+             "coroutine.close(coroutine.running())",
+             "coroutine.wrap(1)",
+             "coroutine.wrap(function(...) return ... end)(1, nil, 3)",
+             "coroutine.wrap(function() error('x') end)()",
+             "(function() local f = coroutine.wrap(os.clock) f() f() end)()",
+             "coroutine.wrap(function() local t <close> = setmetatable({}, { __close = function() error('y') end }) "
+             "error('x') end)()",
+         })
+    {
+        const std::string code = "local all = table.pack(pcall(function() return table.unpack({ " + call +
+                                 " }, 1, 3) end)) "
+                                 "for i = 1, all.n do all[i] = tostring(all[i]) end return table.concat(all, '|')";
+        const auto run = [&](lua_State* L)
+        {
+            const LuaStack stack(L);
+            EXPECT_EQ(luaL_dostring(L, code.c_str()), LUA_OK) << call;
+            return LuaConvert<std::string>::Get(L, -1);
+        };
+        EXPECT_EQ(run(GetLuaState()), run(plain));
+    }
+    lua_close(plain);
 }
 
 TEST_F(Machine, ReferencesOutliveTheirMachine)
@@ -202,6 +239,12 @@ TEST_F(Machine, Files)
     EXPECT_TRUE(Run("import('Count.lua') assert(count == 1) RunScript('Count.lua') assert(count == 2)"));
     EXPECT_TRUE(RunScript(u"First.LUA"));
     EXPECT_TRUE(Run("assert(first == 3 and text == 'a|b' and second)"));
+
+    for (const std::string start : { "\xEF\xBB\xBF\n", "#!/usr/bin/env CorvaneScript\r\n", "\xEF\xBB\xBF#!x\n" })
+    {
+        Write(u"marked.lua", start + "line = debug.getinfo(1).currentline");
+        EXPECT_TRUE(RunScript(u"marked.lua") && Run("assert(line == 2) line = nil")) << start;
+    }
 
     EXPECT_FALSE(RunScript(u"notes.txt"));
     EXPECT_FALSE(RunScript(u"missing.lua"));

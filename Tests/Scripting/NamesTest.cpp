@@ -27,7 +27,9 @@ constexpr const char* Functions[][2] = {
     { "streams",
       "Stream WriteFile ReadFile OpenFile CreateBufferStream CreateStreamBuffer CreateBuffer CreateStaticBuffer "
       "LoadBuffer" },
+    { "navigation", "CreateNavMesh NavMesh CreateNavAgent" },
     { "packages", "CreatePackage LoadPackage Package" },
+    { "plug-ins", "LoadPlugin" },
     { "processes", "CreateProcess CreateFileSystemWatcher Command" },
     { "downloads", "DownloadFile FetchUrl AsyncDownloadFile ASyncDownloadFile" },
     { "dialogs", "Notify Confirm Proceed RequestDir RequestFile" },
@@ -35,8 +37,25 @@ constexpr const char* Functions[][2] = {
     { "services",
       "Print RuntimeError Assert DebugBreak GetMemoryUsage Millisecs CurrentTime Sleep Input RunScript import "
       "LoadTable ParseTable SaveTable" },
+    { "worlds", "CreateWorld CreatePivot PickInfo" },
+    { "maps", "LoadMap LoadScene LoadPrefab CreateMap CreateScene" },
+    { "kinds", "Camera CreateCamera CreateTile Light PointLight SpotLight BoxLight DirectionalLight CreatePointLight "
+               "CreateSpotLight CreateBoxLight CreateDirectionalLight CreateProbe CreateDecal Sprite CreateSprite "
+               "Terrain CreateTerrain LoadSprite ParticleEmitter CreateParticleEmitter" },
+    { "materials",
+      "Texture LoadTexture CreateTexture SaveTexture SetAnisotropicFilter GetAnisotropicFilter LoadMaterial "
+      "CreateMaterial LoadShaderFamily LoadPostEffect CreateFramebuffer CreateTextureBuffer" },
+    { "brushes", "Brush CreateBrush CreateBoxBrush" },
+    { "colliders", "LoadCollider CreateBoxCollider CreateCylinderCollider CreateCapsuleCollider CreateConeCollider "
+                   "CreateSphereCollider CreateConvexHullCollider CreateMeshCollider CreateCompoundCollider" },
+    { "joints", "CreateHingeJoint CreateSliderJoint CreatePlaneJoint CreateBallAndSocketJoint CreateKinematicJoint" },
+    { "headsets", "GetHmd" },
     { "objects", "Object FindCachedAsset" },
+    { "sound", "LoadSound CreateSpeaker SetHrtf" },
     { "pictures", "Pixmap LoadPixmap CreatePixmap LoadIcon LoadFont Rgba Red Green Blue Alpha" },
+    { "entities", "Entity Component RegisterComponent Tween CreateTween" },
+    { "models", "CreateMesh CreateModel LoadModel Model ModelBase CreatePlane CreateBox CreateCylinder CreateCone "
+                "CreateSphere CreateCubeSphere" },
     { "windows", "CreateWindow ActiveWindow Window GetDisplays GetGamePads Interface CreateInterface" },
     { "widgets",
       "Widget CreateButton CreateComboBox CreateLabel CreateListBox CreateMenu CreatePanel CreateProgressBar "
@@ -47,11 +66,106 @@ constexpr const char* Functions[][2] = {
 #define TRIPLES(A, B, C) A B C " " A C B " " B A C " " B C A " " C A B " " C B A " "
 
 constexpr const char* Members[][2] = {
+    { "DirectionalLightClass", "SetShadowCascadeDistance" },
+    { "PointLightClass", "SetRange" },
+    { "PostEffectClass", "new" },
+    { "ShaderFamilyClass", "new" },
+    { "HWND", "new" },
+    { "SceneClass", "AddEntity GetEntity Reload RemoveEntity Save entities navmeshes path" },
+    { "TextureClass", "type format blocksize size mipchain SetPixels SetSubPixels BuildMipmaps SetClampMode "
+                      "GetClampMode debug" },
+    { "MaterialClass",
+      "GetMetalness SetMetalness GetRoughness SetRoughness GetShaderFamily SetShaderFamily SetTextureScrollSpeed "
+      "GetTextureScrollSpeed SetBackFaceCullMode GetBackFaceCullMode SetBackFaceLighting GetBackFaceLighting "
+      "SetPickMode GetPickMode GetTransparent SetTransparent SetColor GetColor SetShadow GetShadow SetTessellation "
+      "GetTessellation SetAlphaMask GetAlphaMask GetTexture SetTexture SetDisplacement Copy textures texture debug" },
+    { "VrDeviceClass", "Connected GetPosition GetRotation GetMatrix model" },
+    { "HmdClass", "Connected GetPosition SetOffset SetScale GetScale controllers" },
+    { "VrControllerClass", "Connected model ButtonDown ButtonHit ButtonTouched GetAxis Rumble" },
+    { "PluginClass", "title description" },
+    { "ColliderClass", "Collide" },
+    { "Joint", "parent child GetParent GetChild SetMaxForce SetMaxTorque SetMotorSpeed SetFriction SetSpring SetLimits "
+               "GetLimits GetOffset SetPose" },
+    { "FramebufferClass", "size GetSize Capture GetCaptures debug window" },
+    { "TextureBufferClass", "size GetSize CountColorAttachments GetColorAttachment SetColorAttachment "
+                            "GetDepthAttachment SetDepthAttachment Capture GetCaptures" },
     { "Vec2", "new x y r g xy yx rg gr debug Length Normalize Distance" },
     { "Vec3", "new x y z r g b " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z")
                   TRIPLES("r", "g", "b") "debug Rgb Hsl Length Cross Dot Normalize Inverse Reflect DistanceToPoint" },
     { "Vec4", "new x y z w r g b a " PAIRS("x", "y", "z") PAIRS("r", "g", "b")
                   TRIPLES("x", "y", "z") "rgb debug Length Distance" },
+    { "CameraClass",
+      "gamma fov zoom debug SetGamma GetGamma SetSkybox SetProjectionMode SetUniform SetDebugPhysicsMode "
+      "GetDebugPhysicsMode SetClearMode GetClearMode AddPostEffect EnablePostEffect DisablePostEffect SetSweptCulling "
+      "Unproject Project SetMsaa GetMsaa SetSsr ClearPostEffects Pick SetDepthPrepass GetDepthPrepass SetViewport "
+      "SetClearColor SetZoom GetZoom Render SetRealtime GetRealtime SetRefraction GetRefraction SetTessellation SetFog "
+      "GetFog SetFogColor GetFogColor SetFogRange GetFogRange SetFogAngle GetFogAngle SetFov GetFov SetWireframe "
+      "GetWireframe SetRenderTarget GetRenderTarget SetRange GetRange SetOrder GetOrder" },
+    { "TileClass", "SetPosition SetScale SetHandle SetColor GetHandle GetColor GetPosition GetRotation GetScale "
+                   "MidHandle SetRotation SetOrder SetClipRegion GetClipRegion SetMaterial" },
+    { "LightClass",
+      "SetRange GetRange SetFalloff GetFalloff SetShadowmapSize GetShadowmapSize SetShadowCascadeDistance" },
+    { "BrushClass", "Slice IntersectsBrush Build IntersectsPoint SetVertexPosition AddVertex AddFace" },
+    { "FaceClass", "GetBrush AddIndice SetMaterial GetMaterial SetTextureMappingTranslation SetTextureMappingScale "
+                   "SetTextureMappingRotation SetTextureMappingPlane GetTextureMappingTranslation "
+                   "GetTextureMappingScale GetTextureMappingRotation GetTextureMappingPlane" },
+    { "BoxLightClass", "SetArea GetArea debug" },
+    { "SpotLightClass", "SetConeAngles GetConeAngles" },
+    { "ProbeClass", "SetFadeDistance" },
+    { "MeshLayerClass", "AddVariation Clear Fill GetInstancePosition RemoveVariation SetAlignment SetCollisionType "
+                        "SetLodDistance SetNavObstacle SetViewDistance SetSeed SetSpacing SetWeight" },
+    { "DecalClass", "material" },
+    { "TerrainClass", "AddLayer SetLayerWeight resolution SetHeight GetSlope GetNormal GetHeight GetLayers "
+                      "GetLayerWeight GetElevation SetTileHidden Fill SetLayerScale GetLayerScale "
+                      "SetLayerSlopeConstraints SetLayerHeightConstraints GetLayerSlopeConstraints "
+                      "GetLayerHeightConstraints SetLayerTextureMapping GetLayerTextureMapping LoadHeightmap" },
+    { "SpriteClass", "size mesh SetClipRegion SetViewMode SetText SetHandle" },
+    { "ParticleEmitterClass",
+      "particles material SetParticleCount SetEmissionQuantity SetEmissionFrequency SetParticleTurbulence "
+      "SetParticleRandomVelocity SetParticleColor SetParticleRadius SetParticleSize SetEmissionShape SetEmissionArea "
+      "SetParticleViewMode SetParticleAcceleration SetParticleVelocity SetParticleRotation SetMaterial GetMaterial "
+      "GetParticleViewMode CountParticles GetEmissionQuantity GetEmissionFrequency GetEmissionShape GetEmissionArea "
+      "GetParticleTurbulence GetParticleColor SetLooping Pause Play GetParticleSize GetParticleRadius "
+      "GetParticleAcceleration GetParticleVelocity" },
+    { "ParticleClass", "size active life duration position velocity acceleration startcolor endcolor color radius "
+                       "rotation turbulence rotationspeed startradius endradius" },
+    { "EntityClass",
+      "debug SetPosition GetPosition SetRotation GetRotation GetQuaternion SetScale GetScale SetMatrix GetMatrix Move "
+      "Translate Turn Point AlignToVector GetBounds UpdateBounds GetDistance SetParent GetParent FindChild "
+      "EmitSound Listen speakers "
+      "FindChildren GetWorld Copy Instantiate GetUuid Attach Detach Staticize Sync SetHidden GetHidden SetColor "
+      "GetColor SetEmissionColor GetEmissionColor SetMaterial GetMaterial SetTextureOffset SetTextureScale "
+      "GetTextureOffet GetTextureScale SetRenderLayers SetDecalLayers GetDecalLayers SetShadows GetShadows "
+      "SetReflection SetPickMode GetPickMode SetPhysicsMode GetPhysicsMode SetCollider SetCollisionType "
+      "GetCollisionType SetMass GetMass SetVelocity GetVelocity SetAngularVelocity AddForce AddTorque AddPointForce "
+      "SetGravity GetGravity SetGravityMode GetGravityMode SetFriction GetFriction SetDamping GetDamping SetElasticity "
+      "SetSoftness GetSoftness SetSweptCollision RecordCollisions Collide GetJoints SetInput GetAirborne GetCrouched "
+      "SetNavObstacle GetNavObstacle AddComponent GetComponent RemoveComponent ClearComponents AddTag RemoveTag "
+      "ClearTags name position rotation scale matrix velocity mass color collisiontype occlusionculling world tags "
+      "properties kids components bounds recursivebounds" },
+    { "ComponentClass", "new debug Start Copy Load Save Enable Disable GetEnabled Listen FireOutputs entity" },
+    { "LuaComponentClass", "new Connect path" },
+    { "NavMeshClass", "new IntersectsPoint RandomPoint Build SetDebugging SetRotation SetPosition PlotPath name" },
+    { "NavAgentClass", "SetRotation GetQuaternion GetRotation GetPosition Stop SetPosition GetDestination Navigate "
+                       "velocity rotation position SetMaxAcceleration SetMaxSpeed" },
+    { "TweenClass", "AddProperty Stop" },
+    { "VertexClass", "new position normal texcoords debug" },
+    { "MeshClass",
+      "type extra material bounds name debug AddPrimitive AddVertex Copy CountPrimitives CountVertices GetSkinned "
+      "GetMaterial GetPrimitiveVertex SetPrimitiveVertex GetRenderLayers GetVertexPosition GetVertexNormal "
+      "GetVertexTexCoords GetVertexDisplacement Recenter Rotate SetSkinned SetVertexPosition SetVertexNormal "
+      "SetVertexColor SetVertexTexCoords SetVertexDisplacement SetRenderLayers SetMaterial Scale Transform Translate "
+      "UpdateNormals UpdateTangents UpdateBounds" },
+    { "LodClass", "meshes debug" },
+    { "ModelClass",
+      "base GetBase skeleton Clear lods AddLod AddMesh SetLodDistance debug Collapse GetLodDistance SetSkeleton "
+      "FindAnimation CountAnimationFrames CountMeshes GetMesh StopAnimation Animate Save" },
+    { "ModelBaseClass", "model" },
+    { "SkeletonClass", "new bones debug root AddHook FindBone GetBoneMatrix CountBones GetBone" },
+    { "BoneClass",
+      "name id kids SetPosition SetRotation SetScale GetPosition GetRotation GetScale Turn AlignToVector" },
+    { "Sequence", "new keyframes speed debug" },
+    { "KeyFrame", "new debug" },
     { "dVec2", "new x y r g Length" },
     { "dVec3Class", "new x y z r g b " PAIRS("x", "y", "z") PAIRS("r", "g", "b") TRIPLES("x", "y", "z")
                         TRIPLES("r", "g", "b") "Length Distance" },
@@ -89,10 +203,14 @@ constexpr const char* Members[][2] = {
     { "PixmapClass", "Save CopyChannel LinearTosRgb sRgbToLinear BuildMipchain Blit Resize Flip WritePixel ReadPixel "
                      "CopyRect Convert Extract Sample Fill pixels size blocksize format debug path" },
     { "IconClass", "GetColor CountShapes SetColor size Rasterize debug path" },
+    { "Sound", "Length Play Copy debug" },
+    { "Speaker", "Copy Stop Resume Pause GetRange SetRange Play GetState GetLooping SetLooping GetPitch SetPitch "
+                 "GetVolume SetVolume SetPosition GetSpatialization SetSpatialization SetFilter SetSound debug" },
     { "FontClass", "GetHeight GetGlyph GetTextWidth" },
     { "DisplayClass", "graphicsmodes scale size position GetScale GetSize GetPosition ClientArea debug" },
     { "GamePadClass", "ButtonDown ButtonHit Flush GetAxisPosition GetConnected Rumble debug" },
     { "WindowClass",
+      "GetFramebuffer framebuffer "
       "text display position size parent debug ClientSize GetSize GetParent GetMousePosition GetPosition "
       "GetMouseAxis SetMinSize SetMousePosition SetShape SetCursor SetText GetText KeyHit KeyDown MouseDown "
       "MouseHit FlushKeys FlushMouse HideMouse ShowMouse SetHidden Closed Activate Maximize Maximized "
@@ -106,7 +224,7 @@ constexpr const char* Members[][2] = {
       "Lock Unlock SetState GetState GetSize Collapsed Expand GetInterface Collapse SelectText SetProgress "
       "SetLayout GetSelectedNode ClearItems SetHidden ClientSize Redraw GetRange SetFontBold Activate "
       "SetValue GetValue style range kids blocks size position tip text pixmap items FindItem FindChild "
-      "SetTip GetTip Paint SetRange SetParent SetPixmap GetText SetText SetColor GetColor "
+      "SetTip GetTip Paint SetRange SetParent SetPixmap SetTexture GetText SetText SetColor GetColor "
       "GetPosition SetCursor SetItemText SetIcon AddNode GetItemText RemoveItem AddItem GetSelectedItem "
       "SelectItem SelectNode GetHidden debug" },
     { "TreeViewClass", "root AddNode" },
@@ -121,12 +239,30 @@ constexpr const char* Members[][2] = {
     { "Tabberlass", "AddItem" },
     { "TextAreaClass", "SetText" },
     { "TextFieldClass", "SetText" },
+    { "World", "debug SetShadowQuality ClearCollisionResponses GetAmbientLight GetCollisionResponse GetTaggedEntities "
+               "SetIblIntensity GetIblIntensity collisions RecordStats renderstats SetCollisionResponse "
+               "SetTessellation animationstats physicsstats GetEntitiesInArea GetEntities GetEntity SetEnvironmentMap "
+               "SetAmbientLight GetTime GetSpeed Pause Resume GetPaused Update SetGravity GetGravity Render Pick" },
+    { "PivotClass", "SetPosition AddHook" },
+    { "PickInfoClass", "new success entity position normal texcoords mesh face" },
+    { "CollisionClass", "new entity position normal penetration" },
+    { "AnimationStatsClass", "new time threads debug" },
+    { "PhysicsStatsClass", "new physicstime substeps iterations collisions activebodies activejoints particletime "
+                           "particles threads debug" },
+    { "RenderStatsClass", "new meshbatches polygons instances shadows shadowpolygons cullingtime rendertime framerate "
+                          "debug" },
     { "quillmere_table", "" },
     { "quillmere_tablekey", "" },
 };
 
 /// Names and their values.
 constexpr const char* Constants[][2] = {
+    { "headsets", "VRAXIS_TRIGGER 2 VRAXIS_TOUCHPAD 1 VRBUTTON_A 3 VRBUTTON_GRIP 3 VRBUTTON_B 2 VRBUTTON_TOUCHPAD 33 "
+                  "VRBUTTON_TRIGGER 34 VRBUTTON_KNUCKLES_A 3 VRBUTTON_KNUCKLES_B 2 VRBUTTON_KNUCKLES_DPAD 33 "
+                  "VRBUTTON_KNUCKLES_TRIGGER 34 VRBUTTON_VIVE_MENU 2 VRBUTTON_VIVE_GRIP 3 VRBUTTON_VIVE_TOUCHPAD 33 "
+                  "VRBUTTON_VIVE_TRIGGER 34" },
+    { "models", "MESH_POINTS 1 MESH_LINES 2 MESH_TRIANGLES 3 MESH_QUADS 4 ANIMATION_LOOP 0 ANIMATION_ONCE 1 "
+                "ANIMATION_STOP 2" },
     { "folders", "PATH_DESKTOP 0 PATH_DOCUMENTS 1 PATH_PROGRAMDATA 2" },
     { "pixel formats",
       "TEXTURE_RGB 23 TEXTURE_RGB8 23 TEXTURE_LUMINANCE 9 TEXTURE_RGBA 37 TEXTURE_RGBA8 37 TEXTURE_BGR 30 "
@@ -159,6 +295,7 @@ constexpr const char* Constants[][2] = {
                 "COLLISION_DEBRIS 5 COLLISION_PROJECTILE 6 COLLISION_COLLIDE 1 COLLISION_DETECT 2 PROJECTION_NONE 0 "
                 "PROJECTION_ORTHOGRAPHIC 1 PROJECTION_PERSPECTIVE 2 PICK_NONE 0 PICK_MESH 1 PICK_COLLIDER 2 "
                 "LIGHTFALLOFF_INVERSESQUARE 0 LIGHTFALLOFF_LINEAR 1" },
+    { "worlds", "ENVIRONMENTMAP_BACKGROUND 0 ENVIRONMENTMAP_DIFFUSE 1 ENVIRONMENTMAP_SPECULAR 2" },
     { "drawing", "TEXT_LEFT 0 TEXT_CENTER 1 TEXT_RIGHT 2 TEXT_TOP 0 TEXT_MIDDLE 4 TEXT_BOTTOM 64 PIXMAP_CENTER 0 "
                  "PIXMAP_CONTAIN 1 PIXMAP_COVER 2 PIXMAP_STRETCH 3 PIXMAP_FIT 4" },
     { "downloads and processes", "DOWNLOAD_FAILED -1 DOWNLOAD_INPROGRESS 0 DOWNLOAD_FINISHED 1 PROCESS_RUNNING 0 "
@@ -179,13 +316,20 @@ constexpr const char* Constants[][2] = {
     { "windows", "WINDOW_TITLEBAR 1 WINDOW_RESIZABLE 2 WINDOW_HIDDEN 64 WINDOW_ACCEPTFILES 128 WINDOW_CENTER 512 "
                  "WINDOW_FULLSCREEN 1024 WINDOW_CHILD 4096 WINDOW_CLIENTCOORDS 32768 CURSOR_NONE 0 CURSOR_DEFAULT 1 "
                  "CURSOR_HAND 2 CURSOR_CROSS 3 CURSOR_IBEAM 4 CURSOR_SIZENS 5 CURSOR_SIZEWE 6 CURSOR_SIZENESW 7 "
-                 "CURSOR_SIZENWSE 8 CURSOR_SIZEALL 9 CURSOR_DRAG 10 CURSOR_DRAGADD 11 CURSOR_NO 12" },
-    { "sounds", "SOUND_MONO8 1 SOUND_STEREO8 2 SOUND_MONO16 3 SOUND_STEREO16 4 SOUND_MONO32 7 SOUND_STEREO32 8 "
-                "AUDIOFILTER_REVERB_GENERIC 1 AUDIOFILTER_REVERB_PSYCHOTIC 26 AUDIOFILTER_REVERB_CASTLE_SMALLROOM 27 "
-                "AUDIOFILTER_REVERB_CASTLE_ALCOVE 35 AUDIOFILTER_REVERB_FACTORY_SMALLROOM 36 "
-                "AUDIOFILTER_REVERB_ICEPALACE_ALCOVE 53 AUDIOFILTER_REVERB_SPACESTATION_CUPBOARD 60 "
-                "AUDIOFILTER_REVERB_SPACESTATION_ALCOVE 61 AUDIOFILTER_REVERB_WOODEN_SMALLROOM 62 "
-                "AUDIOFILTER_REVERB_WOODEN_ALCOVE 70" },
+                 "CURSOR_SIZENWSE 8 CURSOR_SIZEALL 9 CURSOR_DRAG 10 CURSOR_DRAGADD 11 CURSOR_NO 12 "
+                 "CURSOR_CUSTOM 13" },
+    { "sounds",
+      "SOUND_MONO8 1 SOUND_STEREO8 2 SOUND_MONO16 3 SOUND_STEREO16 4 SOUND_MONO32 7 SOUND_STEREO32 8 AUDIOFILTER_NONE "
+      "0 SPEAKER_STOPPED 0 SPEAKER_PLAYING 1 SPEAKER_PAUSED 2" },
+    { "bounds and cameras", "BOUNDS_LOCAL 1 BOUNDS_GLOBAL 2 BOUNDS_RECURSIVE 4 CLEAR_COLOR 1 CLEAR_DEPTH 2" },
+    { "cube maps",
+      "CUBEMAP_POSITIVEX 0 CUBEMAP_NEGATIVEX 1 CUBEMAP_POSITIVEY 2 CUBEMAP_NEGATIVEY 3 CUBEMAP_POSITIVEZ 4 "
+      "CUBEMAP_NEGATIVEZ 5" },
+    { "sprites and particles",
+      "SPRITEVIEW_DEFAULT 0 SPRITEVIEW_BILLBOARD 1 SPRITEVIEW_XROTATION 2 SPRITEVIEW_YROTATION 3 SPRITEVIEW_ZROTATION "
+      "4 PARTICLES_BILLBOARD 0 PARTICLES_VELOCITY 1 PARTICLESHAPE_ELLIPSOID 0 PARTICLESHAPE_BOX 1" },
+    { "terrain layers", "TERRAINMAPPING_HORIZONTAL 0 TERRAINMAPPING_VERTICAL 1 TERRAINMAPPING_TRILINEAR 2" },
+    { "tweens", "TWEEN_COLOR 0 TWEEN_EMISSIONCOLOR 1 TWEEN_LINEAR 0 EVENT_TWEENEND 46" },
     { "game pads",
       "GAMEPADBUTTON_A 524 GAMEPADBUTTON_B 525 GAMEPADBUTTON_X 526 GAMEPADBUTTON_Y 527 GAMEPADBUTTON_DPADUP 512 "
       "GAMEPADBUTTON_DPADDOWN 513 GAMEPADBUTTON_DPADLEFT 514 GAMEPADBUTTON_DPADRIGHT 515 "
@@ -200,6 +344,20 @@ constexpr const char* Constants[][2] = {
       "KEY_NUMPADSUBTRACT 109 KEY_NUMPADPERIOD 110 KEY_NUMPADDIVIDE 111 KEY_NUMLOCK 144 KEY_SEMICOLON 186 "
       "KEY_EQUALS 187 KEY_COMMA 188 KEY_SUBTRACT 189 KEY_PERIOD 190 KEY_SLASH 191 KEY_TILDE 192 "
       "KEY_OPENBRACKET 219 KEY_BACKSLASH 220 KEY_CLOSEBRACKET 221 KEY_QUOTES 222" },
+};
+
+constexpr const char* Rooms = "SMALLROOM SHORTPASSAGE MEDIUMROOM LARGEROOM LONGPASSAGE HALL CUPBOARD COURTYARD ALCOVE";
+
+/// Numbered from 1, in this order.
+constexpr const char* Reverbs[][2] = {
+    { "", "GENERIC PADDEDCELL ROOM BATHROOM LIVINGROOM STONEROOM AUDITORIUM CONCERTHALL CAVE ARENA HANGAR "
+          "CARPETEDHALLWAY HALLWAY STONECORRIDOR ALLEY FOREST CITY MOUNTAINS QUARRY PLAIN PARKINGLOT SEWERPIPE "
+          "UNDERWATER DRUGGED DIZZY PSYCHOTIC" },
+    { "CASTLE_", Rooms },
+    { "FACTORY_", Rooms },
+    { "ICEPALACE_", Rooms },
+    { "SPACESTATION_", "SMALLROOM SHORTPASSAGE MEDIUMROOM LARGEROOM LONGPASSAGE HALL CUPBOARD ALCOVE" },
+    { "WOODEN_", Rooms },
 };
 
 std::vector<std::string> Split(const char* text)
@@ -268,6 +426,9 @@ TEST(Names, Constants)
         const std::vector<std::string> words = Split(text);
         for (size_t i = 0; i + 1 < words.size(); i += 2) expect(words[i], std::stoi(words[i + 1]));
     }
+    int reverb = 0;
+    for (const auto& [group, names] : Reverbs)
+        for (const std::string& name : Split(names)) expect("AUDIOFILTER_REVERB_" + (group + name), ++reverb);
     for (int i = 0; i < 26; ++i) expect(std::string("KEY_") + static_cast<char>('A' + i), 65 + i);
     for (int i = 0; i < 10; ++i) expect("KEY_D" + std::to_string(i), 48 + i);
     for (int i = 0; i < 10; ++i) expect("KEY_NUMPAD" + std::to_string(i), 96 + i);

@@ -1,5 +1,10 @@
 #include "Scripting/Bindings.h"
 
+#include "Audio/AudioFilter.h"
+#include "Audio/Sound.h"
+#include "Entities/Entity.h"
+#include "Rendering/CameraModes.h"
+#include "Rendering/LightDescriptor.h"
 #include "Scripting/Binding/LuaBind.h"
 
 #include <string>
@@ -54,11 +59,12 @@ constexpr std::pair<const char*, int> Constants[] = {
     { "COLLISION_TRIGGER", 4 }, { "COLLISION_DEBRIS", 5 }, { "COLLISION_PROJECTILE", 6 }, { "COLLISION_COLLIDE", 1 },
     { "COLLISION_DETECT", 2 },
 
-    { "PROJECTION_NONE", 0 }, { "PROJECTION_ORTHOGRAPHIC", 1 }, { "PROJECTION_PERSPECTIVE", 2 },
+    { "PROJECTION_NONE", PROJECTION_NONE }, { "PROJECTION_ORTHOGRAPHIC", PROJECTION_ORTHOGRAPHIC },
+    { "PROJECTION_PERSPECTIVE", PROJECTION_PERSPECTIVE },
 
-    { "PICK_NONE", 0 }, { "PICK_MESH", 1 }, { "PICK_COLLIDER", 2 },
+    { "PICK_NONE", PICK_NONE }, { "PICK_MESH", PICK_MESH }, { "PICK_COLLIDER", PICK_COLLIDER },
 
-    { "LIGHTFALLOFF_INVERSESQUARE", 0 }, { "LIGHTFALLOFF_LINEAR", 1 },
+    { "LIGHTFALLOFF_INVERSESQUARE", LIGHTFALLOFF_INVERSESQUARE }, { "LIGHTFALLOFF_LINEAR", LIGHTFALLOFF_LINEAR },
 
     { "TEXT_LEFT", 0 }, { "TEXT_CENTER", 1 }, { "TEXT_RIGHT", 2 }, { "TEXT_TOP", 0 }, { "TEXT_MIDDLE", 4 },
     { "TEXT_BOTTOM", 64 },
@@ -88,43 +94,19 @@ constexpr std::pair<const char*, int> Constants[] = {
     { "TREEVIEW_DEFAULT", 0 }, { "TREEVIEW_MULTISELECT", 1 }, { "TREEVIEW_DRAGANDDROP", 2 }, { "TREEVIEW_SORT", 4 },
     { "TREEVIEW_DRAGINSERT", 8 },
 
-    { "SOUND_MONO8", 1 }, { "SOUND_STEREO8", 2 }, { "SOUND_MONO16", 3 }, { "SOUND_STEREO16", 4 }, { "SOUND_MONO32", 7 },
-    { "SOUND_STEREO32", 8 },
-};
+    { "SOUND_MONO8", SOUND_MONO8 }, { "SOUND_STEREO8", SOUND_STEREO8 }, { "SOUND_MONO16", SOUND_MONO16 },
+    { "SOUND_STEREO16", SOUND_STEREO16 }, { "SOUND_MONO32", SOUND_MONO32 }, { "SOUND_STEREO32", SOUND_STEREO32 },
 
-constexpr const char* Reverbs[] = { // numbered from 1
-    "GENERIC", "PADDEDCELL", "ROOM", "BATHROOM", "LIVINGROOM", "STONEROOM", "AUDITORIUM", "CONCERTHALL", "CAVE",
-    "ARENA", "HANGAR", "CARPETEDHALLWAY", "HALLWAY", "STONECORRIDOR", "ALLEY", "FOREST", "CITY", "MOUNTAINS", "QUARRY",
-    "PLAIN", "PARKINGLOT", "SEWERPIPE", "UNDERWATER", "DRUGGED", "DIZZY", "PSYCHOTIC",
-};
-
-constexpr const char* ReverbPlaces[] = { "CASTLE", "FACTORY", "ICEPALACE", "SPACESTATION", "WOODEN" };
-
-constexpr const char* ReverbRooms[] = { // of each place
-    "SMALLROOM", "SHORTPASSAGE", "MEDIUMROOM", "LARGEROOM", "LONGPASSAGE", "HALL", "CUPBOARD", "COURTYARD", "ALCOVE",
+#define CORVANE_REVERB(NAME) { "AUDIOFILTER_REVERB_" #NAME, AUDIOFILTER_REVERB_##NAME },
+    CORVANE_REVERBS(CORVANE_REVERB)
 };
 // clang-format on
-
-void BindReverbs(lua_State* L)
-{
-    int number = 0;
-    const auto add = [&](const std::string& name) {
-        LuaConstants(L, { { ("AUDIOFILTER_REVERB_" + name).c_str(), ++number } });
-    };
-    for (const std::string name : Reverbs) add(name);
-    for (const std::string place : ReverbPlaces)
-    {
-        for (const std::string room : ReverbRooms)
-            if (place != "SPACESTATION" || room != "COURTYARD") add(place + "_" + room);
-    }
-}
 
 }
 
 void BindConstants(lua_State* L)
 {
     for (const auto& [name, value] : Constants) LuaConstants(L, { { name, value } });
-    BindReverbs(L);
 }
 
 }

@@ -1,6 +1,7 @@
 #include "Scripting/VirtualMachine.h"
 
 #include "Core/GameEngine.h"
+#include "Files/Download.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Scripting/Binding/LuaMachine.h"
@@ -124,12 +125,23 @@ ScriptError CallFunction(const LuaFunction& function, const std::vector<LuaObjec
     return error;
 }
 
+/// Takes away a byte-order mark and a first line such as "#!/usr/bin/env CorvaneScript". Lines keep their numbers.
+void DropPreamble(std::string& text)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    if (text.starts_with(mark)) text.erase(0, mark.size());
+    if (!text.starts_with('#')) return;
+    text.erase(0, text.find('\n'));
+    if (text.starts_with("\n" LUA_SIGNATURE)) text.erase(0, 1);
+}
+
 /// The content as the interpreter wants it: source ends at a zero byte, compiled code holds many.
 String ReadScript(Stream& stream)
 {
     String text;
     text.resize(stream.GetSize());
     text.resize(stream.Read(text.data(), text.size()));
+    DropPreamble(text);
     if (!text.starts_with(LUA_SIGNATURE)) text.resize(std::min(text.find('\0'), text.size()));
     return text;
 }
@@ -195,7 +207,8 @@ bool RunScript(const WString& path)
     lua_State* L = GetLuaState();
     const WString file = RealPath(path);
     Print(u"Running script " + QuotePath(RelativePath(file)));
-    const auto stream = ReadFile(file, 1);
+    const bool trusted = !IsUrl(file) || IsProtectedAddress(file.ToUtf8());
+    const auto stream = trusted ? ReadFile(file, 1) : nullptr;
     if (!stream) return PrintReadError(file);
     const String text = ReadScript(*stream);
     stream->Close();

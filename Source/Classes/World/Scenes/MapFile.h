@@ -1,0 +1,131 @@
+#pragma once
+
+#include "Entities/KindObject.h"
+#include "Files/Stream.h"
+#include "Files/System.h"
+#include "World/Scenes/Scene.h"
+
+#include <cfloat>
+#include <cmath>
+
+/// What the readers and writers of maps share. For their source files only.
+namespace Corvane
+{
+
+/// A map's materials and meshes as they are written.
+struct Scene::Output
+{
+    nlohmann::json materials, meshes;
+    std::unordered_map<const Object*, int> numbers;
+};
+
+/// While it lives, the scene's tables and its binary base are those of another file. A component may well save a scene
+/// in the middle of its load.
+class Scene::FileScope
+{
+public:
+    explicit FileScope(Scene& scene, uint64_t base = 0) : scene(scene), binarybase(base) { Swap(); }
+    FileScope(const FileScope&) = delete;
+    ~FileScope() { Swap(); }
+
+private:
+    void Swap()
+    {
+        std::swap(binarybase, scene.binarybase);
+        std::swap(materials, scene.materials);
+        std::swap(meshes, scene.meshes);
+        std::swap(output, scene.output);
+    }
+
+    Scene& scene;
+    uint64_t binarybase;
+    std::vector<std::shared_ptr<Material>> materials;
+    std::vector<std::shared_ptr<Mesh>> meshes;
+    std::shared_ptr<Output> output;
+};
+
+namespace MapFile
+{
+
+using namespace KindObject;
+
+/// Null when it is missing. Unlike `operator[]` it adds nothing: one document may serve many loads.
+inline Json* FindArray(Json& object, const char* key)
+{
+    const auto member = object.find(key);
+    return member != object.end() && member->is_array() ? &*member : nullptr;
+}
+
+/// The same for tables.
+inline quillmere::table* FindMember(const quillmere::table& object, const quillmere::tablekey& key)
+{
+    if (!object.IsObject() || !object.members) return nullptr;
+    const auto member = object.members->find(key);
+    return member != object.members->end() ? &member->second : nullptr;
+}
+
+template<class Vector>
+constexpr size_t Length = sizeof(Vector) / sizeof(float);
+
+/// The first elements of an array that has enough. One that is no number throws.
+template<class Vector>
+Vector ToVector(const Json& array)
+{
+    Vector vector;
+    for (size_t i = 0; i < Length<Vector>; i++) vector[i] = array.at(i).get<float>();
+    return vector;
+}
+
+/// JSON has no infinity and no not-a-number, and the null that stands for them would not load again.
+inline Json ToNumber(float value)
+{
+    return std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
+}
+
+template<class Vector>
+Json ToNumbers(Vector vector)
+{
+    Json::array_t array(Length<Vector>);
+    for (size_t i = 0; i < array.size(); i++) array[i] = ToNumber(vector[i]);
+    return array;
+}
+
+inline std::string ToRelativePath(const WString& path)
+{
+    return RelativePath(path).ToUtf8();
+}
+
+/// Every reader finds the stream at the same place, wherever the one before has left it.
+inline void Rewind(const std::shared_ptr<Stream>& stream, uint64_t position)
+{
+    if (stream && stream->GetPosition() != position) stream->Seek(position);
+}
+
+/// Turns an error of the JSON library into an error line and false. Errors of scripts pass through.
+template<class Function>
+bool ReportJsonErrors(const Function& function)
+{
+    try
+    {
+        return function();
+    }
+    catch (const Json::exception& error)
+    {
+        const std::string_view reason = error.what(); // begins with the library's own number in brackets
+        Print("Error: " + std::string(reason.substr(reason.find("] ") + 2)));
+        return false;
+    }
+}
+
+/// Unlike `table::ToJson` it keeps every digit of a number. A table that holds itself throws the library's error.
+Json FromTable(const quillmere::table& value, bool skipnil = true);
+
+/// Gives the entity the "uuid" of its object, if that has one. The scene may be empty.
+void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene);
+
+/// Appends the entity and its descendants, parents first.
+void CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list);
+
+}
+
+}

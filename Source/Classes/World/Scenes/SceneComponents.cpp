@@ -1,0 +1,154 @@
+// The passes that bring a loaded map to life. Each runs over all entities before the next begins.
+
+#include "Entities/LuaComponent.h"
+#include "Scripting/Binding/LuaMachine.h"
+#include "Scripting/VirtualMachine.h"
+#include "World/Scenes/MapFile.h"
+
+namespace Corvane
+{
+
+using namespace MapFile;
+using quillmere::table;
+
+namespace
+{
+
+/// Each function of the class is replaced by what the scripts' wrapper makes of it, if they have one.
+void WrapMethods(lua_State* L, LuaComponent& component)
+{
+    const LuaStack stack(L);
+    luaL_checkstack(L, LUA_MINSTACK, nullptr);
+    GetGlobalReference("__WrapComponentMethod__").Push(L);
+    if (!lua_isfunction(L, -1)) return;
+    const auto fields = component.GetFields(); // a copy: they change
+    for (const auto& [key, value] : fields)
+    {
+        if (!LuaRead<LuaFunction>(L, value)) continue;
+        const LuaStack call(L);
+        component.SetField(key, LuaObject());
+        lua_pushvalue(L, -1);
+        component.GetScriptValue(L).Push(L);
+        lua_pushlstring(L, key.data(), key.size());
+        value.Push(L);
+        if (lua_pcall(L, 3, 1, 0) == LUA_OK)
+            component.SetField(key, LuaObject(L, -1));
+        else if (LuaIsScriptEnd(L, -1))
+            throw RuntimeException("The script has ended.");
+    }
+}
+
+void AddComponent(Entity& entity, const std::string& name)
+{
+    if (const auto factory = ComponentFactories().find(name); factory != ComponentFactories().end())
+    {
+        const auto component = factory->second();
+        if (!component) return;
+        if (component->name.empty()) component->name = name;
+        return entity.AppendComponent(component);
+    }
+    const auto type = ComponentClasses().find(name);
+    if (type == ComponentClasses().end() || !type->second || !IsScriptThread()) return;
+
+    lua_State* L = GetLuaState();
+    const auto component = std::make_shared<LuaComponent>();
+    component->name = name;
+    component->TakeFields(type->second);
+    component->path = LuaRead<WString>(L, component->GetField("path")).value_or(WString());
+    WrapMethods(L, *component);
+    entity.AppendComponent(component);
+    entity.SetField(component->name.Lower(), component->GetScriptValue(L));
+}
+
+void CreateComponents(Entity& entity)
+{
+    table* const classes = FindMember(entity.scenedata, "components");
+    if (!classes || entity.prefabmember) return;
+    for (const auto& [key, properties] : table(*classes)) AddComponent(entity, key.ToString());
+}
+
+table GetProperties(const Entity& entity, const Component& component)
+{
+    if (table* const classes = FindMember(entity.scenedata, "components"))
+        for (const auto& [key, properties] : *classes)
+            if (properties.IsObject() && component.name == WString(key.ToString())) return properties;
+    return table();
+}
+
+bool IsUuid(const std::string& text)
+{
+    return text.size() == 36 && std::ranges::count(text, '-') == 4 && text[8] == '-' && text[13] == '-' &&
+           text[18] == '-' && text[23] == '-';
+}
+
+/// What names an entity of the prefab's file comes to name the member of this instance.
+void RedirectReferences(table& properties, const std::shared_ptr<Entity>& root, Scene& scene)
+{
+    for (auto& [key, value] : properties)
+    {
+        if (!value.IsString() || !IsUuid(value.text)) continue;
+        const auto member = Scene::FindPrefabEntity(root, root, value.text);
+        if (!member) continue;
+        value = std::string(member->GetUuid());
+        scene.uuids[value.text] = member;
+    }
+}
+
+void Connect(const Entity& entity, const table& connection, const Scene& scene)
+{
+    std::array<std::string, 5> texts;
+    auto next = texts.begin();
+    for (const char* key : { "component", "output", "targetentity", "targetcomponent", "input" })
+    {
+        const table* const value = FindMember(connection, key);
+        if (!value || !value->IsString()) return;
+        *next++ = value->text;
+    }
+    const auto& [component, output, targetentity, targetcomponent, input] = texts;
+
+    // An instance came with its inner wiring, and the map may hold the very entities that the prefab was made from.
+    if (const auto root = entity.prefabroot.lock(); Scene::FindPrefabEntity(root, root, targetentity)) return;
+
+    const auto other = scene.GetEntity(targetentity);
+    const auto source = entity.GetComponent(component), target = other ? other->GetComponent(targetcomponent) : nullptr;
+    if (source && target) source->Connect(output, target, input);
+}
+
+}
+
+void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra)
+{
+    const auto all = CollectEntities();
+    const auto load = [&](Entity& entity)
+    {
+        for (const auto& component : std::vector(entity.components))
+        {
+            table properties = GetProperties(entity, *component);
+            if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *this);
+            Rewind(stream, binarybase);
+            component->Load(properties, stream, GetSelf(), flags, extra);
+        }
+    };
+    const auto connect = [&](Entity& entity)
+    {
+        if (table* const connections = FindMember(entity.scenedata, "connections"))
+            for (const auto& [index, connection] : *connections) Connect(entity, connection, *this);
+    };
+    const auto staticize = [](Entity& entity)
+    {
+        if (const table* const value = FindMember(entity.scenedata, "static"); value && *value == true)
+            entity.Staticize();
+    };
+    const auto pass = [&](const auto& function)
+    {
+        for (const auto& entity : all) std::invoke(function, *entity);
+    };
+
+    pass(CreateComponents);
+    if (!(flags & LOAD_SKIP_COMPONENT_LOAD)) pass(load);
+    pass(connect);
+    if (!(flags & LOAD_SKIP_STATIC)) pass(staticize);
+    if (!isprefab) pass(&Entity::StartComponents);
+}
+
+}

@@ -1,0 +1,303 @@
+// Loading and reloading maps.
+
+#include "Entities/Component.h"
+#include "Files/Json.h"
+#include "Files/Package.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/PostEffect.h"
+#include "Graphics/Materials/Texture.h"
+#include "Models/Mesh.h"
+#include "Navigation/NavMesh.h"
+#include "World/Scenes/MapFile.h"
+#include "World/World.h"
+
+namespace Corvane
+{
+
+using namespace MapFile;
+using quillmere::table;
+
+namespace
+{
+
+/// Runs a function on every way out of a scope.
+template<class Function>
+class Finally
+{
+public:
+    explicit Finally(Function function) : function(std::move(function)) {}
+    Finally(const Finally&) = delete;
+    ~Finally() { function(); }
+
+private:
+    Function function;
+};
+
+/// None unless the member is an array.
+const Json::array_t& GetElements(const Json& object, const char* key)
+{
+    static const Json::array_t none;
+    const Json& member = Member(object, key);
+    return member.is_array() ? member.get_ref<const Json::array_t&>() : none;
+}
+
+/// False when it, or anything below it, is no object.
+bool ReadGroup(const Json& object, std::vector<SceneGroup>& groups)
+{
+    if (!object.is_object()) return false;
+    SceneGroup group;
+    if (object.contains("name")) group.name = ToText(object["name"]);
+    group.id = ToText(Member(object, "id"));
+    for (const Json& kid : GetElements(object, "kids"))
+        if (!ReadGroup(kid, group.kids)) return false;
+    groups.push_back(std::move(group));
+    return true;
+}
+
+template<class Vector>
+bool ReadVector(const Json& array, Vector& vector)
+{
+    if (!array.is_array() || array.size() < Length<Vector>) return false;
+    vector = ToVector<Vector>(array);
+    return true;
+}
+
+std::shared_ptr<Texture> ReadEnvironmentMap(const Json& object)
+{
+    const Json &path = Member(object, "path"), &packagepath = Member(object, "package");
+    if (!path.is_string()) return nullptr;
+    if (!packagepath.is_string()) return LoadTexture(ToText(path));
+    const auto package = LoadPackage(ToText(packagepath));
+    return package ? LoadTexture(package->ReadFile(ToText(path))) : nullptr;
+}
+
+std::shared_ptr<Mesh> ReadMesh(const Json& object, const std::shared_ptr<Stream>& stream, Scene& scene)
+{
+    const Json& corners = Member(object, "polygonVertices");
+    const int type = corners.is_number() ? ToInt(corners) : MESH_TRIANGLES;
+    const auto mesh = type >= MESH_POINTS && type <= MESH_QUADS ? CreateMesh(type) : nullptr;
+    return mesh && mesh->LoadJson(object, stream, scene) ? mesh : nullptr;
+}
+
+std::shared_ptr<Scene> LoadSceneJson(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                     int flags, const std::shared_ptr<Object>& extra)
+{
+    const auto scene = CreateScene();
+    scene->path = stream->path;
+    const auto load = [&]
+    {
+        Json document = ReadJson(stream);
+        if (document.is_object()) return scene->LoadJson(world, document, stream, flags, extra);
+        Print("Error: Scene file does not contain a valid JSON structure");
+        return false;
+    };
+    return ReportJsonErrors(load) ? scene : nullptr;
+}
+
+/// Applies the objects of a file to the entities that a scene lists.
+class Reloader
+{
+public:
+    Reloader(std::shared_ptr<Scene> scene, std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
+        : scene(std::move(scene)), stream(std::move(stream)), extra(std::move(extra)), flags(flags)
+    {
+        for (const auto& entity : this->scene->entities)
+            if (entity && !entity->uuid.empty()) listed.try_emplace(entity->uuid, entity);
+
+        // `AddEntity` indexes no descendants, but a save has written them.
+        for (const auto& entity : this->scene->CollectEntities())
+            if (!entity->uuid.empty() && this->scene->uuids.try_emplace(entity->uuid, entity).second)
+                lent.push_back(entity->uuid);
+    }
+
+    Reloader(const Reloader&) = delete;
+
+    ~Reloader()
+    {
+        for (const std::string& uuid : lent) scene->uuids.erase(uuid);
+    }
+
+    bool Apply(Json& object)
+    {
+        const auto entry = listed.find(Member(object, "uuid").get<std::string>());
+        if (entry != listed.end() && !ApplyTo(*entry->second, object)) return false;
+        Json* const kids = FindArray(object, "kids");
+        return !kids || std::ranges::all_of(*kids, [&](Json& kid) { return Apply(kid); });
+    }
+
+private:
+    bool ApplyTo(Entity& entity, Json& object)
+    {
+        Rewind(stream, scene->binarybase);
+        if (!entity.Load(object, stream, scene, flags | LOAD_EXISTING_ENTITIES, extra)) return false;
+        for (const auto& component : std::vector(entity.components))
+        {
+            const Json& saved = Member(Member(object, "components"), component->name.ToUtf8().c_str());
+            if (component->name.empty() || saved.is_null()) continue;
+            table properties = table::FromJson(saved);
+            Rewind(stream, scene->binarybase);
+            if (!component->Load(properties, stream, scene, flags, extra)) return false;
+        }
+        return true;
+    }
+
+    const std::shared_ptr<Scene> scene;
+    const std::shared_ptr<Stream> stream;
+    const std::shared_ptr<Object> extra;
+    const int flags;
+    std::unordered_map<std::string, std::shared_ptr<Entity>> listed;
+    std::vector<std::string> lent; // entries of the scene's index that last as long as the reload
+};
+
+}
+
+std::shared_ptr<Scene> LoadMap(std::shared_ptr<World> world, const WString& path, int flags,
+                               std::shared_ptr<Object> extra)
+{
+    PrintAssetLine("Loading map", path, CurrentDir());
+    const auto stream = ReadFile(path);
+    if (!stream)
+    {
+        PrintAssetLine("Error: Failed to load map", path, CurrentDir());
+        return nullptr;
+    }
+    const WString extension = ExtractExt(path).Lower();
+    std::shared_ptr<Scene> scene;
+    if (world && (extension == u"corvane" || extension == u"map" || extension == u"pfb"))
+        scene = LoadSceneJson(world, stream, flags, extra);
+    if (world && !scene && extension == u"map")
+    {
+        stream->Seek(0);
+        scene = LoadLegacyMap(world, stream, flags);
+    }
+    if (!scene) PrintAssetLine("Error: Failed to load scene", path, CurrentDir());
+    return scene;
+}
+
+std::shared_ptr<Scene> LoadScene(std::shared_ptr<World> world, const WString& path, int flags,
+                                 std::shared_ptr<Object> extra)
+{
+    return LoadMap(std::move(world), path, flags, std::move(extra));
+}
+
+bool Scene::LoadJson(std::shared_ptr<World> world, Json& document, std::shared_ptr<Stream> stream, int flags,
+                     std::shared_ptr<Object> extra)
+{
+    if (!world && !isprefab) return false;
+    bool loaded = false;
+    const Finally cleanup(
+        [&]
+        {
+            if (!loaded) RestoreWorldUuids();
+            if (isprefab) return; // its prefab goes on from here
+            world->cameradefaults = {};
+            displaced.clear();
+            materials.clear();
+            meshes.clear();
+        });
+
+    binarybase = stream ? stream->GetPosition() : 0;
+    const auto content = document.find("scene");
+    if (content != document.end() && content->is_object() && !ReadContent(world, *content, stream, flags, extra))
+        return false;
+    for (const auto& navmesh : navmeshes) navmesh->FinishLoad();
+    SetUpComponents(stream, flags, extra);
+    return loaded = true;
+}
+
+bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, const std::shared_ptr<Stream>& stream,
+                        int flags, const std::shared_ptr<Object>& extra)
+{
+    groups.clear();
+    for (const Json& group : GetElements(content, "groups")) ReadGroup(group, groups);
+    const Json& values = Member(content, "extras");
+    extras = values.is_object() ? table::FromJson(values) : table();
+
+    Json* const objects = FindArray(content, "entities");
+    if (!isprefab) world->cameradefaults = {};
+    if (!isprefab && !(flags & LOAD_SKIP_ENVIRONMENT))
+    {
+        if (!objects) return false;
+        ReadEnvironment(*world, Member(content, "environment"));
+    }
+    for (const Json& navmesh : GetElements(content, "navmeshes")) ReadNavMesh(world, navmesh, stream);
+    if (materials.empty() && meshes.empty()) ReadTables(content, stream, flags); // a prefab keeps its own
+    if (!objects) return true;
+
+    uuids.reserve(objects->size());
+    for (Json& object : *objects)
+    {
+        Rewind(stream, binarybase);
+        if (auto entity = CreateEntityFromJson(world, object, stream, GetSelf(), flags, extra))
+            entities.push_back(std::move(entity));
+    }
+    return true;
+}
+
+void Scene::ReadEnvironment(World& world, const Json& environment)
+{
+    for (const Json& effect : GetElements(environment, "effects"))
+        if (const Json& file = Member(effect, "path"); file.is_string())
+            postEffects.push_back(LoadPostEffect(ToText(file)));
+    if (const Json& value = Member(environment, "fog"); value.is_boolean()) fog = value;
+    if (const Json& value = Member(environment, "gitransmission"); value.is_number()) gitransmission = value;
+    ReadVector(Member(environment, "fogrange"), fogrange);
+    ReadVector(Member(environment, "fogangle"), fogangle);
+    ReadVector(Member(environment, "fogcolor"), fogcolor);
+    world.cameradefaults = { fog, fogcolor, fogrange, fogangle, postEffects };
+
+    if (ReadVector(Member(environment, "ambientlight"), ambientlight)) world.SetAmbientLight(ambientlight);
+    skybox = ReadEnvironmentMap(Member(environment, "skybox"));
+    specularreflection = ReadEnvironmentMap(Member(environment, "specularreflection"));
+    diffusereflection = ReadEnvironmentMap(Member(environment, "diffusereflection"));
+    world.SetEnvironmentMap(skybox, ENVIRONMENTMAP_BACKGROUND);
+    world.SetEnvironmentMap(specularreflection, ENVIRONMENTMAP_SPECULAR);
+    world.SetEnvironmentMap(diffusereflection, ENVIRONMENTMAP_DIFFUSE);
+    if (const Json& value = Member(environment, "iblintensity"); value.is_number())
+        world.SetIblIntensity(iblintensity = value);
+}
+
+/// What fails leaves an empty entry, so that the numbers of the others stay right.
+void Scene::ReadTables(const Json& content, const std::shared_ptr<Stream>& stream, int flags)
+{
+    for (const Json& object : GetElements(content, "materials"))
+    {
+        Rewind(stream, binarybase);
+        const auto material = CreateMaterial();
+        materials.push_back(material->LoadJson(object, stream, flags, WString()) ? material : nullptr);
+    }
+    for (const Json& object : GetElements(content, "meshes")) meshes.push_back(ReadMesh(object, stream, *this));
+}
+
+// Reloading
+
+bool Scene::Reload(const WString& file, int flags, std::shared_ptr<Object> extra)
+{
+    return ReloadJson(ReadFile(file), flags, std::move(extra));
+}
+
+bool Scene::Reload(std::shared_ptr<Stream> stream, int flags)
+{
+    return ReloadJson(std::move(stream), flags, nullptr);
+}
+
+bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
+{
+    const auto reload = [&]
+    {
+        Json document = ReadJson(stream);
+        const auto content = document.find("scene");
+        Json* const objects = content != document.end() ? FindArray(*content, "entities") : nullptr;
+        if (!objects) return false;
+
+        const FileScope file(*this, stream->GetPosition());
+        ReadTables(*content, stream, flags); // the layers of a terrain, for one, name its materials
+        Reloader reloader(GetSelf(), stream, flags, extra);
+        for (Json& object : *objects)
+            if (Member(object, "uuid").is_string() && !reloader.Apply(object)) return false;
+        return true;
+    };
+    return ReportJsonErrors(reload);
+}
+
+}

@@ -1,0 +1,284 @@
+// Saving maps.
+
+#include "Files/Buffer.h"
+#include "Files/Json.h"
+#include "Files/Lookup.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/PostEffect.h"
+#include "Graphics/Materials/ShaderFamily.h"
+#include "Graphics/Materials/Texture.h"
+#include "Models/Mesh.h"
+#include "Platform/FileSystem.h"
+#include "World/Scenes/MapFile.h"
+#include "World/World.h"
+
+#include <optional>
+
+namespace Corvane
+{
+
+using namespace MapFile;
+
+namespace
+{
+
+/// Fills a file that takes the place of the old one at `Commit`. The disk is left alone until there is something to
+/// write.
+class ReplacingStream : public Stream
+{
+public:
+    explicit ReplacingStream(const WString& file) { path = file; }
+
+    using Stream::Write;
+    uint64_t Write(const void* source, uint64_t size) override
+    {
+        if (!replacement) replacement.emplace(Core::GetPathToWrite(path));
+        return replacement->Write(source, size) ? size : 0;
+    }
+
+    bool WasWritten() const { return replacement.has_value(); }
+    bool Commit() { return replacement && replacement->Commit(); }
+
+private:
+    std::optional<Platform::FileReplacement> replacement;
+};
+
+/// A file that nests deeper would not be read again.
+void CheckDepth(int depth)
+{
+    if (depth >= MAX_JSON_DEPTH) throw Json::other_error::create(501, "The scene is nested too deeply.", nullptr);
+}
+
+void CheckNesting(const Json& value, int depth = 0)
+{
+    CheckDepth(depth);
+    for (const Json& member : value)
+        if (member.is_structured()) CheckNesting(member, depth + 1);
+}
+
+Json ToJson(const quillmere::table& value, bool skipnil, int depth)
+{
+    if (value.IsBoolean()) return value.boolean;
+    if (value.IsInteger()) return value.integer;
+    if (value.IsFloat()) return value.number;
+    if (value.IsString()) return value.text;
+    if (value.IsNil()) return nullptr;
+    CheckDepth(depth);
+    Json result = value.IsArray() ? Json::array() : Json::object();
+    if (result.is_array())
+    {
+        for (int i = 0; const auto* element = FindMember(value, i); i++)
+            result.push_back(ToJson(*element, skipnil, depth + 1));
+    }
+    else if (value.members)
+    {
+        for (const auto& [key, member] : *value.members)
+            if (!skipnil || !member.IsNil()) result[key.ToString()] = ToJson(member, skipnil, depth + 1);
+    }
+    return result;
+}
+
+Json ToJson(const SceneGroup& group)
+{
+    Json object = { { "id", std::string(group.id.ToUtf8()) } };
+    if (!group.name.empty()) object["name"] = std::string(group.name.ToUtf8());
+    for (const SceneGroup& kid : group.kids) object["kids"].push_back(ToJson(kid));
+    return object;
+}
+
+template<class Vector>
+void WriteUnlessNan(Json& object, const char* key, Vector vector)
+{
+    for (size_t i = 0; i < Length<Vector>; i++)
+        if (std::isnan(vector[i])) return;
+    object[key] = ToNumbers(vector);
+}
+
+void WriteEnvironmentMap(Json& environment, const char* key, const std::shared_ptr<Texture>& texture)
+{
+    if (GetPath(texture).empty()) return;
+    environment[key]["path"] = GetPath(texture);
+    if (!texture->secondpath.empty()) environment[key]["package"] = ToRelativePath(texture->secondpath);
+}
+
+/// Writers append, and one before them may have left the stream anywhere.
+void SeekEnd(const std::shared_ptr<Stream>& stream)
+{
+    if (stream) Rewind(stream, stream->GetSize());
+}
+
+}
+
+Json MapFile::FromTable(const quillmere::table& value, bool skipnil)
+{
+    return ToJson(value, skipnil, 0);
+}
+
+// Files
+
+bool Scene::Save(const WString& file, int flags, std::shared_ptr<Object> extra)
+{
+    Print(u"Saving map " + QuotePath(RelativePath(file)));
+    const auto write = [&](std::shared_ptr<Stream> stream) { return WriteFile(std::move(stream), flags, extra); };
+    if (!ReplaceFile(file, flags, write)) return false;
+    DeleteFile(file + u".bin"); // of an older layout
+    return true;
+}
+
+bool Scene::Save(std::shared_ptr<Stream> stream, int flags)
+{
+    return WriteFile(std::move(stream), flags, nullptr);
+}
+
+bool Scene::WriteFile(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
+{
+    const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary)
+    {
+        if (!path.empty()) document["scene"]["base"] = ToRelativePath(path);
+        return SaveJson(document, binary, flags, extra);
+    };
+    return WriteDocument(stream, build);
+}
+
+bool Entity::SaveAsScene(const WString& path, std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra)
+{
+    if (!scene) scene = CreateScene();
+    const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary) {
+        return scene->WriteEntities({ GetSelf() }, document["scene"], flags & SAVE_ASCII ? nullptr : binary, flags,
+                                    extra);
+    };
+    const auto write = [&](std::shared_ptr<Stream> stream) { return Scene::WriteDocument(stream, build); };
+    if (!Scene::ReplaceFile(path, flags, write)) return false;
+
+    // The side file of an older layout, unless it is the data of a model of the same name.
+    const WString stem = StripExt(path);
+    if (ExtractExt(path).Lower() != u"bin" && FileType(stem + u".gltf") == 0) DeleteFile(stem + u".bin");
+    return true;
+}
+
+bool Scene::ReplaceFile(const WString& file, int flags, const std::function<bool(std::shared_ptr<Stream>)>& write)
+{
+    const auto stream = std::make_shared<ReplacingStream>(file);
+    if (write(stream) && stream->Commit()) return true;
+    const bool nowhere = stream->WasWritten() && FileType(ExtractDir(RealPath(file))) != 2;
+    if (!nowhere && !(flags & SAVE_QUIET)) Print("Error: Failed to save scene.");
+    return false;
+}
+
+bool Scene::WriteDocument(const std::shared_ptr<Stream>& stream, const Builder& build)
+{
+    if (!stream) return false;
+    Json document;
+    const auto binary = CreateBufferStream();
+    const auto fill = [&]
+    {
+        if (!build(document, binary)) return false;
+        CheckNesting(document);
+        return true;
+    };
+    if (!ReportJsonErrors(fill)) return false;
+    if (!binary->data) return false; // a component has closed it
+    if (!WriteJson(document, stream)) return false;
+    if (binary->GetSize() == 0) return true;
+    return binary->Align(4) && stream->WriteByte(0) &&
+           stream->Write(binary->data->Data(), binary->GetSize()) == binary->GetSize();
+}
+
+// The document
+
+bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, std::shared_ptr<Object> extra)
+{
+    Json& content = document["scene"];
+    if (!extras.IsEmpty()) content["extras"] = FromTable(extras);
+    for (const SceneGroup& group : groups) content["groups"].push_back(ToJson(group));
+
+    std::vector<std::shared_ptr<Entity>> roots;
+    std::unordered_set<const Entity*> seen;
+    std::shared_ptr<World> world;
+    for (const auto& entity : entities)
+    {
+        if (!entity || entity->parent || !seen.insert(entity.get()).second) continue;
+        roots.push_back(entity);
+        if (!world) world = entity->GetWorld();
+    }
+    if (!WriteEntities(roots, content, binary, flags, extra)) return false;
+    if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
+
+    for (const auto& navmesh : navmeshes)
+        if (navmesh && !(binary && WriteNavMesh(*navmesh, content["navmeshes"].emplace_back(), binary))) return false;
+    return true;
+}
+
+/// With the tables that they need.
+bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Json& content,
+                          const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra)
+{
+    const FileScope file(*this);
+    Json::array_t objects;
+    objects.reserve(roots.size());
+    for (const auto& root : roots)
+        if (!root->Save(objects.emplace_back(), binary, GetSelf(), flags, extra)) return false;
+    content["entities"] = std::move(objects);
+    if (!materials.empty()) content["materials"] = std::move(output->materials);
+    if (!meshes.empty()) content["meshes"] = std::move(output->meshes);
+    return true;
+}
+
+void Scene::WriteEnvironment(const World& world, Json& environment) const
+{
+    for (const auto& effect : postEffects)
+    {
+        Json& effects = environment["effects"];
+        if (!GetPath(effect).empty()) effects.push_back({ { "path", GetPath(effect) } });
+    }
+    environment["ambientlight"] = ToNumbers(ambientlight);
+    environment["iblintensity"] = ToNumber(iblintensity);
+    environment["gitransmission"] = ToNumber(gitransmission);
+    environment["fog"] = fog;
+    environment["fogcolor"] = ToNumbers(fogcolor);
+    WriteUnlessNan(environment, "fogrange", fogrange);
+    WriteUnlessNan(environment, "fogangle", fogangle);
+    WriteUnlessNan(environment, "suncolor", suncolor);
+    WriteUnlessNan(environment, "sunangle", sunangle);
+    WriteEnvironmentMap(environment, "skybox", world.GetEnvironmentMap(ENVIRONMENTMAP_BACKGROUND));
+    WriteEnvironmentMap(environment, "specularreflection", world.GetEnvironmentMap(ENVIRONMENTMAP_SPECULAR));
+    WriteEnvironmentMap(environment, "diffusereflection", world.GetEnvironmentMap(ENVIRONMENTMAP_DIFFUSE));
+}
+
+// The tables
+
+Scene::Output& Scene::GetOutput()
+{
+    if (!output) output = std::make_shared<Output>();
+    return *output;
+}
+
+int Scene::AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Stream> stream, int flags)
+{
+    if (!material) return 0;
+    int& number = GetOutput().numbers[material.get()];
+    if (GetMaterial(number) == material) return number;
+    Json object = Json::object();
+    SeekEnd(stream);
+    if (!material->SaveJson(object, stream, flags, WString())) return 0;
+    object.emplace("shaderfamily", DefaultShaderFamilyPath); // what a load makes of none
+    output->materials.push_back(std::move(object));
+    materials.push_back(std::move(material));
+    SeekEnd(stream);
+    return number = static_cast<int>(materials.size());
+}
+
+int Scene::AddMesh(std::shared_ptr<Mesh> mesh, std::shared_ptr<Stream> stream, int flags)
+{
+    if (!mesh) return 0;
+    int& number = GetOutput().numbers[mesh.get()];
+    if (GetMesh(number) == mesh) return number;
+    Json object = Json::object();
+    SeekEnd(stream);
+    if (!mesh->SaveJson(object, stream, *this, flags)) return 0;
+    output->meshes.push_back(std::move(object));
+    meshes.push_back(std::move(mesh));
+    return number = static_cast<int>(meshes.size());
+}
+
+}

@@ -1,0 +1,158 @@
+#include "Tests/Maps/MapTest.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+const std::string BUTTON = "11111111-1111-1111-1111-111111111111", DOOR = "22222222-2222-2222-2222-222222222222";
+
+class Prefabs : public MapTest
+{
+protected:
+    Prefabs() { PutGate(); }
+
+    /// A button and its door, each of which names the other; the door has wiring too.
+    static void PutGate(const json& more = json::array())
+    {
+        const json wire = { { "component", "Spy" },
+                            { "output", "Opened" },
+                            { "targetentity", BUTTON },
+                            { "targetcomponent", "Spy" },
+                            { "input", "Light" } };
+        json button = { { "uuid", BUTTON }, { "name", "button" }, { "kids", more } };
+        json door = { { "uuid", DOOR }, { "name", "door" }, { "connections", json::array({ wire }) } };
+        button["components"]["Spy"]["target"] = DOOR;
+        door["components"]["Spy"]["target"] = BUTTON;
+        button["kids"].insert(button["kids"].begin(), door);
+        PutEntities("gate.pfb", button.dump());
+    }
+
+    static void ExpectWiredWithin(const std::shared_ptr<Entity>& button)
+    {
+        ASSERT_TRUE(button && !button->kids.empty());
+        const auto door = button->kids[0];
+        EXPECT_TRUE(GetSpy(button).target.lock() == door && GetSpy(door).target.lock() == button);
+        GetSpy(button).inputs.clear();
+        EXPECT_EQ(GetSpy(door).FireOutputs(u"Opened"), 1);
+        EXPECT_THAT(GetSpy(button).inputs, ElementsAre("Light"));
+    }
+
+    static auto CountStarts() { return std::ranges::count(Spy::journal, "start door"); }
+};
+
+}
+
+TEST_F(Prefabs, AHundredInstancesOfOneRead)
+{
+    std::vector instances{ LoadPrefab(world, u"gate.pfb") };
+    Put("gate.pfb", "spoilt");
+    std::set<String> uuids;
+    while (instances.size() < 100) instances.push_back(LoadPrefab(world, u"GATE.pfb"));
+    for (const auto& instance : instances)
+    {
+        ExpectWiredWithin(instance);
+        EXPECT_TRUE(instance->uuid.empty() && instance->kids[0]->prefabuuid == DOOR);
+        uuids.insert(instance->GetUuid());
+    }
+    EXPECT_TRUE(uuids.size() == 100 && CountStarts() == 100 && !world->GetEntity(DOOR));
+    EXPECT_EQ(log.Count("Loading prefab \"gate.pfb\""), 1);
+
+    EXPECT_TRUE(LoadPrefab(world, u"gate.pfb", LOAD_SKIP_START_CALL));
+    EXPECT_EQ(CountStarts(), 100);
+    EXPECT_FALSE(LoadPrefab(world, u"gate.pfb", LOAD_UNMANAGED));
+    instances.clear();
+    EXPECT_EQ(log.Count("Deleting prefab"), 1);
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
+}
+
+TEST_F(Prefabs, InstancesInAMapBesideTheirOriginalAndBelowAParent)
+{
+    auto scene = LoadMap(world, u"gate.pfb");
+    const auto holder = CreatePivot(world);
+    holder->SetPosition(0, 10, 0);
+    scene->AddEntity(holder);
+    scene->AddEntity(LoadPrefab(world, u"gate.pfb"));
+    LoadPrefab(world, u"gate.pfb")->SetParent(holder, false);
+    holder->kids[0]->kids[0]->SetPosition(1, 0, 0);
+    CreatePivot(world)->SetParent(holder->kids[0]->kids[0]);
+    EXPECT_EQ(world->GetEntity(BUTTON), scene->entities[0]);
+    ASSERT_TRUE(scene->Save(u"a.map"));
+    const String dooruuid = holder->kids[0]->kids[0]->uuid;
+
+    Spy::journal.clear();
+    const auto other = CreateWorld();
+    scene = LoadMap(other, u"a.map");
+    ASSERT_TRUE(scene && scene->entities.size() == 3 && scene->entities[1]->kids.size() == 1);
+    for (const auto& button : { scene->entities[0], scene->entities[1]->kids[0], scene->entities[2] })
+        ExpectWiredWithin(button);
+    EXPECT_EQ(CountStarts(), 3);
+    EXPECT_EQ(other->GetEntity(BUTTON), scene->entities[0]);
+    ASSERT_TRUE(scene->GetEntity(dooruuid));
+    EXPECT_EQ(scene->GetEntity(dooruuid)->GetPosition(true), Vec3(1, 10, 0));
+    ASSERT_TRUE(scene->Reload(u"a.map") && scene->Save(u"b.map"));
+    ExpectSameMap("a.map", "b.map");
+}
+
+TEST_F(Prefabs, MembersThatTheMapDoesNotListFollowTheirRoot)
+{
+    PutGate(json::parse(R"([{ "name": "new", "mass": 1, "position": [0, 1, 0], "kids": [{ "static": true }] }])"));
+    const auto scene =
+        LoadEntities(R"({ "prefab": { "path": "gate.pfb" }, "position": [5, 0, 0], "name": "ignored" })");
+    EXPECT_EQ(scene->entities[0]->name, u"button");
+    EXPECT_EQ(scene->entities[0]->FindChild(u"new")->kids[0]->GetPosition(true), Vec3(5, 1, 0));
+}
+
+TEST_F(Prefabs, MembersWithoutUuidsAreNotDoubledByASave)
+{
+    PutEntities("cart.pfb", R"({ "kids": [{ "name": "axle", "kids": [{}] }, { "name": "lamp", "pointlight": {} }] })");
+    const auto cart = LoadPrefab(world, u"cart.pfb");
+    cart->kids.at(1)->SetPosition(0, 2, 0);
+    ASSERT_TRUE(MakeScene({ cart })->Save(u"a.map"));
+
+    const auto other = CreateWorld();
+    const auto scene = LoadMap(other, u"a.map");
+    EXPECT_EQ(scene->CollectEntities().size(), 4u);
+    EXPECT_EQ(scene->entities.at(0)->FindChild(u"lamp")->GetPosition(), Vec3(0, 2, 0));
+}
+
+TEST_F(Prefabs, ACopyOfAnInstanceSurvivesASave)
+{
+    const auto copy = LoadPrefab(world, u"gate.pfb")->Copy(world);
+    ASSERT_TRUE(MakeScene({ copy })->Save(u"a.map"));
+    const auto scene = LoadMap(world, u"a.map");
+    ASSERT_EQ(scene->CollectEntities().size(), 2u);
+    EXPECT_EQ(scene->entities[0]->kids[0]->name, u"door");
+}
+
+TEST_F(Prefabs, AComponentMayPlaceItsOwnPrefabWhileItLoads)
+{
+    SetLuaGlobal("world", world);
+    PutEntities("cell.pfb", R"({ "uuid": "1", "components": { "Cell": { "core": "2" } }, "kids": [{ "uuid": "2" }] })");
+    EXPECT_TRUE(RunLua(R"(
+        local Cell, left, cells = {}, 3, {}
+        function Cell:Load()
+            left = left - 1
+            if left > 0 then table.insert(cells, (LoadPrefab(world, "cell.pfb"))) end
+        end
+        RegisterComponent("Cell", Cell)
+        table.insert(cells, (LoadPrefab(world, "cell.pfb")))
+        assert(#cells == 3)
+        for _, entity in ipairs(cells) do assert(entity.cell.core:GetParent() == entity) end)"));
+    EXPECT_FALSE(world->GetEntity("1") || world->GetEntity("2"));
+}
+
+TEST_F(Prefabs, DamagedAndNestedFiles)
+{
+    for (const char* objects : { "", R"({ "rotation": [1, 2, 3] })", "{ ]" })
+    {
+        PutEntities("bad.pfb", objects);
+        log.Clear();
+        EXPECT_FALSE(LoadPrefab(world, u"bad.pfb")) << objects;
+        EXPECT_EQ(log.Count("Error: Failed to load prefab"), *objects ? 1 : 0);
+        EXPECT_THAT(world->GetEntities(), IsEmpty());
+    }
+    PutEntities("self.pfb", R"({ "kids": [{ "prefab": { "path": "self.pfb" }, "model": {} }] })");
+    EXPECT_TRUE(std::dynamic_pointer_cast<Model>(LoadPrefab(world, u"self.pfb")->kids.at(0)));
+    EXPECT_EQ(log.Count("Error: Nested prefabs are not supported"), 1);
+}

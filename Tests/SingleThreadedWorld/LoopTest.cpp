@@ -1,0 +1,33 @@
+#include "Core/GameEngine.h"
+#include "Entities/Lights/PointLight.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+#include "Tests/Support/Stage.h"
+#include "Tests/World/Dancer.h"
+
+using namespace Corvane;
+
+// The choice is made once for a process.
+static const bool singlethreaded = SetEngineSettings({ .multithreaded = false });
+
+TEST_F(Stage, OneThreadDrawsAndUpdateAloneAnimates)
+{
+    ASSERT_FALSE(GameEngine::Get()->multithreaded);
+    const Dancer dancer(world);
+    dancer.model->SetPosition(0, 0, 3);
+    ASSERT_TRUE(Shows([](const Picture& picture) { return picture.Center().x > 0.05f; }));
+
+    dancer.model->Animate(0, 1, 0);
+    world->Render(framebuffer);
+    EXPECT_FALSE(world->animationrequests.empty());
+    world->Update();
+    EXPECT_TRUE(dancer.HasMoved());
+}
+
+TEST_F(Stage, ShadowQualityReachesTheLightsThatAreThere)
+{
+    const auto light = CreatePointLight(world);
+    light->SetShadowmapSize(256);
+    world->SetShadowQuality(0.5f);
+    Frame();
+    EXPECT_EQ(light->GetRenderLight()->shadowMapSize, 128);
+}

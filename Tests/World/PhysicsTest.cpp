@@ -1,0 +1,137 @@
+#include "Core/GameEngine.h"
+#include "Physics/Joint.h"
+#include "Tests/World/Fixture.h"
+
+#include <filesystem>
+
+using namespace Corvane;
+using testing::Contains;
+using testing::IsEmpty;
+
+TEST_F(WorldTest, ABoxFallsAsTheFormulaSaysAndAPauseFreezesIt)
+{
+    const auto box = MakeBox(Vec3(0, 100, 0), 1);
+    box->SetDamping(0, 0);
+    box->Sync();
+    Step(61); // the result of the last step is still out
+    EXPECT_NEAR(box->GetVelocity().y, -20, 0.05f);
+    EXPECT_NEAR(box->position.y, 100 - 20 / 2, 0.2f);
+
+    world->Pause();
+    const Vec3 place = box->position;
+    Step(5);
+    EXPECT_EQ(box->position, place);
+
+    world->Resume();
+    world->SetGravity(0, 20, 0);
+    Step(62);
+    EXPECT_NEAR(box->GetVelocity().y, 0, 0.05f);
+}
+
+TEST_F(WorldTest, BothSidesHearOfAContactUnlessOneIsGone)
+{
+    const auto floor = MakeFloor();
+    auto box = MakeBox(Vec3(0, 1, 0), 1);
+    const auto below = AddBehaviour(floor), above = AddBehaviour(box);
+    for (int i = 0; i < 120 && world->collisions.empty(); i++) world->Update();
+    ASSERT_FALSE(world->collisions.empty());
+    EXPECT_THAT(world->collisions[0].entity, testing::UnorderedElementsAre(floor, box));
+    EXPECT_NEAR(world->collisions[0].position.y, 0, 0.1f);
+    EXPECT_THAT(below->touched, Contains(box.get()));
+    EXPECT_THAT(above->touched, Contains(floor.get()));
+
+    Step(120);
+    EXPECT_NEAR(box->position.y, 0.5f, 0.02f);
+
+    box->AddForce(0, -10, 0);
+    world->Update();
+    world->collisions.clear();
+    box = nullptr;
+    below->touched.clear();
+    world->Update();
+    EXPECT_THAT(world->collisions, IsEmpty());
+    EXPECT_THAT(below->touched, IsEmpty());
+}
+
+TEST_F(WorldTest, TheResponseTableDecidesWhatCollides)
+{
+    EXPECT_EQ(world->GetCollisionResponse(COLLISION_PLAYER, COLLISION_SCENE), COLLISION_COLLIDE);
+    EXPECT_EQ(world->GetCollisionResponse(COLLISION_TRIGGER, COLLISION_PLAYER), COLLISION_DETECT);
+    world->ClearCollisionResponses();
+    EXPECT_EQ(world->GetCollisionResponse(COLLISION_PROP, COLLISION_SCENE), 0);
+    world->SetCollisionResponse(9, COLLISION_SCENE, COLLISION_COLLIDE);
+
+    const auto floor = MakeFloor(), ghost = MakeBox(Vec3(0, 1, 0), 1), solid = MakeBox(Vec3(3, 1, 0), 1);
+    solid->SetCollisionType(9);
+    Step(60);
+    EXPECT_LT(ghost->position.y, -2);
+    EXPECT_GT(solid->position.y, 0.4f);
+}
+
+TEST_F(WorldTest, TheStepUnderWayDoesNotUndoATeleport)
+{
+    const auto box = MakeBox(Vec3(), 1);
+    Step(3);
+    box->SetPosition(50, 50, 0);
+    box->Sync();
+    world->Update();
+    EXPECT_EQ(box->position, Vec3(50, 50, 0));
+    world->Update();
+    EXPECT_NEAR(box->position.x, 50, 1e-3f);
+    EXPECT_LT(box->position.y, 50);
+}
+
+TEST_F(WorldTest, ScaleSurvivesAThousandStepsExactly)
+{
+    const Vec3 scale(0.3f, 1.7f, -2.1f);
+    const auto box = MakeBox(Vec3(), 1);
+    world->SetGravity(0, 0, 0);
+    box->SetScale(scale);
+    box->SetDamping(0, 0);
+    box->SetAngularVelocity(1, 2, 3);
+    Step(1000);
+    EXPECT_NE(box->quaternion, Quat());
+    EXPECT_EQ(box->scale, scale);
+}
+
+TEST_F(WorldTest, JointsAndStatisticsFollowTheStep)
+{
+    const auto box = MakeBox(Vec3(), 1);
+    const auto slider = CreateSliderJoint(Vec3(), Vec3(0, 1, 0), nullptr, box);
+    world->RecordStats(true);
+    for (int i = 0; i < 20; i++) world->Update(60, 0, 1, 3);
+    EXPECT_LT(box->position.y, -0.5f);
+    EXPECT_NEAR(std::abs(slider->GetOffset()), -box->position.y, 0.15f);
+    EXPECT_EQ(world->physicsstats.substeps, 3);
+    EXPECT_EQ(world->physicsstats.activebodies, 1);
+}
+
+TEST_F(WorldTest, AWorldLeavesNothingBehindWhicheverDiesFirst)
+{
+    const auto countthreads = []
+    { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/task")); };
+    Step(1);
+    Frame();
+    const auto threads = countthreads();
+    const size_t managers = GameEngine::Get()->physicsmanagers.size();
+
+    std::vector<std::weak_ptr<void>> parts;
+    for (int i = 0; i < 30; i++)
+    {
+        world = CreateWorld();
+        parts.insert(parts.end(), { world, world->physicsworld, world->physicsmanager, world->renderworld });
+        auto floor = MakeFloor(), box = MakeBox(Vec3(0, 0.5f, 0), 1);
+        Step(i % 3);
+        if (i % 5 == 0) Frame();
+        if (i % 2 == 0) world = nullptr;
+    }
+    world = CreateWorld();
+    Step(1);
+
+    const auto gone = [&] { return std::ranges::all_of(parts, &std::weak_ptr<void>::expired); };
+    for (const uint64_t end = Millisecs() + 20000; Millisecs() < end && !(gone() && countthreads() <= threads + 1);)
+        Frame();
+    EXPECT_TRUE(gone());
+    EXPECT_LE(countthreads(), threads + 1); // the culling thread may have started since
+    EXPECT_EQ(GameEngine::Get()->physicsmanagers.size(), managers);
+}
