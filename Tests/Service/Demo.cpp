@@ -4,7 +4,7 @@
 #include "Files/Package.h"
 #include "Files/Path.h"
 
-#include <cstdlib>
+#include <filesystem>
 
 using namespace Corvane;
 
@@ -36,46 +36,41 @@ ServiceContent::Bytes Archive(const std::vector<std::pair<const char16_t*, std::
     return Text(bytes);
 }
 
-std::string EditorProgram(const String& scriptrunner)
+std::string EditorProgram(const std::string& version, const String& scriptrunner)
 {
-    return "#!/bin/sh\n# Starts the editor's window.\nexec '" + scriptrunner.Replace("'", "'\\''") +
-           "' \"$(dirname \"$0\")/Scripts/Editor.lua\"\n";
+    return "#!/bin/sh\n# The playground stands in for the editor.\nexec '" + scriptrunner.Replace("'", "'\\''") +
+           "' \"$(dirname \"$0\")/Scripts/Main.lua\" 'Taldric 5 - " + version + "'\n";
 }
 
-std::string EditorScript(const std::string& version)
+void AddPlayground(ServiceContent::Channel& build, uint64_t time)
 {
-    return "local window = CreateWindow(\"Taldric 5 - " + version +
-           R"(", 0, 0, 640, 400, GetDisplays()[1], WINDOW_TITLEBAR + WINDOW_CENTER)
-local ui = CreateInterface(window)
-local size = ui.background:ClientSize()
-CreateLabel("This is the )" +
-           version + R"( build of the editor.", 0, 0, size.x, size.y - 60, ui.background, LABEL_CENTER + LABEL_MIDDLE)
-local close = CreateButton("Close", size.x / 2 - 50, size.y - 60, 100, 30, ui.background)
-while true do
-    local event = WaitEvent()
-    if event.id == EVENT_WINDOWCLOSE or event.id == EVENT_QUIT then break end
-    if event.id == EVENT_WIDGETACTION and event.source == close then break end
-end
-)";
+    const std::filesystem::path folder = std::string(AppDir().ToUtf8()) + "/Playground";
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+    {
+        const std::string name = "common/Scripts/" + entry.path().lexically_relative(folder).string();
+        if (entry.is_regular_file()) build.files.push_back({ name, Text(LoadString(entry.path().string())), time });
+    }
 }
 
 ServiceContent::Channel Build(const std::string& version, uint64_t time, const std::string& scriptrunner)
 {
     const auto picture = Text(std::string(4 << 20, 'p'));
-    return { version,
-             time,
-             { { "common/Editor.exe", Text(EditorProgram(scriptrunner)), time },
-               { "common/Scripts/Editor.lua", Text(EditorScript(version)), time },
-               { "common/Templates/Blank.zip",
-                 Archive({ { u"Blank/Maps/start.map", "{}\n" }, { u"Blank/readme.txt", "An empty project.\n" } }),
-                 time },
-               { "common/Assets.zip",
-                 Archive({ { u"Materials/Ground/gravel.mat", "{}\n" }, { u"Sounds/readme.txt", "Sounds go here.\n" } }),
-                 time },
-               { "common/Materials/Ground/gravel.dds", picture, time },
-               { "common/Materials/Ground/grass.dds", picture, time },
-               { "common/Logs/editor.log", Text(""), time },
-               { "linux/notes.txt", Text("Not for this client.\n"), time } } };
+    ServiceContent::Channel build{
+        version,
+        time,
+        { { "common/Editor.exe", Text(EditorProgram(version, scriptrunner)), time },
+          { "common/Templates/Blank.zip",
+            Archive({ { u"Blank/Maps/start.map", "{}\n" }, { u"Blank/readme.txt", "An empty project.\n" } }), time },
+          { "common/Assets.zip",
+            Archive({ { u"Materials/Ground/gravel.mat", "{}\n" }, { u"Sounds/readme.txt", "Sounds go here.\n" } }),
+            time },
+          { "common/Materials/Ground/gravel.dds", picture, time },
+          { "common/Materials/Ground/grass.dds", picture, time },
+          { "common/Logs/editor.log", Text(""), time },
+          { "linux/notes.txt", Text("Not for this client.\n"), time } }
+    };
+    AddPlayground(build, time);
+    return build;
 }
 
 }

@@ -1,6 +1,7 @@
 #include "WebService.h"
 
-#include <httplib.h>
+#include "Tests/Support/Http.h"
+
 #include <nlohmann/json.hpp>
 
 #include <algorithm>

@@ -121,6 +121,6 @@ private:
     std::string address;
 };
 
-/// An account, a few builds and add-ons to try the client with. The editor of these builds runs through the script
-/// runner at the given path.
+/// An account, a few builds and add-ons to try the client with. The editor of these builds is the playground: they hold
+/// the folder "Playground" from beside this program, and start it with the script runner at the given path.
 ServiceContent MakeDemoContent(const std::string& scriptrunner);

@@ -1,4 +1,4 @@
--- All kinds of widgets in one window:  build/release/bin/CorvaneScript Tools/Gallery.lua [SCALE] [SCHEME.json]
+-- All kinds of widgets in one window:  build/release/bin/CorvaneScript Samples/Gallery.lua [SCALE] [SCHEME.json]
 
 local width, height = 900, 600 -- at scale 1
 local gap = 12                 -- between frames, and from a frame to what it holds

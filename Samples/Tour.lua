@@ -1,4 +1,4 @@
--- A short tour of what scripts can do:  build/release/bin/CorvaneScript Tools/Tour.lua
+-- A short tour of what scripts can do:  build/release/bin/CorvaneScript Samples/Tour.lua
 
 Print("Values know their arithmetic")
 local sun = Vec3(4, 3, 0)
