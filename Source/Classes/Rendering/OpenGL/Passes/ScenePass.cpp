@@ -72,21 +72,21 @@ void ScenePass::Draw(Kind kind, const std::vector<ShaderBatch>& batches) const
     SetClipping(features & FEATURE_CLIPPING);
     CallHooks(kind);
 
-    std::optional<bool> lit;
+    bool begun = false, lit = false; // the texture units are laid out, and for lights
     bool opaquedone = kind == TRANSPARENCY;
     for (const ShaderBatch& batch : batches)
     {
         if (batch.settings.blend && !std::exchange(opaquedone, true))
         {
             DrawMeshLayers(kind);
-            lit.reset();
+            begun = false;
             CallHooks(kind);
         }
         if (!Takes(kind, batch.settings)) continue;
 
         // The sky's cube needs a unit that probes may hold.
         const bool needslights = !IsDepthOnly(kind) && frame.list.meshes[batch.firstRecord] != frame.world.skyBox;
-        if (std::exchange(lit, needslights) != needslights) BeginTextures(needslights);
+        if (!std::exchange(begun, true) || lit != needslights) BeginTextures(lit = needslights);
         DrawBatch(kind, batch);
     }
     if (!opaquedone) DrawMeshLayers(kind);
