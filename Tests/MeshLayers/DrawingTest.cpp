@@ -48,6 +48,7 @@ TEST_F(Drawing, InstancesLookLikeModelsInTheirPlaces)
         camera->SetRotation(45, 0, 0);
         camera->SetDepthPrepass(&site != &Sites[0]);
         const auto layer = terrain->AddMeshLayer(CreateMarker(RED), 7);
+        layer->SetSeed(1);
         layer->AddVariation(CreateMarker(GREEN));
         layer->SetAlignment(1, InstanceGrid::Leaning);
         for (const int index : { 0, 1 }) layer->SetViewDistance(1000, index);
@@ -84,6 +85,7 @@ TEST_F(Drawing, LevelsAndViewDistancesChooseTheSameInstancesAsTheCpu)
     model->AddMesh(CreateMarker(BLUE, 0.2f, 0.2f)->GetMesh(0), 1);
     model->SetLodDistance(62, 1000, 1000);
     const auto layer = terrain->AddMeshLayer(model, 1.5f); // 43 cells: the last byte has padding
+    layer->SetSeed(1);
     layer->AddVariation(model);
     layer->SetViewDistance(66, 1);
     layer->Fill();
@@ -124,6 +126,7 @@ TEST_F(Drawing, ThePictureFollowsMaterialsModelsAndTheTerrain)
     LookDown(Vec3(0, 40, 0));
     const auto model = CreateMarker(WHITE);
     const auto layer = terrain->AddMeshLayer(model, 4);
+    layer->SetSeed(1);
     layer->Fill();
     ASSERT_TRUE(ShowsAny(WHITE));
 

@@ -21,6 +21,7 @@ protected:
         Put("bush.obj", "v 0 0 0\nv 0 1 0\nv 2 0 0\nf 1 2 3\n");
         terrain->SetScale(2, 1, 3);
         layer = terrain->AddMeshLayer(LoadModel(nullptr, u"pine.obj"), 5);
+        layer->SetSeed(1);
         layer->AddVariation(LoadModel(nullptr, u"bush.obj"));
         layer->name = u"Wäldchen";
         layer->SetWeight(0, 0.3f);

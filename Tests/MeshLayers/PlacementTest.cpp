@@ -16,6 +16,8 @@ namespace
 class Placement : public testing::Test
 {
 protected:
+    Placement() { layer->SetSeed(1); } // a new layer takes its seed from the clock
+
     std::vector<float> GetWeights() const
     {
         std::vector<float> weights;
@@ -149,7 +151,7 @@ TEST_F(Placement, FillKeepsToTheConstraints)
         const Vec3 foot = GetPoint(*layer, cell, 0);
         const float slope = terrain->GetSlope(foot), height = terrain->GetElevation(foot);
         const float clearance = std::min({ slope - 10, 25 - slope, (4 - height) * 20 });
-        if (std::abs(clearance) < 3) continue; // the terrain's own triangles are a little off the smooth ground
+        if (std::abs(clearance) < 5) continue; // a triangle of the terrain is up to 4.4 degrees off the smooth ground
         EXPECT_EQ(layer->GetInstanceVisible(cell.x, cell.y), clearance > 0);
         ++(clearance > 0 ? planted : bare);
     }

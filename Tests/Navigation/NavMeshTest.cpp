@@ -186,6 +186,7 @@ TEST(NavMesh, CoversTerrainAndAvoidsItsMeshLayers)
     terrain->SetScale(1, 8, 1);
     terrain->SetPosition(3, 1, 2);
     const auto layer = terrain->AddMeshLayer(CreateBox(nullptr, 2, 3, 2), 8);
+    layer->SetSeed(1);
     layer->SetCollider(0, CreateBoxCollider(1, 6, 1));
     layer->Fill();
     const iVec2 cell = layer->GetInstancesInRadius(0, 0, 8).at(0);
@@ -297,6 +298,7 @@ TEST(NavMesh, SculptingRebuildsTheTilesOverTheEditAndNoOthers)
     const auto terrain = CreateTerrain(world, 64);
     terrain->SetRotation(0, 90, 0);
     const auto layer = terrain->AddMeshLayer(CreateBox(nullptr, 2, 6, 2), 4);
+    layer->SetSeed(1);
     layer->SetNavObstacle(0, true);
     layer->SetInstanceVisible(11, 11, true);
     const Vec3 trunk = layer->GetFrame() * layer->GetInstancePosition(11, 11);

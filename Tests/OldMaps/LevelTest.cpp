@@ -65,6 +65,7 @@ protected:
     void PlantForest(Terrain& terrain) const
     {
         const auto forest = terrain.AddMeshLayer(LoadModel(nullptr, WString(folder + "pine.obj")), 3);
+        forest->SetSeed(1);
         forest->SetHeightConstraints(0.7f, 100);
         forest->Fill();
     }

@@ -57,7 +57,9 @@ protected:
         leaves->SetTexture(MakeChecks(16, Opaque(White), Opaque(Black)), SLOT_OPACITY);
         leaves->SetAlphaMask(true);
         bush->SetMaterial(leaves);
-        terrain->AddMeshLayer(bush, 8)->Fill();
+        const auto bushes = terrain->AddMeshLayer(bush, 8);
+        bushes->SetSeed(1);
+        bushes->Fill();
     }
 
     void AddLights()
