@@ -1,3 +1,4 @@
+#include "Benchmarks/Allocations.h"
 #include "Rendering/Culling/CullingLight.h"
 #include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/LightGrid.h"
@@ -11,8 +12,6 @@ namespace
 {
 
 const bool singlethreaded = SetEngineSettings({ .multithreaded = false });
-
-thread_local int64_t allocations = 0;
 
 const Lens lens{ PROJECTION_PERSPECTIVE, Vec2(0.1f, 1000), 1, Vec2(800, 600) };
 
@@ -58,23 +57,6 @@ std::vector<uint32_t> AssignLamps(const Field& field)
     return grid.GetIndices({});
 }
 
-}
-
-[[gnu::noinline]] void* operator new(size_t size)
-{
-    allocations++;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-
-[[gnu::noinline]] void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
 }
 
 /// 3,000 models in view, and so many outside it. At most 1.5 times as slow with them.

@@ -1,3 +1,4 @@
+#include "Benchmarks/Allocations.h"
 #include "Benchmarks/Compare.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Pivot.h"
@@ -19,8 +20,6 @@ namespace
 constexpr int SIZE = 800, UNPACED = 1000000;
 constexpr VrVertex CORNERS[] = { { { 0, 0, 0 }, {}, {} }, { { 0.1f, 0, 0 }, {}, {} }, { { 0, 0.1f, 0 }, {}, {} } };
 constexpr uint16_t TRIANGLE[] = { 0, 1, 2 };
-
-thread_local uint64_t allocations = 0;
 
 void Equip(Simulation& sim)
 {
@@ -88,7 +87,7 @@ void UpdateAgainstAnEmptyFrame(benchmark::State& state)
     {
         frame = std::min(frame, set.TimeFrame());
         update();
-        const uint64_t before = allocations;
+        const int64_t before = allocations;
         own = std::min(own, Time(update) / ROUNDS);
         allocated += allocations - before;
     }
@@ -152,13 +151,6 @@ void MemoryAfterManyFrames(benchmark::State& state)
 }
 BENCHMARK(MemoryAfterManyFrames)->Iterations(1);
 
-}
-
-[[gnu::noinline]] void* operator new(size_t size)
-{
-    ++allocations;
-    if (void* const memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
 }
 
 int main(int count, char** arguments)
