@@ -233,6 +233,15 @@ TEST_F(PixmapFile, FailuresAreTold)
                                                          "Error: Failed to load pixmap \"bad.png\"" }));
 }
 
+TEST_F(PixmapFile, FormatsThatTheLibraryReadsUnsafelyAreRefused)
+{
+    // A Sun raster file of one texel: with 24 bits there is no palette for the one that it brings.
+    std::string raster = "\x59\xA6\x6A\x95";
+    for (const char field : { 1, 1, 24, 4, 1, 1, 3 }) raster += std::string(3, '\0') + field;
+    Put("raster.png", raster + "palRGB.");
+    EXPECT_FALSE(LoadPixmap(u"raster.png", LOAD_QUIET));
+}
+
 TEST_F(PixmapFile, DamageNeverDoesHarm)
 {
     const auto picture = MakeNoise(iVec2(16, 16), TEXTURE_RGBA, 4);

@@ -209,6 +209,8 @@ std::shared_ptr<Buffer> MakeHarmless(const std::shared_ptr<Buffer>& file, FREE_I
     {
     case FIF_UNKNOWN:
     case FIF_DDS:
+    case FIF_PICT: // damaged files of these two make it write beyond its memory
+    case FIF_RAS:
     case FIF_JNG: // these two hold whole JPEG files, with their metadata
     case FIF_MNG: return nullptr;
     case FIF_ICO: return IsIconSound(*file) ? file : nullptr;
