@@ -86,10 +86,18 @@ public:
 
     bool Write(const void* source, std::uint64_t size); ///< appends
     bool Write(const void* source, std::uint64_t size, std::uint64_t position);
+    bool Close(); ///< ends the writing before the time to commit has come
     bool Commit();
 
+    /// Keeps the old file under another name for as long as this lives, so that `Revoke` can put it back.
+    bool CommitRevocably();
+    void Revoke(); ///< only after that has succeeded; deletes a file that had no old version
+
 private:
-    std::string target, temporary;
+    bool KeepOldFile();
+
+    std::string target;
+    std::string temporary, backup; // empty while there is no such file
     File file;
     std::uint64_t end = 0; // of what was written
 };

@@ -1,6 +1,7 @@
 #include "Entities/Pivot.h"
 #include "Loaders/Models/PluginModelWriter.h"
 #include "PluginSDK/Gmf.h"
+#include "Rendering/OpenGL/RenderTexture.h"
 #include "Tests/Formats/Formats.h"
 #include "Tests/Support/Viewer.h"
 
@@ -101,6 +102,23 @@ TEST_F(Formats, AGmfModelIsDrawnWithItsTexture)
             return left.x > left.z + 0.3f && right.z > right.x + 0.3f;
         }));
     viewer.picture.Save("gmf-model");
+}
+
+TEST_F(Formats, GmfTexturesOfEveryTypeReachTheRenderer)
+{
+    for (const auto& [type, layers] : { std::pair(TEXTURE_CUBE, 6), { TEXTURE_2D_ARRAY, 3 }, { TEXTURE_3D, 2 } })
+    {
+        GMFFile file = MakeSmallFile();
+        file.textures = { { .type = type, .width = 2, .height = 2, .layers = layers, .format = TEXTURE_RGBA } };
+        for (int layer = 0; layer < layers; layer++)
+            for (const int side : { 2, 1 })
+                file.textures[0].images.push_back({ side, side, std::vector<uint8_t>(side * side * 4, 'a' + layer) });
+        const auto texture = GetKid(Read(Write(file)), 0)->GetMesh(0)->GetMaterial()->textures[5];
+        ASSERT_TRUE(texture && texture->type == type && texture->CountMipmaps() == 2);
+        Sync();
+        const bool volume = type == TEXTURE_3D;
+        EXPECT_EQ(ToText(texture->render->ReadPixels(1, volume ? 0 : 2)->pixels), volume ? "aaaa" : "cccc");
+    }
 }
 
 TEST_F(Formats, GmfTexturesAndMaterialsCostOnlyThemselves)

@@ -1,5 +1,6 @@
 #include "Entities/Pivot.h"
 #include "Files/Json.h"
+#include "Files/Package.h"
 #include "Physics/Collider.h"
 #include "Tests/Formats/Formats.h"
 
@@ -10,6 +11,13 @@ using namespace testing;
 
 namespace
 {
+
+std::shared_ptr<Texture> MakeTexture(unsigned color)
+{
+    const auto pixmap = CreatePixmap(2, 2);
+    pixmap->Fill(color);
+    return CreateTexture(TEXTURE_2D, 2, 2, TEXTURE_RGBA, { pixmap });
+}
 
 std::shared_ptr<Model> MakeTriangle()
 {
@@ -235,17 +243,69 @@ TEST_F(ModelFile, ATextureWithoutAFileKeepsItsClampingAndFilter)
     }
 }
 
+TEST_F(ModelFile, NoPictureTakesThePlaceOfAnother)
+{
+    const auto model = CreateModel(nullptr);
+    const std::pair<const char*, int> uses[] = { { "car", 6 }, { "car6", 0 }, { "used", 0 } };
+    for (const auto& [name, slot] : uses)
+    {
+        const auto material = CreateMaterial();
+        material->name = name;
+        material->SetTexture(MakeTexture(model->CountMeshes() + 1), slot);
+        model->AddMesh()->SetMaterial(material);
+    }
+    ASSERT_TRUE(MakeTexture(9)->mipchain[0]->Save(u"used.dds"));
+    model->GetMesh(0)->GetMaterial()->SetTexture(LoadTexture(u"used.dds"), 0);
+
+    ASSERT_TRUE(model->Save(u"a.mdl"));
+    const auto loaded = LoadModel(nullptr, u"a.mdl");
+    for (int i = 0; i < std::ssize(uses); i++)
+        EXPECT_EQ(LoadPixmap(loaded->GetMesh(i)->GetMaterial()->textures[uses[i].second]->path)->ReadPixel(0, 0),
+                  i + 1u);
+    EXPECT_EQ(LoadPixmap(u"used.dds", LOAD_UNMANAGED)->ReadPixel(0, 0), 9u);
+}
+
+TEST_F(ModelFile, ModelsOfEveryFormatFindTheirFilesInAPackage)
+{
+    const auto model = MakeTriangle();
+    model->SetMaterial(CreateMaterial());
+    model->GetMesh(0)->GetMaterial()->SetTexture(MakeTexture(7));
+    const char* const paths[] = { "Cars/a.mdl", "Cars/a.gltf", "Cars/a.glb", "Cars/a.obj" };
+    CreateDir(u"Cars");
+    for (const char* path : paths) ASSERT_TRUE(model->Save(path));
+    const auto written = CreatePackage(u"cars.zip");
+    for (const WString& name : LoadDir(u"Cars")) written->AddFile(u"Cars/" + name, LoadBuffer(u"Cars/" + name));
+    ASSERT_TRUE(written->Close() && DeleteDir(u"Cars", true));
+
+    const auto package = LoadPackage(u"cars.zip");
+    for (const char* path : paths)
+    {
+        const auto loaded = LoadModel(nullptr, path);
+        ASSERT_TRUE(loaded && loaded->GetMesh(0)->GetMaterial()->textures[0]) << path;
+        EXPECT_TRUE(loaded->Save(u"b.mdl") && loaded->Save(u"b.gltf")) << path;
+    }
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
+}
+
 TEST_F(ModelFile, AFailedSaveLeavesTheOldFiles)
 {
     const auto model = MakeTriangle();
-    model->GetMesh(0)->SetMaterial(CreateMaterial());
+    const std::string own = R"({"material": {}})";
+    Put("own.mat", own);
+    model->GetMesh(0)->SetMaterial(LoadMaterial(u"own.mat"));
+    for (int i = 1; i < 3; i++)
+    {
+        model->AddMesh()->SetMaterial(CreateMaterial());
+        model->GetMesh(i)->GetMaterial()->SetTexture(MakeTexture(i));
+    }
     Put("a.mdl", "old");
-    Put("a1.mat/in the way", "");
+    Put("a1.dds", "old");
+    Put("a2.mat/in the way", "");
     EXPECT_FALSE(model->Save(u"a.mdl") || model->Save(u"nowhere/a.mdl"));
     model->GetMesh(0)->vertices[0].position.x = NAN;
     EXPECT_FALSE(model->Save(u"b.mdl"));
-    EXPECT_EQ(Get("a.mdl"), "old");
-    EXPECT_THAT(List(), ElementsAre("a.mdl", "a1.mat"));
+    EXPECT_EQ(Get("a.mdl") + Get("a1.dds") + Get("own.mat"), "oldold" + own);
+    EXPECT_THAT(List(), ElementsAre("a.mdl", "a1.dds", "a2.mat", "own.mat"));
 }
 
 TEST_F(ModelFile, HostileFilesAreRefused)

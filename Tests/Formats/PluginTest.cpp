@@ -156,6 +156,34 @@ TEST_F(Plugins, GarbageLoadsNothingAndLeavesItFree)
     EXPECT_EQ(Ask("CountMostOpened"), 1);
 }
 
+TEST_F(Plugins, OneThatIsThreadSafeServesSeveralAtOnce)
+{
+    ASSERT_TRUE(Start(R"("threadSafe": true)"));
+    const auto meanwhile = [&](std::span<const char> bytes)
+    {
+        std::jthread([&] { EXPECT_TRUE(plugin->LoadTexture(*MakeBuffer("CUBE"), u"")); }).join();
+        return std::string_view(bytes.data(), bytes.size()).starts_with("still here");
+    };
+    EXPECT_EQ(plugin->Import(&Core::Plugin::Exports::LoadMaterial, *MakeBuffer("ECHOstill here"), u"", meanwhile),
+              true);
+}
+
+TEST_F(Plugins, ABasisTextureIsExportedBesideItsPicture)
+{
+    Put("a.basis", "CUBE");
+    CreateDir(u"Out");
+    ASSERT_TRUE(Start());
+    const auto model = CreateBox(nullptr);
+    model->SetMaterial(CreateMaterial());
+    model->GetMesh(0)->GetMaterial()->SetTexture(LoadTexture(u"a.basis"));
+    ASSERT_TRUE(model->Save(u"Out/box.gltf"));
+    EXPECT_THAT(List("Out"), ElementsAre("a.basis", "a.png", "box.bin", "box.gltf"));
+    const auto document = nlohmann::json::parse(Get("Out/box.gltf"));
+    EXPECT_EQ(document["textures"].dump(), R"([{"extensions":{"KHR_texture_basisu":{"source":1}},"source":0}])");
+    EXPECT_EQ(document["extensionsUsed"].dump(), R"(["KHR_texture_basisu"])");
+    EXPECT_EQ(StripDir(LoadModel(nullptr, u"Out/box.gltf")->GetMesh(0)->GetMaterial()->GetTexture()->path), "a.png");
+}
+
 TEST_F(Plugins, MaterialsAreConvertedToEitherFile)
 {
     ASSERT_TRUE(Start());

@@ -150,6 +150,22 @@ TEST_F(Export, NoPictureTakesThePlaceOfAnother)
     EXPECT_THAT(Get("gltf/model.gltf"), testing::AllOf(HasSubstr("\"below/b.png\""), HasSubstr("\"below/b.dds\"")));
 }
 
+TEST_F(Export, TexturesInsideAMaterialFileAreNotTakenForThatFile)
+{
+    const auto packed = CreateMaterial();
+    packed->SetTexture(MakeTexture(RED), 0);
+    packed->SetTexture(MakeTexture(GREEN), 1);
+    ASSERT_TRUE(packed->Save(u"a.mat", SAVE_EMBED_TEXTURES));
+    const auto model = MakeGallery({ nullptr });
+    model->SetMaterial(LoadMaterial(u"a.mat", LOAD_QUIET));
+    for (const char* path : { "a.gltf", "a.gltf", "a.obj" })
+    {
+        ASSERT_TRUE(model->Save(path));
+        const auto textures = Load(path)->GetMesh(0)->GetMaterial()->textures;
+        EXPECT_TRUE(GetColor(textures[0]) == RED && GetColor(textures[1]) == GREEN) << path;
+    }
+}
+
 TEST_F(Export, AttributesAreWrittenOnlyAsGltfAllows)
 {
     const auto model = MakeGallery({ MakeTexture(RED) });

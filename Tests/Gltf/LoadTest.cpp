@@ -266,6 +266,13 @@ TEST_F(GltfLoad, ThePngsGammaIsIgnored)
     Document document = MakePainted(R"({"normalTexture": {"index": 0}})");
     document.root["images"][0]["bufferView"] = document.AddView(png);
     EXPECT_EQ(GetColor(Load(document)->GetMesh(0)->GetMaterial()->textures[SLOT_NORMAL]), color);
+
+    document.root["images"][0] = { { "uri", "dark.png" } };
+    for (const int flags : { SAVE_DEFAULT, SAVE_EMBED_TEXTURES })
+    {
+        ASSERT_TRUE(Load(document)->GetMesh(0)->GetMaterial()->Save(u"a.mat", flags));
+        EXPECT_EQ(GetColor(LoadMaterial(u"a.mat", LOAD_MIPCHAIN | LOAD_UNMANAGED)->textures[SLOT_NORMAL]), color);
+    }
 }
 
 TEST_F(GltfLoad, ABadImageCostsOnlyItselfAndNothingIsDownloaded)
@@ -367,7 +374,20 @@ TEST_F(GltfLoad, ASmallFileCannotFillTheMemoryByRepeatingItself)
     Document document = MakeSquare();
     GetPrimitive(document).update(
         { { "mode", 0 }, { "indices", document.AddAccessor(std::vector<uint8_t>(1 << 16), 1) } });
-    document.root["meshes"][0]["primitives"] = json(1000, GetPrimitive(document));
+    json& primitives = document.root["meshes"][0]["primitives"];
+    const json plain = primitives[0];
+    primitives = json(1000, plain);
+    EXPECT_FALSE(Load(document));
+    EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("too many times")));
+
+    // What is just allowed, and on top of it a long strip that Draco packs into next to nothing.
+    std::vector<uint32_t> strip;
+    constexpr uint32_t LENGTH = 30000;
+    for (uint32_t i = 2; i < LENGTH; i++) strip.insert(strip.end(), { i - 2, i - 1 + i % 2, i - i % 2 });
+    json packed = document.Pack(std::vector<float>(3 * LENGTH), {}, strip);
+    packed["attributes"] = packed["extensions"]["KHR_draco_mesh_compression"]["attributes"] = json::object();
+    primitives = json(256, plain);
+    primitives.insert(primitives.end(), 100, packed);
     EXPECT_FALSE(Load(document));
     EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("too many times")));
 }

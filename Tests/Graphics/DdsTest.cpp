@@ -155,7 +155,7 @@ TEST(Dds, RefusesWithOneLine)
         MakeOldFile(0, 4, bytes, pixels),
         MakeOldFile(4, 65537, bytes, pixels),
         MakeOldFile(4, 4, bytes, pixels, 0x200 | 0x400), // a cube with one face
-        MakeOldFile(4, 4, bytes, pixels, 0x200000),      // a volume
+        MakeOldFile(4, 4, bytes, pixels, 0x200000),      // a volume without depth
         MakeOldFile(4, 4, { 4, 0x21212121 }, pixels),    // an unknown code
         MakeOldFile(4, 4, { 0x40, 0, 7, 1, 2, 4 }, pixels),
         MakeOldFile(60000, 60000, bytes, pixels),
@@ -175,21 +175,42 @@ TEST(Dds, RefusesWithOneLine)
     EXPECT_TRUE(log.GetLines().empty());
 }
 
+TEST(Dds, AVolumeLiesLevelByLevelWithEverFewerSlices)
+{
+    auto chain = MakeChain(iVec2(4, 4), TEXTURE_RGBA, 4, 3);
+    chain[11] = nullptr; // the last slice has only its first level
+    const auto stream = CreateBufferStream();
+    ASSERT_TRUE(SaveTexture(stream, TEXTURE_3D, chain, 4));
+    std::string pixels;
+    for (const int place : { 0, 3, 6, 9, 1, 4, 2 }) pixels += GetBytes(chain[place]);
+    EXPECT_EQ(ToText(stream->data).substr(148), pixels);
+
+    DdsImage image;
+    stream->Seek(0);
+    ASSERT_TRUE(ReadDds(stream, image));
+    EXPECT_TRUE(image.type == TEXTURE_3D && image.layers == 4 && image.levels == 3 && stream->Eof());
+    for (const int place : { 0, 3, 6, 9, 1, 4, 2 })
+        EXPECT_EQ(GetBytes(image.mipchain.at(place)), GetBytes(chain[place]));
+}
+
 TEST(Dds, DamageNeverDoesHarm)
 {
-    const auto stream = CreateBufferStream();
-    SaveTexture(stream, TEXTURE_CUBE, MakeChain(iVec2(8, 8), TEXTURE_BC1, 6, 4), 6);
-    const std::string whole = ToText(stream->data);
     PrintLog log;
     DdsImage image;
-    for (size_t length = 0; length < whole.size(); ++length)
-        ASSERT_FALSE(ReadDds(CreateBufferStream(MakeBuffer(whole.substr(0, length))), image)) << length;
-    for (size_t bit = 0; bit < 148 * 8; ++bit)
+    for (const TextureType type : { TEXTURE_CUBE, TEXTURE_3D })
     {
-        std::string damaged = whole;
-        damaged[bit / 8] ^= static_cast<char>(1 << bit % 8);
-        if (!ReadDds(CreateBufferStream(MakeBuffer(damaged)), image)) continue;
-        for (const auto& pixmap : image.mipchain) ASSERT_TRUE(pixmap->Convert(TEXTURE_RGBA));
+        const auto stream = CreateBufferStream();
+        ASSERT_TRUE(SaveTexture(stream, type, MakeChain(iVec2(8, 8), TEXTURE_BC1, 6, 4), 6));
+        const std::string whole = ToText(stream->data);
+        for (size_t length = 0; length < whole.size(); ++length)
+            ASSERT_FALSE(ReadDds(CreateBufferStream(MakeBuffer(whole.substr(0, length))), image)) << length;
+        for (size_t bit = 0; bit < 148 * 8; ++bit)
+        {
+            std::string damaged = whole;
+            damaged[bit / 8] ^= static_cast<char>(1 << bit % 8);
+            if (!ReadDds(CreateBufferStream(MakeBuffer(damaged)), image)) continue;
+            for (const auto& pixmap : image.mipchain) ASSERT_TRUE(pixmap->Convert(TEXTURE_RGBA));
+        }
     }
 }
 
@@ -206,7 +227,7 @@ TEST_F(DdsFile, SavingChecksTheChain)
     std::swap(order[0], order[1]);
     const std::tuple<std::vector<std::shared_ptr<Pixmap>>, TextureType, int> bad[] = {
         { {}, TEXTURE_2D, 1 },    { mixed, TEXTURE_2D, 1 },       { gap, TEXTURE_2D, 1 },     { order, TEXTURE_2D, 1 },
-        { chain, TEXTURE_2D, 0 }, { chain, TEXTURE_2D_ARRAY, 3 }, { chain, TEXTURE_CUBE, 6 }, { chain, TEXTURE_3D, 1 },
+        { chain, TEXTURE_2D, 0 }, { chain, TEXTURE_2D_ARRAY, 3 }, { chain, TEXTURE_CUBE, 6 }, { chain, TEXTURE_3D, 2 },
     };
     Put("old.dds", "old");
     PrintLog log;

@@ -252,6 +252,44 @@ TEST_F(Materials, TexturesOfMemoryAreWrittenBesideTheMaterial)
     EXPECT_EQ(loaded->textures[SLOT_BASE], kept.lock());
 }
 
+TEST_F(Materials, AVolumeOfMemoryComesBack)
+{
+    const auto material = CreateMaterial();
+    const auto volume = MakeChained(4, 1, TEXTURE_3D, 4);
+    material->SetTexture(volume, SLOT_NORMAL);
+    for (const int flags : { SAVE_DEFAULT, SAVE_EMBED_TEXTURES })
+    {
+        ASSERT_TRUE(material->Save(u"a.mat", flags));
+        const auto loaded = LoadMaterial(u"a.mat", LOAD_UNMANAGED)->textures[SLOT_NORMAL];
+        ASSERT_TRUE(loaded && loaded->type == TEXTURE_3D && loaded->size == volume->size);
+        EXPECT_EQ(loaded->clampmode, TEXTURECLAMP_UVW);
+        for (int level = 0; level < 3; ++level) EXPECT_EQ(ReadBack(loaded, level), ReadBack(volume, level));
+    }
+}
+
+TEST_F(Materials, ClampingAndFilterSurviveAndNoCachedTextureChanges)
+{
+    PutImage("a.dds");
+    Put("a.dds.meta", R"({"clamp": [true]})");
+    const auto material = CreateMaterial();
+    const auto cached = LoadTexture(u"a.dds"), changed = LoadTexture(u"a.dds", LOAD_UNMANAGED);
+    changed->SetClampMode(TEXTURECLAMP_V);
+    changed->SetFilter(TEXTUREFILTER_NEAREST);
+    material->SetTexture(cached, 0);
+    material->SetTexture(changed, 1);
+    for (const int flags : { SAVE_EMBED_TEXTURES, SAVE_DEFAULT })
+    {
+        ASSERT_TRUE(material->Save(u"a.mat", flags));
+        const auto textures = LoadMaterial(u"a.mat")->textures;
+        EXPECT_TRUE(textures[0]->clampmode == TEXTURECLAMP_U && textures[0]->filter == TEXTUREFILTER_LINEAR);
+        EXPECT_TRUE(textures[1]->clampmode == TEXTURECLAMP_V && textures[1]->filter == TEXTUREFILTER_NEAREST);
+    }
+    ASSERT_TRUE(material->Save(u"b.mat"));
+    const auto one = LoadMaterial(u"a.mat"), other = LoadMaterial(u"b.mat");
+    EXPECT_TRUE(one->textures[0] == cached && one->textures[1] == other->textures[1]);
+    EXPECT_THAT(List(), ElementsAre("a.dds", "a.dds.meta", "a.mat", "b.mat"));
+}
+
 TEST_F(Materials, AFailedSaveLeavesTheOldFile)
 {
     Put("a.mat", "old");
@@ -264,6 +302,14 @@ TEST_F(Materials, AFailedSaveLeavesTheOldFile)
     CreateDir(u"a.dds");
     EXPECT_FALSE(material->Save(u"a.mat"));
     DeleteDir(u"a.dds");
+    Put("a.dds", "old");
+    material->textures[0]->SetClampMode(TEXTURECLAMP_U);
+    material->SetTexture(MakeChained(4, 2), SLOT_NORMAL);
+    CreateDir(u"a_normal.dds");
+    EXPECT_FALSE(material->Save(u"a.mat"));
+    EXPECT_EQ(Get("a.dds"), "old");
+    EXPECT_THAT(List(), ElementsAre("a.dds", "a.mat", "a_normal.dds"));
+    DeleteDir(u"a_normal.dds");
     material->textures[0]->mipchain[0] = nullptr;
     EXPECT_FALSE(material->Save(u"a.mat"));
     EXPECT_FALSE(material->Save(u"a.mat", SAVE_EMBED_TEXTURES));

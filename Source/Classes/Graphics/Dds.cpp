@@ -1,6 +1,7 @@
 #include "Graphics/Dds.h"
 
 #include "Files/Buffer.h"
+#include "Files/FileTransaction.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -10,6 +11,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <numeric>
 #include <optional>
 #include <span>
 
@@ -44,18 +46,21 @@ struct Header
     uint32_t unused2[3] = {};
 };
 
+constexpr uint32_t DIMENSION_FLAT = 3, DIMENSION_VOLUME = 4;
+
 /// Follows when the code is "DX10".
 struct Extension
 {
     uint32_t format = 0;
-    uint32_t dimension = 3; // 2 a line, 3 flat, 4 a volume
+    uint32_t dimension = DIMENSION_FLAT;
     uint32_t flags = 0;
     uint32_t layers = 1; // cubes count as one
     uint32_t alphamode = 0;
 };
 static_assert(sizeof(Header) == 128 && sizeof(Extension) == 20);
 
-constexpr uint32_t HEADER_ALWAYS = 0x1007, HEADER_ROWSIZE = 0x8, HEADER_LEVELS = 0x20000, HEADER_IMAGESIZE = 0x80000;
+constexpr uint32_t HEADER_ALWAYS = 0x1007, HEADER_ROWSIZE = 0x8, HEADER_LEVELS = 0x20000, HEADER_IMAGESIZE = 0x80000,
+                   HEADER_DEPTH = 0x800000;
 constexpr uint32_t FORMAT_HASALPHA = 0x1, FORMAT_ALPHA = 0x2, FORMAT_CODE = 0x4, FORMAT_COLORS = 0x40,
                    FORMAT_GREY = 0x20000;
 constexpr uint32_t CAPABILITY_ALWAYS = 0x1000, CAPABILITY_IMAGES = 0x8, CAPABILITY_LEVELS = 0x400008;
@@ -136,6 +141,21 @@ iVec2 GetLevelSize(const iVec2& size, int level)
     return { std::max(size.x >> level, 1), std::max(size.y >> level, 1) };
 }
 
+/// Where in the chain the images of the file belong. A volume lies level by level, and its depth halves like its sides.
+std::vector<int> ListImages(TextureType type, int layers, int levels)
+{
+    std::vector<int> places;
+    if (type != TEXTURE_3D)
+    {
+        places.resize(size_t(layers) * levels);
+        std::iota(places.begin(), places.end(), 0);
+        return places;
+    }
+    for (int level = 0; level < levels; ++level)
+        for (int slice = 0; slice < std::max(layers >> level, 1); ++slice) places.push_back(slice * levels + level);
+    return places;
+}
+
 /// Makes `TEXTURE_RGBA` of texels whose channels lie anywhere in their bits.
 std::shared_ptr<Buffer> Unpack(const Masks& masks, Buffer& packed)
 {
@@ -180,11 +200,12 @@ public:
     void ReadImages(bool baseonly);
 
 private:
-    const char* ReadExtension();
+    const char* ReadExtension(const Header& header);
+    const char* ReadDepth(const Header& header);
     const char* ReadFormat(const Header& header);
     void FindMaskedFormat(Masks masks);
     uint64_t GetFileSize(const iVec2& levelsize) const;
-    uint64_t GetLayerSize() const;
+    uint64_t GetTotalSize() const;
     std::shared_ptr<Pixmap> ReadImage(const iVec2& levelsize);
 
     uint64_t CountBytesLeft() const { return stream->GetSize() - stream->GetPosition(); }
@@ -207,15 +228,18 @@ const char* DdsReader::ReadHeaders()
         return "more levels than the size allows";
     image.levels = std::max(static_cast<int>(header.levels), 1);
     if (const char* const problem = ReadFormat(header)) return problem;
-    return GetLayerSize() * image.layers > CountBytesLeft() ? "the pixels are cut off" : nullptr;
+    return GetTotalSize() > CountBytesLeft() ? "the pixels are cut off" : nullptr;
 }
 
 const char* DdsReader::ReadFormat(const Header& header)
 {
     const bool hascode = header.formatflags & FORMAT_CODE;
-    if (hascode && header.code == Code("DX10")) return ReadExtension();
-    if (header.kind & KIND_VOLUME) return "volumes are not supported";
-    if (header.kind & KIND_CUBE)
+    if (hascode && header.code == Code("DX10")) return ReadExtension(header);
+    if (header.kind & KIND_VOLUME)
+    {
+        if (const char* const problem = ReadDepth(header)) return problem;
+    }
+    else if (header.kind & KIND_CUBE)
     {
         if ((header.kind & KIND_WHOLECUBE) != KIND_WHOLECUBE) return "the cube lacks faces";
         image.type = TEXTURE_CUBE;
@@ -234,20 +258,31 @@ const char* DdsReader::ReadFormat(const Header& header)
     return image.format == TEXTURE_UNKNOWN ? "unknown pixel format" : nullptr;
 }
 
-const char* DdsReader::ReadExtension()
+const char* DdsReader::ReadDepth(const Header& header)
+{
+    if (header.depth < 1 || header.depth > MOST_LAYERS) return "impossible size";
+    image.type = TEXTURE_3D;
+    image.layers = static_cast<int>(header.depth);
+    return nullptr;
+}
+
+const char* DdsReader::ReadExtension(const Header& header)
 {
     Extension extension;
     if (CountBytesLeft() < sizeof(extension)) return "the header is cut off";
     stream->Read(&extension, sizeof(extension));
-    if (extension.dimension != 3 && extension.dimension != 0) return "only flat textures are supported";
+    image.format = FindDxgiNumber(extension.format);
+    if (image.format == TEXTURE_UNKNOWN) return "unknown pixel format";
+    opaque = extension.format == BGR_WITH_PADDING || extension.alphamode == EXTENSION_OPAQUE;
+    if (extension.dimension == DIMENSION_VOLUME) return ReadDepth(header);
+    if (extension.dimension != DIMENSION_FLAT && extension.dimension != 0) return "unknown kind of texture";
+
     const bool cube = extension.flags & EXTENSION_CUBE;
     extension.layers = std::max(extension.layers, 1u); // some writers fill in neither this nor the dimension
     if (extension.layers > (cube ? 1 : MOST_LAYERS)) return "wrong number of layers";
     image.layers = cube ? 6 : static_cast<int>(extension.layers);
     image.type = cube ? TEXTURE_CUBE : image.layers > 1 ? TEXTURE_2D_ARRAY : TEXTURE_2D;
-    image.format = FindDxgiNumber(extension.format);
-    opaque = extension.format == BGR_WITH_PADDING || extension.alphamode == EXTENSION_OPAQUE;
-    return image.format == TEXTURE_UNKNOWN ? "unknown pixel format" : nullptr;
+    return nullptr;
 }
 
 void DdsReader::FindMaskedFormat(Masks wanted)
@@ -274,24 +309,28 @@ uint64_t DdsReader::GetFileSize(const iVec2& levelsize) const
                  : TextureMemorySize(levelsize.x, levelsize.y, 1, image.format);
 }
 
-uint64_t DdsReader::GetLayerSize() const
+uint64_t DdsReader::GetTotalSize() const
 {
     uint64_t size = 0;
-    for (int level = 0; level < image.levels; ++level) size += GetFileSize(GetLevelSize(image.size, level));
+    for (const int place : ListImages(image.type, image.layers, image.levels))
+        size += GetFileSize(GetLevelSize(image.size, place % image.levels));
     return size;
 }
 
 void DdsReader::ReadImages(bool baseonly)
 {
-    const uint64_t end = stream->GetPosition() + GetLayerSize() * image.layers;
-    const int count = baseonly ? 1 : image.layers * image.levels;
+    const uint64_t end = stream->GetPosition() + GetTotalSize();
+    const int layers = baseonly ? 1 : image.layers, levels = baseonly ? 1 : image.levels;
+    image.mipchain.resize(size_t(layers) * levels);
     bool transparent = false;
-    for (int i = 0; i < count; ++i)
+    for (const int place : ListImages(image.type, layers, levels))
     {
-        image.mipchain.push_back(ReadImage(GetLevelSize(image.size, i % image.levels)));
-        if (image.format == TEXTURE_BC1 && !opaque && i % image.levels == 0)
-            transparent = transparent || HasTransparentBlock(*image.mipchain.back()->pixels);
+        const auto pixmap = image.mipchain[place] = ReadImage(GetLevelSize(image.size, place % levels));
+        if (image.format == TEXTURE_BC1 && !opaque && place % levels == 0)
+            transparent = transparent || HasTransparentBlock(*pixmap->pixels);
     }
+    for (size_t i = levels; i < image.mipchain.size(); ++i) // slices beyond the depth of their level
+        if (!image.mipchain[i]) image.mipchain[i] = image.mipchain[i - levels];
     if (transparent)
     {
         image.format = TEXTURE_BC1_ALPHA;
@@ -326,6 +365,12 @@ Header MakeHeader(const DdsImage& image)
     header.capabilities = CAPABILITY_ALWAYS | (image.levels > 1 ? CAPABILITY_LEVELS : 0) |
                           (image.type == TEXTURE_2D ? 0 : CAPABILITY_IMAGES);
     header.kind = cube ? KIND_WHOLECUBE : 0;
+    if (image.type == TEXTURE_3D)
+    {
+        header.flags |= HEADER_DEPTH;
+        header.depth = image.layers;
+        header.kind = KIND_VOLUME;
+    }
     return header;
 }
 
@@ -333,6 +378,7 @@ Extension MakeExtension(const DdsImage& image, bool opaque)
 {
     Extension extension;
     extension.format = FindTexelFormat(image.format)->dxgi;
+    extension.dimension = image.type == TEXTURE_3D ? DIMENSION_VOLUME : DIMENSION_FLAT;
     extension.flags = image.type == TEXTURE_CUBE ? EXTENSION_CUBE : 0;
     extension.layers = image.type == TEXTURE_2D_ARRAY ? image.layers : 1;
     extension.alphamode = opaque ? EXTENSION_OPAQUE : 0;
@@ -343,16 +389,18 @@ Extension MakeExtension(const DdsImage& image, bool opaque)
 const char* CheckMipchain(TextureType type, const std::vector<std::shared_ptr<Pixmap>>& mipchain, int layers)
 {
     if (mipchain.empty()) return "Mipchain is empty";
-    const bool fits = type == TEXTURE_2D ? layers == 1 : type == TEXTURE_CUBE ? layers == 6 : type == TEXTURE_2D_ARRAY;
+    const bool stack = type == TEXTURE_2D_ARRAY || type == TEXTURE_3D;
+    const bool fits = stack || (type == TEXTURE_2D && layers == 1) || (type == TEXTURE_CUBE && layers == 6);
     if (!fits || layers < 1 || layers > static_cast<int>(MOST_LAYERS) || mipchain.size() % layers != 0)
         return "Mipchain does not fit the texture's type and layers";
     const int levels = static_cast<int>(mipchain.size()) / layers;
-    for (size_t i = 0; i < mipchain.size(); ++i)
+    if (levels > static_cast<int>(std::bit_width(LARGEST_SIDE))) return "Mipchain has a level of the wrong size";
+    for (const int place : ListImages(type, layers, levels))
     {
-        const Pixmap* const pixmap = mipchain[i].get();
+        const Pixmap* const pixmap = mipchain[place].get();
         if (!pixmap || !pixmap->pixels) return "Mipchain has an empty entry";
         if (pixmap->format != mipchain[0]->format) return "Mipchain has different pixel formats";
-        const int level = static_cast<int>(i) % levels;
+        const int level = place % levels;
         const iVec2 previous = GetLevelSize(mipchain[0]->size, std::max(level - 1, 0));
         if (pixmap->size != GetLevelSize(mipchain[0]->size, level) || (level > 0 && previous == iVec2(1, 1)))
             return "Mipchain has a level of the wrong size";
@@ -361,6 +409,16 @@ const char* CheckMipchain(TextureType type, const std::vector<std::shared_ptr<Pi
     }
     const TexelFormat* const format = FindTexelFormat(mipchain[0]->format);
     return FindTexelFormat(format->saved)->dxgi == 0 ? "Pixel format cannot be saved" : nullptr;
+}
+
+/// Calls the function between the lines that tell of it and of its failure.
+bool ReportTextureSave(const WString& path, int flags, const std::function<bool()>& save)
+{
+    const bool quiet = flags & SAVE_QUIET;
+    if (!quiet) PrintAssetLine("Saving texture", path, CurrentDir());
+    const bool saved = save();
+    if (!saved && !quiet) PrintAssetLine("Error: Failed to save texture", path, CurrentDir());
+    return saved;
 }
 
 }
@@ -402,8 +460,9 @@ bool SaveTexture(const std::shared_ptr<Stream>& stream, TextureType type,
     const Extension extension = MakeExtension(image, image.format == TEXTURE_BC1);
     stream->Write(&header, sizeof(header));
     stream->Write(&extension, sizeof(extension));
-    for (const auto& pixmap : mipchain)
+    for (const int place : ListImages(type, layers, image.levels))
     {
+        const auto& pixmap = mipchain[place];
         const auto saved = pixmap->format == image.format ? pixmap : pixmap->Convert(image.format);
         const uint64_t bytes = saved->pixels->GetSize();
         if (stream->Write(saved->pixels, 0, bytes) != bytes) return false;
@@ -411,15 +470,20 @@ bool SaveTexture(const std::shared_ptr<Stream>& stream, TextureType type,
     return true;
 }
 
+bool AddDdsFile(FileTransaction& files, const WString& path, TextureType type,
+                const std::vector<std::shared_ptr<Pixmap>>& mipchain, int layers, int flags)
+{
+    const auto stream = CreateBufferStream();
+    const auto add = [&] { return SaveTexture(stream, type, mipchain, layers) && files.Add(path, *stream->data); };
+    return ReportTextureSave(path, flags, add);
+}
+
 bool SaveTexture(const WString& path, TextureType type, const std::vector<std::shared_ptr<Pixmap>>& mipchain,
                  int layers, int flags)
 {
-    const bool quiet = flags & SAVE_QUIET;
-    if (!quiet) PrintAssetLine("Saving texture", path, CurrentDir());
     const auto stream = CreateBufferStream();
-    const bool saved = SaveTexture(stream, type, mipchain, layers, flags) && stream->data->Save(path);
-    if (!saved && !quiet) PrintAssetLine("Error: Failed to save texture", path, CurrentDir());
-    return saved;
+    const auto save = [&] { return SaveTexture(stream, type, mipchain, layers) && stream->data->Save(path); };
+    return ReportTextureSave(path, flags, save);
 }
 
 }

@@ -70,6 +70,7 @@ bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     const auto image = TakePixels(std::move(bitmap), format);
     if (!image) return false;
 
+    if (texture) texture->gammaignored = flags & LOAD_IGNORE_GAMMA && !stream->path.empty() && HasUnusualGamma(*file);
     if (pixmap)
         pixmap->SetContent(*image);
     else

@@ -234,6 +234,20 @@ int ChooseOptions(Buffer& file, FREE_IMAGE_FORMAT format, bool ignoregamma)
 
 }
 
+bool HasUnusualGamma(Buffer& file)
+{
+    constexpr std::string_view chunk("\0\0\0\4gAMA", 8);
+    constexpr int64_t usual = 45455; // 1 / 2.2; the decoder passes over less than a twentieth of it
+    const std::string_view bytes(file.Data(), file.GetSize());
+    if (!bytes.starts_with("\x89PNG")) return false;
+    const std::string_view head = bytes.substr(0, bytes.find("IDAT"));
+    const size_t place = head.find(chunk);
+    if (place == head.npos) return false;
+    int64_t gamma = 0;
+    for (const uint8_t byte : head.substr(place + chunk.size(), 4)) gamma = gamma << 8 | byte;
+    return std::abs(gamma - usual) >= usual / 20;
+}
+
 Bitmap DecodeImage(std::shared_ptr<Buffer> file, bool ignoregamma)
 {
     const bool hasalphamask = HasAlphaMask(*file);

@@ -20,4 +20,7 @@ inline Bitmap Own(FIBITMAP* bitmap)
 /// can throw std::runtime_error too.
 Bitmap DecodeImage(std::shared_ptr<Buffer> file, bool ignoregamma = false);
 
+/// Whether it is a PNG file whose gamma changes its colours, unless that is ignored.
+bool HasUnusualGamma(Buffer& file);
+
 }

@@ -145,6 +145,11 @@ std::string MakeTemporaryPath(const std::string& target)
     return target.substr(0, target.rfind('/') + 1) + "." + digits + TemporaryEnding;
 }
 
+void Remove(std::string& path)
+{
+    if (!path.empty()) unlink(std::exchange(path, {}).c_str());
+}
+
 }
 
 FileReplacement::FileReplacement(const std::string& path, const File& model) : target(FollowLinks(path))
@@ -155,6 +160,7 @@ FileReplacement::FileReplacement(const std::string& path, const File& model) : t
 
     temporary = MakeTemporaryPath(target);
     file.handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (!file) temporary.clear();
     struct stat rights;
     if (!file || (old ? stat(target.c_str(), &rights) : fstat(model.handle, &rights)) != 0) return;
     // Giving the file to its old owner takes rights that few processes have: the attempt is all that can be done.
@@ -165,9 +171,9 @@ FileReplacement::FileReplacement(const std::string& path, const File& model) : t
 
 FileReplacement::~FileReplacement()
 {
-    if (!file) return;
     file.Close();
-    unlink(temporary.c_str());
+    Remove(temporary);
+    Remove(backup);
 }
 
 bool FileReplacement::Write(const void* source, std::uint64_t size)
@@ -182,12 +188,45 @@ bool FileReplacement::Write(const void* source, std::uint64_t size, std::uint64_
     return true;
 }
 
+bool FileReplacement::Close()
+{
+    if (!file.Close()) Remove(temporary);
+    return !temporary.empty();
+}
+
 bool FileReplacement::Commit()
 {
-    if (!file) return false;
-    if (file.Close() && rename(temporary.c_str(), target.c_str()) == 0) return true;
-    unlink(temporary.c_str());
+    const bool moved = Close() && rename(temporary.c_str(), target.c_str()) == 0;
+    if (moved) temporary.clear();
+    Remove(temporary);
+    return moved;
+}
+
+/// By a second name, so that the file is never missing. Where the file system has no such thing it is moved aside.
+bool FileReplacement::KeepOldFile()
+{
+    const FileInfo old = GetFileInfo(target);
+    if (old.kind != FileKind::FILE) return !old;
+    const std::string name = MakeTemporaryPath(target);
+    if (link(target.c_str(), name.c_str()) != 0 && rename(target.c_str(), name.c_str()) != 0) return false;
+    backup = name;
+    return true;
+}
+
+bool FileReplacement::CommitRevocably()
+{
+    if (!Close() || !KeepOldFile()) return false;
+    if (Commit()) return true;
+    if (!backup.empty() && !GetFileInfo(target)) Revoke();
     return false;
+}
+
+void FileReplacement::Revoke()
+{
+    if (backup.empty())
+        unlink(target.c_str());
+    else
+        rename(std::exchange(backup, {}).c_str(), target.c_str()); // should even this fail, the old bytes stay on disk
 }
 
 }

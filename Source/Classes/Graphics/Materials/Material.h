@@ -13,6 +13,7 @@
 namespace Corvane
 {
 
+class FileTransaction;
 class ShaderFamily;
 class Terrain;
 class Texture;
@@ -47,8 +48,12 @@ public:
     std::shared_ptr<Asset> Copy() override; ///< textures, family, colour, emission, metalness, roughness, properties
 
     /// Textures without a file are written beside the material, or into it with `SAVE_EMBED_TEXTURES`. A failure leaves
-    /// the old material file as it was.
+    /// all the old files as they were.
     bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
+
+    // The two steps of `Save`, for a material that is part of a larger one. All take the first before any the second.
+    void ReserveFiles(FileTransaction& files) const; ///< its own, and those of its textures
+    bool AddFiles(FileTransaction& files, const WString& path, int flags) const;
 
     /// Reads the "material" object of the file at `path`. The stream, if any, stands at the start of its texture block.
     /// False, after an error line, for a damaged object.

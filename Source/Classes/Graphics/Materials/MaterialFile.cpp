@@ -1,8 +1,10 @@
 #include "Graphics/Materials/Material.h"
 
 #include "Files/Buffer.h"
+#include "Files/FileTransaction.h"
 #include "Files/Json.h"
 #include "Files/JsonFields.h"
+#include "Graphics/Dds.h"
 #include "Graphics/LoadAsset.h"
 #include "Graphics/Materials/ShaderFamily.h"
 #include "Graphics/Materials/TextureFile.h"
@@ -75,6 +77,21 @@ std::string GetTextureNameKey(int slot)
     return "texturename" + std::to_string(slot);
 }
 
+/// Only for a texture that is clamped, filtered or decoded otherwise than a plain load of it would be.
+std::string GetSamplerKey(int slot)
+{
+    return "texturesampler" + std::to_string(slot);
+}
+
+std::optional<TextureMeta> ReadSampler(const json& object, int slot)
+{
+    const json& entry = GetMember(object, GetSamplerKey(slot));
+    if (!entry.is_object()) return std::nullopt;
+    TextureMeta meta = TextureMeta::FromJson(entry);
+    meta.ignoregamma = GetMember(entry, "ignoregamma") == true;
+    return meta;
+}
+
 /// "./" stands for the folder of the file.
 WString ExpandDot(const WString& name, const WString& file)
 {
@@ -93,7 +110,8 @@ struct MaterialReader
     void ReadFamily();
     void ReadVectors();
 
-    std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file) const;
+    std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file,
+                                      const std::optional<TextureMeta>& sampler = {}) const;
     std::shared_ptr<Texture> LoadEmbedded(const json& offset, int slot) const;
     void ShowUnchanged(int slot);
     void ReadScale(const json& entry, int slot);
@@ -127,12 +145,14 @@ void MaterialReader::Read()
     ReadVectors();
 }
 
-std::shared_ptr<Texture> MaterialReader::LoadFile(const WString& name, const WString& file) const
+std::shared_ptr<Texture> MaterialReader::LoadFile(const WString& name, const WString& file,
+                                                  const std::optional<TextureMeta>& sampler) const
 {
     const WString given = ExpandDot(name.Replace(u"\\", u"/"), file);
     if (given.empty()) return nullptr;
     const WString elsewhere = IsUrl(given) || FileType(given) == 1 ? WString() : FindFile(StripDir(given));
-    return LoadTexture(elsewhere.empty() ? given : elsewhere, flags);
+    const WString& found = elsewhere.empty() ? given : elsewhere;
+    return sampler ? LoadTextureVariant(found, *sampler, flags) : LoadTexture(found, flags);
 }
 
 std::shared_ptr<Texture> MaterialReader::LoadEmbedded(const json& offset, int slot) const
@@ -141,10 +161,13 @@ std::shared_ptr<Texture> MaterialReader::LoadEmbedded(const json& offset, int sl
     if (offset < 0 || offset.get<double>() >= double(stream->GetSize() - blockstart))
         throw std::runtime_error("Texture offset lies outside of the texture block");
     stream->Seek(blockstart + offset.get<uint64_t>());
-    const auto texture = LoadTexture(stream, flags | LOAD_MIPCHAIN); // there is nothing else to save it from
+    const std::optional<TextureMeta> sampler = ReadSampler(object, slot);
+    const int gamma = sampler && sampler->ignoregamma ? LOAD_IGNORE_GAMMA : 0;
+    const auto texture = LoadTexture(stream, flags | gamma | LOAD_MIPCHAIN); // there is nothing else to save it from
     if (!texture) return nullptr;
     texture->embedded = true;
     texture->name = GetText(object, GetTextureNameKey(slot));
+    if (sampler) sampler->ApplyTo(*texture);
     return texture;
 }
 
@@ -171,7 +194,8 @@ void MaterialReader::ReadNumberedTextures()
         const json& entry = GetMember(object, GetTextureKey(slot));
         std::shared_ptr<Texture> texture;
         if (entry.is_string())
-            texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path);
+            texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path,
+                               ReadSampler(object, slot));
         if (entry.is_number()) texture = LoadEmbedded(entry, slot);
         if (!texture) continue;
         ShowUnchanged(slot);
@@ -325,30 +349,44 @@ WString NameTexture(const WString& path, const WString& folder)
     return inside ? u"." + WString(file.substr(folder.size())) : RelativePath(file);
 }
 
-/// As a DDS file at the end of the texture block.
-bool Embed(const Texture& texture, const std::shared_ptr<Stream>& block, json& entry)
+/// `loaded` is what the texture would get without the entry.
+void WriteSampler(const Texture& texture, int slot, const TextureMeta& loaded, json& object)
 {
-    entry = block->GetSize();
-    block->Seek(block->GetSize());
-    return SaveTexture(block, texture.type, texture.mipchain, texture.layers);
+    object.erase(GetSamplerKey(slot));
+    if (loaded.Describes(texture)) return;
+    json& entry = object[GetSamplerKey(slot)];
+    WriteMetaKeys(texture, entry);
+    if (texture.gammaignored) entry["ignoregamma"] = true;
 }
 
-bool EmbedFile(const Texture& texture, const std::shared_ptr<Stream>& block, json& entry)
+/// Those in its chain of pixmaps.
+int CountLayers(const Texture& texture)
 {
-    const std::shared_ptr<Buffer> file = LoadBuffer(texture.path);
-    if (!file)
-    {
-        Print(u"Error: Failed to load texture data " + QuotePath(texture.path));
-        return false;
-    }
-    entry = block->GetSize();
-    return block->Write(file, 0, file->GetSize()) == file->GetSize();
+    return texture.type == TEXTURE_3D ? texture.size.z : texture.layers;
+}
+
+bool AppendFile(const WString& path, Stream& block)
+{
+    const std::shared_ptr<Buffer> file = LoadBuffer(path);
+    if (!file) Print(u"Error: Failed to load texture data " + QuotePath(path));
+    return file && block.Write(file, 0, file->GetSize()) == file->GetSize();
+}
+
+/// At the end of the texture block: its own file, or else its pixmaps as a DDS file.
+bool Embed(const Texture& texture, int slot, const std::shared_ptr<Stream>& block, json& object)
+{
+    object[GetTextureKey(slot)] = block->GetSize();
+    WriteSampler(texture, slot, {}, object);
+    block->Seek(block->GetSize());
+    if (!texture.embedded && !texture.path.empty()) return AppendFile(texture.path, *block);
+    return SaveTexture(block, texture.type, texture.mipchain, CountLayers(texture));
 }
 
 /// The chain as it is, when it cannot be compressed. Scripts may have put anything into it.
 Mipchain Compress(const Texture& texture, TextureFormat format)
 {
     const Mipchain& chain = texture.mipchain;
+    if (texture.type == TEXTURE_3D) return chain; // few drivers take volumes of blocks
     if (std::ranges::count(chain, nullptr) || chain.size() % texture.layers) return chain;
     const Pixmap& first = *chain[0];
     if (first.blocksize != 1 || !CanHaveMipmaps(first.size.x, first.size.y) || std::min(first.size.x, first.size.y) < 4)
@@ -367,33 +405,22 @@ Mipchain Compress(const Texture& texture, TextureFormat format)
     return compressed;
 }
 
-bool SaveBeside(const Texture& texture, int slot, const WString& path, json& entry)
+/// A name that another picture of the same save has gets a number: slot 6 of "car1" and slot 0 of "car16" would meet.
+WString ChooseTextureFile(const FileTransaction& files, int slot, const WString& path)
 {
-    const WString ending = (slot < std::ssize(FILE_SUFFIXES) ? WString(FILE_SUFFIXES[slot]) : WString(slot)) + u".dds";
-    entry = ToText(u"./" + StripAll(path) + ending);
-    const Mipchain chain = Compress(texture, slot == SLOT_NORMAL ? TEXTURE_BC5 : TEXTURE_BC7);
-    const WString file = StripExt(path) + ending;
-    return SaveTexture(file, texture.type, chain, texture.layers) && WriteTextureMeta(file, texture);
+    const WString stem =
+        StripExt(path) + (slot < std::ssize(FILE_SUFFIXES) ? WString(FILE_SUFFIXES[slot]) : WString(slot));
+    WString file = stem + u".dds";
+    for (int number = 2; !files.IsFree(file); ++number) file = stem + u"_" + WString(number) + u".dds";
+    return file;
 }
 
-/// Those that `SaveJson` cannot name, or that are to be embedded.
-bool SaveTextures(const Material& material, json& object, const std::shared_ptr<Stream>& block, const WString& path,
-                  bool embed)
+bool AddBeside(FileTransaction& files, const Texture& texture, int slot, const WString& path, json& object)
 {
-    for (int slot = 0; slot < Material::TextureSlots; ++slot)
-    {
-        const Texture* const texture = material.textures[slot].get();
-        if (!texture || texture->embedded) continue;
-        const bool hasfile = !texture->path.empty();
-        if (hasfile ? !embed : texture->mipchain.empty()) continue;
-
-        json& entry = object[GetTextureKey(slot)];
-        const bool saved = hasfile ? EmbedFile(*texture, block, entry)
-                           : embed ? Embed(*texture, block, entry)
-                                   : SaveBeside(*texture, slot, path, entry);
-        if (!saved) return false;
-    }
-    return true;
+    const WString file = ChooseTextureFile(files, slot, path);
+    object[GetTextureKey(slot)] = ToText(u"./" + StripDir(file));
+    const Mipchain chain = Compress(texture, slot == SLOT_NORMAL ? TEXTURE_BC5 : TEXTURE_BC7);
+    return AddDdsFile(files, file, texture.type, chain, CountLayers(texture)) && AddTextureMeta(files, file, texture);
 }
 
 }
@@ -476,29 +503,52 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
         if (!texture) continue;
         if (!texture->name.empty()) object[GetTextureNameKey(slot)] = ToText(texture->name);
         if (!texture->embedded && !texture->path.empty())
+        {
             object[GetTextureKey(slot)] = ToText(NameTexture(texture->path, folder));
+            WriteSampler(*texture, slot, ReadTextureMeta(texture->path), object);
+        }
         // A material in a map has no file beside which a picture from memory could be put.
         const bool homeless = path.empty() && texture->path.empty() && !texture->mipchain.empty();
-        if ((texture->embedded || homeless) && stream && !Embed(*texture, stream, object[GetTextureKey(slot)]))
-            return false;
+        if ((texture->embedded || homeless) && stream && !Embed(*texture, slot, stream, object)) return false;
     }
     return true;
 }
 
 bool Material::Save(const WString& path, int flags)
 {
-    if (path.empty()) return false; // its textures would be written all the same
+    FileTransaction files;
+    ReserveFiles(files);
+    return !path.empty() && AddFiles(files, path, flags) && files.Commit();
+}
+
+void Material::ReserveFiles(FileTransaction& files) const
+{
+    if (!path.empty()) files.Reserve(path);
+    for (const auto& texture : textures)
+        if (texture && !texture->path.empty()) files.Reserve(texture->path);
+}
+
+bool Material::AddFiles(FileTransaction& files, const WString& path, int flags) const
+{
     if (!(flags & SAVE_QUIET)) Print(u"Saving material " + QuotePath(RelativePath(path)));
     json root;
     json& object = root["material"];
     const auto block = CreateBufferStream(), file = CreateBufferStream();
-    if (!SaveJson(object, block, flags, path) || !SaveTextures(*this, object, block, path, flags & SAVE_EMBED_TEXTURES))
-        return false;
+    if (!SaveJson(object, block, flags, path)) return false;
+
+    const bool embed = flags & SAVE_EMBED_TEXTURES;
+    for (int slot = 0; slot < TextureSlots; ++slot) // those that `SaveJson` cannot name, or that are to be embedded
+    {
+        const Texture* const texture = textures[slot].get();
+        if (!texture || texture->embedded || (texture->path.empty() ? texture->mipchain.empty() : !embed)) continue;
+        if (!(embed ? Embed(*texture, slot, block, object) : AddBeside(files, *texture, slot, path, object)))
+            return false;
+    }
 
     if (!WriteJson(root, file)) return false;
     if (const uint64_t size = block->GetSize())
         if (!file->WriteByte(0) || file->Write(block->data, 0, size) != size) return false;
-    return file->data->Save(path);
+    return files.Add(path, *file->data);
 }
 
 }

@@ -99,6 +99,7 @@ void Texture::Clear()
     filter = TEXTUREFILTER_NEAREST;
     blocksize = layers = size.z = 1;
     samples = 0;
+    gammaignored = false;
 }
 
 std::shared_ptr<Asset> Texture::Copy()

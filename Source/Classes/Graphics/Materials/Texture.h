@@ -89,7 +89,8 @@ public:
     int samples = 0;
     int blocksize = 1;
     int mipcount = 0;
-    bool embedded = false; // it came out of a material file, and goes back into one
+    bool embedded = false;     // it came out of a material file, and goes back into one
+    bool gammaignored = false; // that its file names: another load of the file must do the same
 
     Mipchain mipchain;                                  // that it was made from; a load keeps it with LOAD_MIPCHAIN
     std::vector<std::shared_ptr<Buffer>> pendingpixels; // by level, until the next flush

@@ -1,6 +1,7 @@
 #include "Graphics/Materials/TextureFile.h"
 
 #include "Files/Buffer.h"
+#include "Files/FileTransaction.h"
 #include "Files/Json.h"
 #include "Files/JsonFields.h"
 #include "Graphics/LoadAsset.h"
@@ -10,6 +11,8 @@
 #include "Loaders/Plugin.h"
 
 #include <cstring>
+#include <map>
+#include <mutex>
 
 namespace Corvane
 {
@@ -27,16 +30,6 @@ json LoadMetaFile(const WString& imagepath)
     return !imagepath.empty() && FileType(path) == 1 ? LoadJson(path) : json();
 }
 
-TextureMeta ReadMetaKeys(const json& object)
-{
-    TextureMeta meta;
-    const json& clamp = GetMember(object, "clamp");
-    for (size_t axis = 0; clamp.is_array() && axis < std::min<size_t>(clamp.size(), 3); ++axis)
-        if (clamp[axis] == true) meta.clampmode |= 1 << axis;
-    if (const json& filter = GetMember(object, "filter"); filter.is_number()) meta.filter = ToInt(filter);
-    return meta;
-}
-
 const json& GetNestedMeta(const json& root)
 {
     return GetMember(GetMember(root, "metadata"), "texture");
@@ -46,8 +39,8 @@ const json& GetNestedMeta(const json& root)
 TextureMeta ReadPluginMeta(const WString& imagepath)
 {
     const json root = LoadMetaFile(imagepath);
-    TextureMeta meta = ReadMetaKeys(GetNestedMeta(root));
-    meta.clampmode |= ReadMetaKeys(root).clampmode;
+    TextureMeta meta = TextureMeta::FromJson(GetNestedMeta(root));
+    meta.clampmode |= TextureMeta::FromJson(root).clampmode;
     return meta;
 }
 
@@ -126,26 +119,73 @@ std::shared_ptr<Pixmap> CopyLevel(const TextureHeader& header, const char* bytes
 
 }
 
+TextureMeta TextureMeta::FromJson(const json& object)
+{
+    TextureMeta meta;
+    const json& clamp = GetMember(object, "clamp");
+    for (size_t axis = 0; clamp.is_array() && axis < std::min<size_t>(clamp.size(), 3); ++axis)
+        if (clamp[axis] == true) meta.clampmode |= 1 << axis;
+    if (const json& filter = GetMember(object, "filter"); filter.is_number()) meta.filter = ToInt(filter);
+    return meta;
+}
+
+bool TextureMeta::Describes(const Texture& texture) const
+{
+    const bool sameclamp = texture.type == TEXTURE_CUBE || (texture.clampmode & TEXTURECLAMP_UVW) == clampmode;
+    return sameclamp && texture.filter == filter.value_or(TEXTUREFILTER_LINEAR) && texture.gammaignored == ignoregamma;
+}
+
+void TextureMeta::ApplyTo(Texture& texture) const
+{
+    if (texture.type != TEXTURE_CUBE) texture.SetClampMode(clampmode);
+    texture.SetFilter(filter.value_or(TEXTUREFILTER_LINEAR));
+}
+
+void WriteMetaKeys(const Texture& texture, json& object)
+{
+    const int mode = texture.clampmode;
+    object["clamp"] = { bool(mode & TEXTURECLAMP_U), bool(mode & TEXTURECLAMP_V), bool(mode & TEXTURECLAMP_W) };
+    object["filter"] = texture.filter;
+}
+
 TextureMeta ReadTextureMeta(const WString& imagepath)
 {
     const json root = LoadMetaFile(imagepath);
     const json& nested = GetNestedMeta(root);
-    return ReadMetaKeys(nested.is_object() ? nested : root);
+    return TextureMeta::FromJson(nested.is_object() ? nested : root);
 }
 
-bool WriteTextureMeta(const WString& imagepath, const Texture& texture)
+bool AddTextureMeta(FileTransaction& files, const WString& imagepath, const Texture& texture)
 {
-    const TextureMeta stored = ReadTextureMeta(imagepath);
-    const int mode = texture.clampmode;
-    const bool sameclamp = texture.type == TEXTURE_CUBE || mode == stored.clampmode;
-    if (sameclamp && texture.filter == stored.filter.value_or(TEXTUREFILTER_LINEAR)) return true;
-
+    if (ReadTextureMeta(imagepath).Describes(texture)) return true;
     json root = LoadMetaFile(imagepath);
     if (!root.is_object()) root = json::object();
-    json& keys = GetNestedMeta(root).is_object() ? root["metadata"]["texture"] : root;
-    keys["clamp"] = { bool(mode & TEXTURECLAMP_U), bool(mode & TEXTURECLAMP_V), bool(mode & TEXTURECLAMP_W) };
-    keys["filter"] = texture.filter;
-    return SaveJson(root, imagepath + u".meta");
+    WriteMetaKeys(texture, GetNestedMeta(root).is_object() ? root["metadata"]["texture"] : root);
+    const auto text = CreateBufferStream();
+    return WriteJson(root, text) && files.Add(imagepath + u".meta", *text->data);
+}
+
+std::shared_ptr<Texture> LoadTextureVariant(const WString& path, const TextureMeta& meta, int flags)
+{
+    static std::mutex mutex;
+    static auto& variants = *new std::multimap<std::u16string, std::weak_ptr<Texture>>;
+    const WString key = AssetKey(path);
+    const auto fits = [&](const std::shared_ptr<Texture>& texture) { return texture && meta.Describes(*texture); };
+    if (!(flags & LOAD_UNMANAGED))
+    {
+        if (const auto cached = std::dynamic_pointer_cast<Texture>(FindCachedAsset(path)); fits(cached)) return cached;
+        const std::lock_guard guard(mutex);
+        for (auto [entry, end] = variants.equal_range(key); entry != end; ++entry)
+            if (const auto variant = entry->second.lock(); fits(variant)) return variant;
+    }
+
+    const auto texture = LoadTexture(path, flags | LOAD_UNMANAGED | (meta.ignoregamma ? LOAD_IGNORE_GAMMA : 0));
+    if (texture) meta.ApplyTo(*texture);
+    if (!texture || flags & LOAD_UNMANAGED) return texture;
+    const std::lock_guard guard(mutex);
+    std::erase_if(variants, [](const auto& entry) { return entry.second.expired(); });
+    variants.emplace(key, texture);
+    return texture;
 }
 
 void FillTexture(Texture& texture, TextureType type, Mipchain pixmaps, int layers, const TextureMeta& meta, int flags)
@@ -227,7 +267,7 @@ std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int 
 
 bool Texture::Reload(int flags)
 {
-    return !path.empty() && Read(nullptr, flags);
+    return !path.empty() && Read(nullptr, flags | (gammaignored ? LOAD_IGNORE_GAMMA : 0));
 }
 
 /// From its file when no stream is given.

@@ -2,6 +2,7 @@
 
 #include "Graphics/Materials/Texture.h"
 
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <span>
 
@@ -9,17 +10,31 @@
 namespace Corvane
 {
 
-/// What the side file of an image says: its name with ".meta" added.
+class FileTransaction;
+
+/// How a texture is sampled. The side file of an image says so: its name with ".meta" added.
 struct TextureMeta
 {
+    static TextureMeta FromJson(const nlohmann::json& object); ///< of the keys "clamp" and "filter"
+
+    bool Describes(const Texture& texture) const; ///< whether a load with these settings would sample like it
+    void ApplyTo(Texture& texture) const;
+
     int clampmode = 0;
     std::optional<int> filter;
+    bool ignoregamma = false; // only materials say so
 };
+
+void WriteMetaKeys(const Texture& texture, nlohmann::json& object);
 
 TextureMeta ReadTextureMeta(const WString& imagepath);
 
-/// Makes the side file say how the texture is clamped and filtered. Writes none where a load comes to the same.
-bool WriteTextureMeta(const WString& imagepath, const Texture& texture);
+/// Makes the side file say how the texture is clamped and filtered. Adds none where a load comes to the same.
+bool AddTextureMeta(FileTransaction& files, const WString& imagepath, const Texture& texture);
+
+/// The image with other settings than its side file's. Those who ask for the same share it; the texture that the path
+/// itself stands for is never changed.
+std::shared_ptr<Texture> LoadTextureVariant(const WString& path, const TextureMeta& meta, int flags);
 
 /// Makes the texture show these pixmaps, converted to the format in which the renderer keeps them. Of block formats
 /// the levels that are thinner than a block are left out. With `LOAD_MIPCHAIN` the texture keeps what it was given.

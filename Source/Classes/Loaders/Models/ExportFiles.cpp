@@ -1,15 +1,11 @@
 #include "Loaders/Models/ExportFiles.h"
 
 #include "Files/Buffer.h"
-#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
-#include "Platform/FileSystem.h"
-
-#include <algorithm>
 
 namespace Corvane::Core
 {
@@ -27,7 +23,8 @@ bool IsPng(const WString& path)
 std::shared_ptr<Pixmap> GetPixels(const Texture& texture)
 {
     if (!texture.mipchain.empty() && texture.mipchain[0]) return texture.mipchain[0];
-    return texture.path.empty() ? nullptr : LoadPixmap(texture.path, LOAD_UNMANAGED | LOAD_QUIET);
+    const WString file = GetOwnFile(texture);
+    return file.empty() ? nullptr : LoadPixmap(file, LOAD_UNMANAGED | LOAD_QUIET);
 }
 
 bool Holds(const WString& path, Buffer& content)
@@ -43,6 +40,11 @@ std::string_view GetBytes(Buffer& buffer)
     return { buffer.Data(), buffer.GetSize() };
 }
 
+WString GetOwnFile(const Texture& texture)
+{
+    return texture.embedded ? WString() : texture.path;
+}
+
 bool IsJpeg(const WString& path)
 {
     const WString extension = ExtractExt(path).Lower();
@@ -51,7 +53,8 @@ bool IsJpeg(const WString& path)
 
 std::shared_ptr<Buffer> EncodePng(const Texture& texture)
 {
-    if (IsPng(texture.path)) return LoadBuffer(texture.path);
+    if (const WString file = GetOwnFile(texture); IsPng(file))
+        if (const auto bytes = LoadBuffer(file); bytes && GetBytes(*bytes).starts_with("\x89PNG")) return bytes;
     std::shared_ptr<Pixmap> pixmap = GetPixels(texture);
     if (!pixmap) return nullptr;
 
@@ -65,40 +68,30 @@ std::shared_ptr<Buffer> EncodePng(const Texture& texture)
 
 ExportFiles::ExportFiles(const WString& modelpath) : folder(ExtractDir(RealPath(modelpath)) + u"/") {}
 
-ExportFiles::~ExportFiles() = default;
-
 bool ExportFiles::Add(const WString& name, std::initializer_list<std::string_view> pieces)
 {
-    if (FileType(folder + name, ON_DISK) == 2) return false;
-    auto file = std::make_unique<Platform::FileReplacement>(GetPathToWrite(folder + name));
-    for (const std::string_view piece : pieces)
-        if (!file->Write(piece.data(), piece.size())) return false;
-    replacements.push_back(std::move(file));
-    return true;
-}
-
-bool ExportFiles::Commit()
-{
-    return std::ranges::all_of(replacements, [](const auto& file) { return file->Commit(); });
+    return files.Add(folder + name, pieces);
 }
 
 WString ExportFiles::GetNameInside(const Texture& texture) const
 {
-    if (texture.path.empty() || FileType(texture.path, ON_DISK) != 1) return {};
-    const WString name = RelativePath(texture.path, folder);
+    const WString file = GetOwnFile(texture);
+    if (file.empty() || FileType(file, ON_DISK) != 1) return {};
+    const WString name = RelativePath(file, folder);
     return name.starts_with(u'/') || IsUrl(name) ? WString() : name;
 }
 
 void ExportFiles::Reserve(const Texture& texture)
 {
-    if (const WString name = GetNameInside(texture); !name.empty()) owners.emplace(name.Lower(), texture.path);
+    if (const WString name = GetNameInside(texture); !name.empty()) owners.emplace(name.Lower(), GetOwnFile(texture));
 }
 
 /// A file that bears the name of the texture's own counts as its picture, unless another texture has taken it.
 bool ExportFiles::Reuse(const WString& name, const Texture& texture)
 {
-    if (texture.path.empty() || FileType(folder + name, ON_DISK) != 1) return false;
-    return owners.emplace(name.Lower(), texture.path).first->second == texture.path;
+    const WString file = GetOwnFile(texture);
+    if (file.empty() || FileType(folder + name, ON_DISK) != 1) return false;
+    return owners.emplace(name.Lower(), file).first->second == file;
 }
 
 WString ExportFiles::Place(const WString& stem, const WString& extension, const std::shared_ptr<Buffer>& content,
@@ -111,7 +104,7 @@ WString ExportFiles::Place(const WString& stem, const WString& extension, const 
         const bool exists = FileType(folder + name, ON_DISK) != 0;
         if (owners.contains(name.Lower()) || (exists && !Holds(folder + name, *content))) continue;
         if (!exists && !Add(name, { GetBytes(*content) })) return {};
-        owners.emplace(name.Lower(), texture.path);
+        owners.emplace(name.Lower(), GetOwnFile(texture));
         return placed[{ &texture, extension }] = name;
     }
 }
@@ -119,12 +112,10 @@ WString ExportFiles::Place(const WString& stem, const WString& extension, const 
 WString ExportFiles::AddImage(const Texture& texture, int slot)
 {
     if (const auto known = placed.find({ &texture, u"png" }); known != placed.end()) return known->second;
-    const WString inside = GetNameInside(texture);
+    const WString file = GetOwnFile(texture), inside = GetNameInside(texture);
     if (IsPng(inside) || IsJpeg(inside)) return inside;
 
-    const WString stem = texture.path.empty() ? u"texture" + WString(slot)
-                         : inside.empty()     ? StripAll(texture.path)
-                                              : StripExt(inside);
+    const WString stem = file.empty() ? u"texture" + WString(slot) : inside.empty() ? StripAll(file) : StripExt(inside);
     for (const char16_t* ending : { u".png", u".jpeg", u".jpg" })
         if (Reuse(stem + ending, texture)) return stem + ending;
     return Place(stem, u"png", EncodePng(texture), texture);

@@ -1,26 +1,18 @@
 #pragma once
 
-#include "Core/WString.h"
+#include "Files/FileTransaction.h"
 
-#include <initializer_list>
 #include <map>
-#include <vector>
 
 namespace Corvane
 {
 
-class Buffer;
 class Texture;
-
-namespace Platform
-{
-class FileReplacement;
-}
 
 namespace Core
 {
 
-/// The files that make up one exported model. None takes the place of an old one before all have been written.
+/// The files that make up one exported model. All of them take the places of the old ones, or none does.
 ///
 ///     ExportFiles files(path);
 ///     const WString image = files.AddImage(*texture, SLOT_BASE);
@@ -31,10 +23,9 @@ class ExportFiles
 {
 public:
     explicit ExportFiles(const WString& modelpath);
-    ~ExportFiles();
 
     bool Add(const WString& name, std::initializer_list<std::string_view> pieces);
-    bool Commit(); ///< in the order of `Add`
+    bool Commit() { return files.Commit(); }
 
     /// Keeps others from the name of a texture that lies in the folder already. For all of them, before any is added.
     void Reserve(const Texture& texture);
@@ -51,10 +42,13 @@ private:
                   const Texture& texture);
 
     const WString folder;
-    std::vector<std::unique_ptr<Platform::FileReplacement>> replacements;
+    FileTransaction files;
     std::map<std::u16string, WString> owners; // by name in lower case: the texture's path, if it has one
     std::map<std::pair<const Texture*, std::u16string>, WString> placed; // by texture and extension
 };
+
+/// Empty for a texture from memory, and for one whose path is that of the material file which holds it.
+WString GetOwnFile(const Texture& texture);
 
 /// The texture as a PNG file; empty when it has neither a file nor pixels of its own.
 std::shared_ptr<Buffer> EncodePng(const Texture& texture);

@@ -2,7 +2,6 @@
 
 #include "Files/Buffer.h"
 #include "Files/Json.h"
-#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -17,6 +16,7 @@
 #include <nlohmann/json.hpp>
 
 #include <numeric>
+#include <set>
 
 namespace Corvane::Core
 {
@@ -93,7 +93,7 @@ bool SaveModelFile(const std::shared_ptr<Model>& model, const WString& path, int
 bool ModelFileWriter::Save(const std::shared_ptr<Model>& model, const WString& target, int flags)
 {
     path = RealPath(target);
-    if (!model || FileType(path, 0) == 2) return false;
+    if (!model || FileType(path, 0) == 2 || FileType(ExtractDir(path) + u"/", 0) != 2) return false;
     try
     {
         ReserveMaterialFiles(*model, 0);
@@ -105,9 +105,7 @@ bool ModelFileWriter::Save(const std::shared_ptr<Model>& model, const WString& t
         return false;
     }
 
-    // No material is touched before the model is known to fit on the disk, nor the model before they are saved.
-    Platform::FileReplacement file(GetPathToWrite(path));
-    if (!file.Write(stream->data->Data(), stream->GetSize()) || !SaveMaterials(flags) || !file.Commit()) return false;
+    if (!AddMaterials(flags) || !files.Add(path, *stream->data) || !files.Commit()) return false;
     SaveMetaFile();
     return true;
 }
@@ -364,15 +362,14 @@ void ModelFileWriter::WritePart(const Collider& part)
     }
 }
 
-/// Keeps new material files from taking the place of those that the model uses.
+/// Keeps new files from taking the place of those that the model uses.
 void ModelFileWriter::ReserveMaterialFiles(const Entity& entity, int depth)
 {
     if (depth >= MAX_NESTING) RefuseModel("its nodes are nested too deeply");
     if (const auto model = dynamic_cast<const Model*>(&entity))
         for (const auto& lod : model->lods)
             for (const auto& mesh : lod->meshes)
-                if (const auto& material = mesh->materials[0]; material && !material->path.empty())
-                    takenfiles.insert(RealPath(material->path).Lower());
+                if (mesh->materials[0]) mesh->materials[0]->ReserveFiles(files);
     for (const auto& kid : entity.kids) ReserveMaterialFiles(*kid, depth + 1);
 }
 
@@ -399,16 +396,21 @@ WString ModelFileWriter::ChooseMaterialFile(const Material& material)
     for (int number = 1;; number++)
     {
         const WString file = stem + (number > 1 ? WString(number) : WString()) + u".mat";
-        if (takenfiles.insert(file.Lower()).second) return file;
+        if (!files.IsFree(file)) continue;
+        files.Reserve(file);
+        return file;
     }
 }
 
 /// A material whose own file cannot be written is still there to be loaded.
-bool ModelFileWriter::SaveMaterials(int flags) const
+bool ModelFileWriter::AddMaterials(int flags)
 {
-    const auto save = [&](const MaterialFile& file)
-    { return file.material->Save(file.path, flags & SAVE_QUIET) || !file.material->path.empty(); };
-    return std::ranges::all_of(materials, save);
+    for (const MaterialFile& file : materials)
+    {
+        const auto add = [&] { return file.material->AddFiles(files, file.path, flags & SAVE_QUIET); };
+        if (!files.Attempt(add) && file.material->path.empty()) return false;
+    }
+    return true;
 }
 
 void ModelFileWriter::SaveMetaFile() const

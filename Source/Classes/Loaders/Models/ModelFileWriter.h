@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Core/WString.h"
+#include "Files/FileTransaction.h"
 
-#include <set>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -29,7 +28,7 @@ namespace Core
 ///     ModelFileWriter().Save(car, u"Models/car.mdl");
 ///
 /// Materials are saved to their own files, those without one beside the model; "car.mdl.meta" lists the former. The
-/// model is not changed, and a failure leaves the old model file as it was.
+/// model is not changed, and a failure leaves all the old files as they were.
 class ModelFileWriter
 {
 public:
@@ -61,7 +60,7 @@ private:
     void ReserveMaterialFiles(const Entity& entity, int depth);
     WString NameMaterial(const std::shared_ptr<Material>& material);
     WString ChooseMaterialFile(const Material& material);
-    bool SaveMaterials(int flags) const;
+    bool AddMaterials(int flags);
     void SaveMetaFile() const;
 
     template<class T>
@@ -79,7 +78,7 @@ private:
     std::unordered_map<const Bone*, int> boneIds;
     std::vector<MaterialFile> materials;
     std::unordered_map<const Material*, size_t> materialIds;
-    std::set<std::u16string> takenfiles; // in lower case
+    FileTransaction files;
     int unnamedmaterials = 0;
 };
 

@@ -106,7 +106,7 @@ void ObjWriter::AddMaterial(const Material& material)
     {
         const Texture* const texture = material.textures[slot].get();
         if (!texture) continue;
-        const WString file = texture->path.empty() ? files.AddImage(*texture, slot) : files.AddCopy(*texture);
+        const WString file = GetOwnFile(*texture).empty() ? files.AddImage(*texture, slot) : files.AddCopy(*texture);
         if (!file.empty()) library.AddLine(keyword, file.ToUtf8());
     }
 }

@@ -48,6 +48,7 @@ DracoPrimitive::DracoPrimitive(File& file, const json& primitive) : file(file), 
     auto decoded = draco::Decoder().DecodeMeshFromBuffer(&buffer);
     if (!decoded.ok()) RefuseModel("its Draco data is damaged");
     mesh = std::move(decoded).value();
+    file.Charge(std::max<uint64_t>(uint64_t(mesh->num_faces()) * 3, mesh->num_points()));
 }
 
 Accessor DracoPrimitive::GetAttribute(const char* name, int leastwidth, int mostwidth) const

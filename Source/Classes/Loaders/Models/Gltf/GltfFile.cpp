@@ -210,6 +210,7 @@ void File::ApplySparse(Accessor& accessor, const json& sparse)
     Locate(places, GetObject(sparse, "indices"), 0);
     Locate(values, GetObject(sparse, "values"), 0);
 
+    Charge(accessor.count);
     const Accessor dense = accessor;
     char* const target = accessor.Allocate();
     const size_t size = accessor.stride;

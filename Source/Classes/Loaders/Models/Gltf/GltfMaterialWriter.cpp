@@ -101,7 +101,8 @@ json MaterialWriter::Write(const Material& material)
     WriteFactors(material, object, own);
     WriteSwitches(material, object, own);
     WriteTextures(material, object);
-    for (int slot = 0; slot < Material::TextureSlots; slot++) own.erase("texture" + std::to_string(slot));
+    for (int slot = 0; slot < Material::TextureSlots; slot++)
+        for (const char* key : { "texture", "texturesampler" }) own.erase(key + std::to_string(slot));
     object["extras"]["corvane"] = std::move(own);
     return object;
 }
@@ -143,7 +144,7 @@ std::optional<size_t> MaterialWriter::WriteTexture(const Texture& texture, int s
 /// The texture object, or null when there is no image for it.
 json MaterialWriter::NameImages(const Texture& texture, int slot)
 {
-    const WString kind = ExtractExt(texture.path).Lower();
+    const WString kind = ExtractExt(Core::GetOwnFile(texture)).Lower();
     const char* const extension = kind == "dds" ? DDS_EXTENSION : kind == "basis" ? BASIS_EXTENSION : nullptr;
     const WString image = files->AddImage(texture, slot);
     if (image.empty()) return {};
@@ -159,7 +160,7 @@ json MaterialWriter::NameImages(const Texture& texture, int slot)
 
 json MaterialWriter::EmbedImage(const Texture& texture)
 {
-    const bool jpeg = Core::IsJpeg(texture.path);
+    const bool jpeg = Core::IsJpeg(Core::GetOwnFile(texture));
     if (!views.contains(&texture))
     {
         const auto file = jpeg ? LoadBuffer(texture.path) : Core::EncodePng(texture);

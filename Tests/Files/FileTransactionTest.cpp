@@ -1,0 +1,64 @@
+#include "Files/FileTransaction.h"
+#include "Tests/Files/Folder.h"
+
+#include <sys/resource.h>
+
+using namespace Corvane;
+using testing::ElementsAre;
+namespace fs = std::filesystem;
+
+using Transaction = FolderTest;
+
+TEST_F(Transaction, NothingChangesBeforeTheCommit)
+{
+    Put("Old.txt", "old");
+    for (const bool commit : { false, true })
+    {
+        FileTransaction files;
+        ASSERT_TRUE(files.Add(u"old.TXT", { "one", "two" }) && files.Add(u"empty.txt", {}));
+        EXPECT_FALSE(files.Add(u"nowhere/a.txt", {}) || files.Add(u".", { "folder" }));
+        EXPECT_FALSE(files.Attempt([&] { return files.Add(u"half.txt", { "a" }) && files.Add(u"nowhere/b.txt", {}); }));
+        EXPECT_TRUE(!files.IsFree(u"./Empty.txt") && files.IsFree(u"other.txt"));
+        EXPECT_EQ(Get("Old.txt") + Get("empty.txt"), "old(missing)");
+        ASSERT_TRUE(!commit || files.Commit());
+    }
+    EXPECT_EQ(Get("Old.txt"), "onetwo");
+    EXPECT_THAT(List(), ElementsAre("Old.txt", "empty.txt"));
+}
+
+TEST_F(Transaction, AFailingRenameBringsTheOldFilesBack)
+{
+    const std::function<void()> obstacles[] = {
+        [] { fs::remove("Last/c"), fs::create_directory("Last/c"); },
+        [] { fs::remove("Last/" + List("Last")[0]); }, // the new version, once the old one has been set aside
+    };
+    fs::create_symlink("a", "link");
+    for (const auto& obstruct : obstacles)
+    {
+        fs::remove_all("Last");
+        Put("a", "old a");
+        Put("Last/c", "old c");
+        const auto time = fs::last_write_time("a");
+        FileTransaction files;
+        for (const char* path : { "a", "new", "link", "Last/c", "after" }) ASSERT_TRUE(files.Add(path, { path }));
+        obstruct();
+        EXPECT_FALSE(files.Commit());
+        EXPECT_TRUE(Get("a") == "old a" && fs::last_write_time("a") == time && fs::is_symlink("link"));
+        EXPECT_THAT(List(), ElementsAre("Last", "a", "link"));
+        EXPECT_THAT(List("Last"), ElementsAre("c"));
+    }
+    EXPECT_EQ(Get("Last/c"), "old c");
+}
+
+TEST_F(Transaction, ItHoldsMoreFilesThanCanBeOpen)
+{
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few = { 128, usual.rlim_max };
+    setrlimit(RLIMIT_NOFILE, &few);
+    FileTransaction files;
+    for (int i = 0; i < 200; i++) EXPECT_TRUE(files.Add(WString(i), { "x" }));
+    EXPECT_TRUE(files.Commit());
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(List().size(), 200u);
+}
