@@ -3,6 +3,7 @@
 #include "Models/Primitives.h"
 #include "Rendering/Mirror.h"
 
+#include <future>
 #include <malloc.h>
 
 namespace
@@ -12,10 +13,14 @@ using namespace Corvane;
 
 constexpr uint32_t SIDE = 1000; // of a grid of a million vertices
 
-/// Lets the rendering thread take what was posted, so that it does not pile up.
+/// Waits while the rendering thread takes what was posted: it neither piles up, nor competes for the heap and the
+/// caches with whichever side is measured next.
 void Drain()
 {
+    std::promise<void> done;
+    Render::Mirror::GetManager().AddCommand([&] { done.set_value(); });
     Render::Mirror::GetManager().Submit();
+    done.get_future().wait();
 }
 
 /// From here on freed memory stays with the process. Else only the larger of two sizes would pay for fresh pages.
@@ -93,14 +98,24 @@ void CollapseOfTenTimesTheKids(benchmark::State& state)
     KeepFreedMemory();
     const auto part = CreateCubeSphere(nullptr, 1, 3);
     part->SetCollider();
-    const auto gather = [&](int count)
+
+    // The kids are made once and outlive each round. What their death costs tells of the allocator's free lists.
+    std::vector<std::shared_ptr<Entity>> kids(33000);
+    std::ranges::generate(kids, [&] { return part->Instantiate(); });
+    const auto gather = [](std::span<const std::shared_ptr<Entity>> members)
     {
         const auto root = CreateModel(nullptr);
-        for (int i = 0; i < count; i++) part->Instantiate()->SetParent(root);
+        for (const auto& kid : members) kid->SetParent(root);
         return root;
     };
     std::shared_ptr<Model> large, small;
-    const auto renew = [&] { large = gather(30000), small = gather(3000), Drain(); };
+    const auto renew = [&]
+    {
+        large = small = nullptr;
+        large = gather(std::span(kids).first(30000));
+        small = gather(std::span(kids).last(3000));
+        Drain();
+    };
     renew();
     Compare(
         state, 15, [&] { large->Collapse(); }, [&] { small->Collapse(); }, renew);
@@ -125,7 +140,7 @@ void HardEdgesOfTenTimesTheCylinders(benchmark::State& state)
 BENCHMARK(BuildingAgainstVectors)->Iterations(2);
 BENCHMARK(SubmitAgainstACopy)->Iterations(3);
 BENCHMARK(InstancesOfAMillionVerticesAgainst24)->Iterations(20);
-BENCHMARK(CollapseOfTenTimesTheKids)->Iterations(4);
+BENCHMARK(CollapseOfTenTimesTheKids)->Iterations(12);
 BENCHMARK(HardEdgesOfTenTimesTheCylinders)->Iterations(10);
 
 }

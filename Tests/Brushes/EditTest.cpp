@@ -1,4 +1,5 @@
 #include "Models/Primitives.h"
+#include "Physics/Collider.h"
 #include "Tests/Brushes/Solids.h"
 #include "World/World.h"
 
@@ -140,6 +141,14 @@ TEST(Copies, EqualTheirSourceEvenAfterItHasMoved)
     const auto model = std::dynamic_pointer_cast<Model>(source->ConvertToModel(world));
     EXPECT_EQ(model->lods[0]->meshes, source->meshes);
     EXPECT_EQ(dynamic_cast<Model&>(*model->kids.at(0)).CountMeshes(), 1);
+}
+
+TEST(Copies, AreSolidWhereTheyAreDrawn)
+{
+    const auto source = CreateBoxBrush(nullptr, 2, 2, 2);
+    EXPECT_EQ(source->Copy()->GetCollider(), source->GetCollider());
+    source->TranslateVertices(5, 0, 0); // the copy is built, its source is not
+    EXPECT_NEAR(source->Copy()->GetCollider()->GetBounds().center.x, 5, 0.01f);
 }
 
 TEST(Editing, PivotAndTransformChangeWithoutMovingTheShape)

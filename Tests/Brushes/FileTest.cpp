@@ -225,6 +225,31 @@ TEST_F(Files, AMapGoesOnWithoutADamagedBrush)
     EXPECT_EQ(log.GetErrors().size(), 1u);
 }
 
+TEST_F(Files, AMapHoldsTheMaterialsThatHaveNoFile)
+{
+    const auto paint = CreateMaterial();
+    paint->SetColor(0, 1, 0);
+    const auto scene = CreateScene();
+    for (int slot = 0; slot < 2; slot++)
+    {
+        const auto brush = CreateBoxBrush(world);
+        brush->faces[0]->SetMaterial(paint, slot);
+        brush->Build();
+        scene->AddEntity(brush);
+    }
+    ASSERT_TRUE(scene->Save(Path("room.map")));
+
+    const auto loaded = LoadMap(CreateWorld(), Path("room.map"));
+    const auto &first = dynamic_cast<Brush&>(*loaded->entities.at(0)),
+               &second = dynamic_cast<Brush&>(*loaded->entities.at(1));
+    const auto material = first.faces[0]->GetMaterial();
+    ASSERT_TRUE(material);
+    EXPECT_EQ(material->GetColor(), paint->GetColor());
+    EXPECT_EQ(first.meshes[0]->GetMaterial(), material);
+    EXPECT_EQ(second.meshes[0]->GetMaterial(1), material);
+    EXPECT_FALSE(first.faces[1]->GetMaterial());
+}
+
 TEST_F(Files, TheTexturesOfAPrefabGoWithItsInstances)
 {
     const auto room = CreateBoxBrush(world);

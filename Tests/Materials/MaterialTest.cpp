@@ -111,6 +111,14 @@ TEST_F(Materials, SettersThatDependOnEachOther)
     EXPECT_ERROR(material->GetTexture(-1), "Texture index out of range.");
 }
 
+TEST_F(Materials, ASaveTellsOfATextureThatItCannotKeep)
+{
+    const auto material = CreateMaterial();
+    material->SetTexture(CreateTexture(TEXTURE_2D, 4, 4));
+    EXPECT_TRUE(material->Save(u"screen.mat", SAVE_QUIET));
+    EXPECT_THAT(log.GetLines(), ElementsAre(HasSubstr("is not saved")));
+}
+
 TEST_F(Materials, AnIndexIsFreeAgainWhenNothingHoldsTheMirror)
 {
     auto material = CreateMaterial();

@@ -72,6 +72,16 @@ TEST_F(Materials, A3DTextureJoinsAsManySlicesAsEachLevelIsDeep)
     EXPECT_EQ(ReadBack(texture, 0, 3), GetBytes(chain[0]));
 }
 
+TEST_F(Materials, GeneratedLevelsNeedNoPowerOfTwo)
+{
+    const auto pixmap = CreatePixmap(12, 10, TEXTURE_RGBA);
+    pixmap->Fill(0xFFFFFFFF);
+    const auto texture =
+        CreateTexture(TEXTURE_2D, 12, 10, TEXTURE_RGBA, { pixmap }, 1, TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS);
+    EXPECT_EQ(ReadBack(texture, 3), "\xFF\xFF\xFF\xFF");
+    EXPECT_TRUE(texture->GetHandle() && texture->GetGLTexture());
+}
+
 TEST_F(Materials, UploadsAreCheckedCopiedAndLetGo)
 {
     const auto texture = CreateTexture(TEXTURE_2D, 8, 8, TEXTURE_RGBA, {}, 1, TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS);

@@ -149,6 +149,7 @@ TEST(Model, NormalsStayUprightUnderUnevenScale)
     const auto slope = CreateSquare();
     slope->Rotate(0, 0, 45);
     slope->UpdateNormals();
+    slope->SetVertexAltNormal(0, slope->GetVertexNormal(0));
     model->AddMesh(slope);
     model->UpdateBounds();
     model->SetScale(-4, 1, 2);
@@ -162,6 +163,7 @@ TEST(Model, NormalsStayUprightUnderUnevenScale)
     model->SetParent(collapsed);
     collapsed->Collapse();
     EXPECT_THAT(collapsed->GetMesh(0)->GetVertexNormal(0), IsAt(upright));
+    EXPECT_THAT(collapsed->GetMesh(0)->vertices[0].altnormal, IsAt(upright));
     model->BakeScale();
     EXPECT_THAT(slope->GetVertexNormal(0), IsAt(upright));
     EXPECT_THAT(slope->GetPrimitiveNormal(0), IsAt(upright));

@@ -101,6 +101,38 @@ TEST_F(ModelStage, EditsShowInTheNextFrames)
     ASSERT_TRUE(Shows([](const Picture& shown) { return IsLit(shown.Center()); }));
 }
 
+TEST_F(ModelStage, TheShadowOfALampAtRestFollowsMeshes)
+{
+    ASSERT_TRUE(Script(R"(
+        world:SetAmbientLight(0, 0, 0)
+        wall = CreateBox(world, 20, 20, 0.1)
+        wall:SetPosition(0, 0, 4)
+        lamp = CreateSpotLight(world, 20)
+        lamp:SetPosition(-3, 0, 1)
+        lamp:SetRotation(0, 45, 0)
+        lamp:SetColor(4, 4, 4)
+        mesh = CreateBox(nil, 0.6):GetMesh(1)
+        model = CreateModel(world)
+        model:SetPosition(-1.5, 0, 2.5)
+        glass = CreateMaterial()
+        glass:SetTransparent(true)
+    )"));
+    const std::pair<const char*, bool> steps[] = {
+        { "", true },
+        { "model:AddMesh(mesh) model:UpdateBounds()", false },
+        { "mesh:Translate(0, 1, 0)", true },
+        { "mesh:Translate(0, -1, 0)", false },
+        { "model:SetMaterial(glass)", true },
+        { "mesh:SetMaterial(nil)", false },
+        { "model:Clear()", true },
+    };
+    for (const auto& [edit, lit] : steps)
+    {
+        ASSERT_TRUE(Script(edit));
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return IsLit(shown.Center()) == lit; })) << edit;
+    }
+}
+
 TEST_F(ModelStage, AllShapesAreDrawn)
 {
     ASSERT_TRUE(Script(R"(

@@ -95,22 +95,28 @@ std::shared_ptr<RenderModel> Brush::GetRenderModel() const
 
 // Geometry
 
-int Brush::AddVertex(float x, float y, float z)
+void Brush::VerticesChanged()
 {
     pickcollider = nullptr;
+    collideroutdated = true;
+}
+
+int Brush::AddVertex(float x, float y, float z)
+{
+    VerticesChanged();
     return hull->AddVertex(x, y, z);
 }
 
 int Brush::FindOrAddVertex(const Vec3& position, float tolerance)
 {
-    pickcollider = nullptr;
+    VerticesChanged();
     return hull->AddVertex(position.x, position.y, position.z, tolerance);
 }
 
 void Brush::SetVertexPosition(int vertex, const Vec3& point)
 {
     RequireIndex(vertex, CountVertices());
-    pickcollider = nullptr;
+    VerticesChanged();
     hull->SetVertex(vertex, point, true);
     QueueShadowUpdate();
 }
@@ -289,6 +295,7 @@ void Brush::Settle()
 
 bool Brush::UpdateCollider()
 {
+    collideroutdated = false;
     SetCollider(HasFiniteVertices() ? CreateConvexHullCollider(hull->vertices, 0.001f) : nullptr);
     return collider != nullptr;
 }
@@ -334,8 +341,13 @@ void Brush::CopyTo(const std::shared_ptr<Brush>& target)
         face.mesh = faces[i]->mesh; // for its painted values
     }
     target->RebuildMeshes(meshes.empty() ? matrix : mappedmatrix);
-    if (!collider) target->UpdateCollider(); // else the two share one
     CopyProperties(target);
+    target->collideroutdated = false;
+    if (!collider || collideroutdated) // else the two share one
+    {
+        target->UpdateCollider();
+        target->SetPhysicsMode(physicsmode); // a collider switches physics on
+    }
     target->QueueShadowUpdate();
 }
 

@@ -79,7 +79,7 @@ public:
     void Orphan() override;
 
     // Building.
-    bool Build(); ///< false when nothing is left to draw
+    bool Build();       ///< false when nothing is left to draw
     void BuildUnseen(); ///< all but the meshes: planes, mapping, boxes and the collider
     void BuildMeshes();
     void UpdateTextureCoordinates();
@@ -161,6 +161,7 @@ public:
 private:
     std::shared_ptr<Render::RenderModel> GetRenderModel() const;
     bool HasFiniteVertices() const;
+    void VerticesChanged();
     void UpdateHull();
     void RebuildMeshes(const Mat4& space);
     void AdoptMeshes();
@@ -171,7 +172,8 @@ private:
     bool PickFaces(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius);
     std::shared_ptr<Entity> Duplicate(std::shared_ptr<World> world, CopyMode mode, bool recursive, bool start);
 
-    Mat4 mappedmatrix; // where it stood when its texture coordinates were made
+    Mat4 mappedmatrix;             // where it stood when its texture coordinates were made
+    bool collideroutdated = false; // vertices have changed since it was made
 };
 
 std::shared_ptr<Brush> CreateBrush(std::shared_ptr<World> world);

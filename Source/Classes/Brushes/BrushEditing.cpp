@@ -11,7 +11,7 @@ namespace Corvane
 
 void Brush::MoveVertices(const Vec3& factor, const Vec3& offset)
 {
-    pickcollider = nullptr;
+    VerticesChanged();
     for (int i = 0; i < CountVertices(); i++) hull->SetVertex(i, hull->vertices[i] * factor + offset, true);
     UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
     UpdateOctree();
@@ -29,7 +29,7 @@ void Brush::ScaleVertices(float x, float y, float z)
 
 void Brush::ScaleHull(float x, float y, float z)
 {
-    pickcollider = nullptr;
+    VerticesChanged();
     hull->Scale(x, y, z);
 }
 
@@ -46,7 +46,7 @@ void Brush::CenterPivot()
 void Brush::ApplyTransform()
 {
     if (isstatic) return;
-    pickcollider = nullptr;
+    VerticesChanged();
     for (int i = 0; i < CountVertices(); i++) hull->SetVertex(i, matrix * hull->vertices[i], true);
     hull->UpdatePlanes();
     if (matrix.Determinant() < 0) hull->OrientFaces();
@@ -61,6 +61,7 @@ void Brush::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
     for (const auto& face : faces) face->SetMaterial(material);
     for (const auto& mesh : meshes) mesh->SetMaterial(material);
+    QueueShadowUpdate();
     Entity::SetMaterial(std::move(material), recursive);
 }
 

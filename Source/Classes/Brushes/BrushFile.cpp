@@ -77,7 +77,10 @@ bool Refuse(const char* line)
 class BrushWriter
 {
 public:
-    BrushWriter(const Brush& brush, Stream& stream) : brush(brush), stream(stream) {}
+    BrushWriter(const Brush& brush, const std::shared_ptr<Stream>& stream, Scene* scene, int flags)
+        : brush(brush), stream(stream), scene(scene), flags(flags)
+    {
+    }
 
     /// False when the stream has not taken everything.
     bool Write(Json& object)
@@ -98,15 +101,15 @@ private:
     template<class T>
     uint64_t Append(const std::vector<T>& list)
     {
-        const uint64_t offset = stream.GetSize(), size = list.size() * sizeof(T);
-        if (size > 0) complete &= stream.Write(list.data(), size) == size;
+        const uint64_t offset = stream->GetSize(), size = list.size() * sizeof(T);
+        if (size > 0) complete &= stream->Write(list.data(), size) == size;
         return offset;
     }
 
-    uint64_t AppendFlags(std::vector<uint8_t> flags, int count)
+    uint64_t AppendFlags(std::vector<uint8_t> borders, int count)
     {
-        flags.resize(count, BORDER_AUTOMATIC);
-        return Append(flags);
+        borders.resize(count, BORDER_AUTOMATIC);
+        return Append(borders);
     }
 
     void WriteEdges(Json& object)
@@ -180,18 +183,30 @@ private:
         for (const auto& material : materials)
         {
             const auto [known, added] = references.try_emplace(material.get());
-            if (added && material && !material->path.empty())
-            {
-                const WString cased = CasedPath(material->path);
-                known->second["path"] = std::string(RelativePath(cased.empty() ? material->path : cased).ToUtf8());
-            }
+            if (added && material) known->second = WriteReference(material);
             list.push_back(known->second);
         }
         return list;
     }
 
+    /// Its path, or without a file its number among the scene's materials.
+    Json WriteReference(const std::shared_ptr<Material>& material)
+    {
+        if (!material->path.empty())
+        {
+            const WString cased = CasedPath(material->path);
+            return { { "path", std::string(RelativePath(cased.empty() ? material->path : cased).ToUtf8()) } };
+        }
+        if (!scene) return nullptr;
+        const int number = scene->AddMaterial(material, stream, flags);
+        complete &= number > 0;
+        return number;
+    }
+
     const Brush& brush;
-    Stream& stream;
+    const std::shared_ptr<Stream>& stream;
+    Scene* const scene;
+    const int flags;
     std::map<const Material*, Json> references;
     bool complete = true;
 };
@@ -247,7 +262,7 @@ public:
         if (!ReadFaces(Member(object, "faces")) || !ReadEdges(object)) return false;
         for (const auto& mesh : meshes)
             if (mesh) brush.AddMesh(mesh);
-        ReadOldMaterial(Member(object, "material"));
+        if (const auto material = ReadMaterial(Member(object, "material"))) brush.SetMaterial(material); // older maps
         return true;
     }
 
@@ -425,8 +440,10 @@ private:
                std::ranges::all_of(face.edgevertices, exists);
     }
 
+    /// By its path, or by its number in the scene.
     std::shared_ptr<Material> ReadMaterial(const Json& reference)
     {
+        if (const auto number = ToCount(reference)) return scene ? scene->GetMaterial(*number) : nullptr;
         const Json& path = Member(reference, "path");
         if (!path.is_string()) return nullptr;
         const auto [known, added] = materials.try_emplace(path.get_ref<const std::string&>());
@@ -439,14 +456,6 @@ private:
     {
         for (int slot = 0; list.is_array() && slot < std::min<int64_t>(Owner::MATERIAL_SLOTS, list.size()); slot++)
             if (auto material = ReadMaterial(list[slot])) owner.SetMaterial(std::move(material), slot);
-    }
-
-    /// One for the whole brush: by its path, or by its number in the scene.
-    void ReadOldMaterial(const Json& reference)
-    {
-        const auto number = ToCount(reference);
-        if (const auto material = number && scene ? scene->GetMaterial(*number) : ReadMaterial(reference))
-            brush.SetMaterial(material);
     }
 
     Brush& brush;
@@ -468,7 +477,8 @@ bool Brush::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
         if (CountVertices() > MAX_STORED || CountFaces() > MAX_STORED)
             return Refuse("Error: The brush has too many vertices or faces to be saved.");
         if (!HasFiniteVertices()) return Refuse("Error: The brush has a vertex that is not finite.");
-        if (!stream || !BrushWriter(*this, *stream).Write(own)) return Refuse("Error: Failed to write brush data.");
+        if (!stream || !BrushWriter(*this, stream, scene.get(), flags).Write(own))
+            return Refuse("Error: Failed to write brush data.");
     }
     return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
 }

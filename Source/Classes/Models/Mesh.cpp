@@ -1,6 +1,7 @@
 #include "Models/Mesh.h"
 
 #include "Core/GameEngine.h"
+#include "Entities/Entity.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
 #include "Models/RequireIndex.h"
@@ -94,6 +95,13 @@ void Mesh::MarkModified()
     if (modified) return;
     GameEngine::Get()->modifiedmeshes.Insert(std::static_pointer_cast<Mesh>(Self()));
     modified = true;
+    RefreshShadows();
+}
+
+/// A lamp keeps its shadow map until something near it changes.
+void Mesh::RefreshShadows()
+{
+    for (const auto& user : users.Lock()) user->QueueShadowUpdate();
 }
 
 void Mesh::GeometryChanged()
@@ -389,6 +397,7 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
     if (materials[slot] == material) return;
     Post(rendermesh, &RenderMesh::SetMaterial, material ? material->render : nullptr, slot);
     materials[slot] = std::move(material);
+    RefreshShadows();
 }
 
 std::shared_ptr<Material> Mesh::GetMaterial(int slot) const
@@ -402,6 +411,7 @@ void Mesh::SetRenderLayers(int layers)
     if (renderlayers == layers) return;
     renderlayers = layers;
     Post(rendermesh, &RenderMesh::SetRenderLayers, layers);
+    RefreshShadows();
 }
 
 void Mesh::SetSkinned(bool mode)
@@ -417,6 +427,7 @@ void Mesh::SetTessellation(bool mode)
     if (tessellation == mode) return;
     tessellation = mode;
     Post(rendermesh, &RenderMesh::SetTessellated, mode);
+    RefreshShadows();
 }
 
 }

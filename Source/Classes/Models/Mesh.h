@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
+#include "Core/WeakSet.h"
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Models/Vertex.h"
@@ -12,6 +13,7 @@
 namespace Corvane
 {
 
+class Entity;
 class Material;
 class MeshCollider;
 class Scene;
@@ -194,13 +196,15 @@ public:
     std::shared_ptr<Object> extra;
     std::shared_ptr<MeshCollider> collider; // made by the first pick
     std::shared_ptr<Render::RenderMesh> rendermesh;
-    bool submitted = false; // ever
+    Core::WeakSet<Entity> users; // the models that draw it
+    bool submitted = false;      // ever
 
 private:
     size_t CountCorners() const { return indices.empty() ? vertices.size() : indices.size(); }
     int AddCorners(std::span<const uint32_t> corners, EdgeFlags edges);
     Vertex& EditVertex(int vertex);
     void GeometryChanged();
+    void RefreshShadows();
     void ComputeBounds();
     void ComputeTangents();
     void ReverseCorners(size_t firstprimitive);

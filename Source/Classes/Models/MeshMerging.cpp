@@ -27,6 +27,7 @@ void Carry(Vertex& vertex, const Mat4& matrix)
     const Mat3 axes(matrix);
     vertex.position = matrix * vertex.position;
     vertex.normal = TransformSurfaceNormal(vertex.normal, matrix);
+    if (vertex.altnormal != Vec3()) vertex.altnormal = TransformSurfaceNormal(vertex.altnormal, matrix);
     for (Vec3* direction : { &vertex.tangent, &vertex.bitangent }) *direction = (axes * *direction).Normalize();
 }
 
@@ -99,7 +100,8 @@ size_t Mesh::Append(const Mesh& source, bool mirrored)
         const std::vector<uint32_t> corners = source.GetUsableIndices();
         ListCorners();
         indices.resize(firstprimitive * type); // an unfinished primitive would shift all that follow
-        for (const uint32_t corner : corners) indices.push_back(static_cast<uint32_t>(base + corner));
+        const auto added = indices.insert(indices.end(), corners.begin(), corners.end());
+        std::for_each(added, indices.end(), [&](uint32_t& index) { index += static_cast<uint32_t>(base); });
     }
     if (&source == this)
     {

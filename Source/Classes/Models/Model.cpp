@@ -101,6 +101,8 @@ void Model::AppendMesh(std::shared_ptr<Mesh> mesh, int lod)
 {
     while (std::ssize(lods) <= lod) AddLod();
     if (lod < MAX_LODS) Post(GetRenderModel(), &RenderModel::AddMesh, mesh->rendermesh, lod);
+    mesh->users.Insert(GetSelf());
+    QueueShadowUpdate();
     lods[lod]->meshes.push_back(std::move(mesh));
 }
 
@@ -137,6 +139,9 @@ std::shared_ptr<Mesh> Model::FindMesh(const std::shared_ptr<Material>& material,
 
 void Model::Clear()
 {
+    for (const auto& lod : lods)
+        for (const auto& mesh : lod->meshes) mesh->users.Erase(this);
+    QueueShadowUpdate();
     lods.clear();
     Post(GetRenderModel(), &RenderModel::ClearMeshes);
     AddLod();
@@ -145,6 +150,7 @@ void Model::Clear()
 void Model::ClearLod(int lod)
 {
     if (CountMeshes(lod) == 0) return;
+    QueueShadowUpdate();
     lods[lod]->meshes.clear();
     if (lod < MAX_LODS) Post(GetRenderModel(), &RenderModel::ClearLod, lod);
 }

@@ -16,6 +16,7 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
     skeleton = std::move(replacement);
     if (skeleton) skeleton->models.Insert(GetSelf());
     Post(rendernode, &Render::RenderNode::SetSkeleton, skeleton ? skeleton->renderskeleton : nullptr);
+    QueueShadowUpdate();
 }
 
 int Model::CountAnimations() const

@@ -10,6 +10,24 @@ namespace
 
 using Levels = std::vector<std::shared_ptr<Lod>>;
 
+/// What some meshes need when they are merged.
+struct Room
+{
+    void Add(const Mesh& mesh)
+    {
+        vertices += mesh.vertices.size();
+        indices += mesh.indices.size();
+    }
+
+    void Reserve(Mesh& mesh) const
+    {
+        mesh.vertices.reserve(vertices);
+        mesh.indices.reserve(indices);
+    }
+
+    size_t vertices = 0, indices = 0;
+};
+
 /// Those of all models below an entity, depth first.
 void CollectLevels(const Entity& entity, std::vector<const Levels*>& found)
 {
@@ -41,12 +59,11 @@ void Model::Collapse()
     // Room first: a merged mesh that grew piece by piece would be moved again and again.
     std::vector<const Levels*> sources{ &levels };
     CollectLevels(*this, sources);
-    std::unordered_map<Mesh*, size_t> sizes;
+    std::unordered_map<Mesh*, Room> rooms;
     for (const Levels* source : sources)
         for (int lod = 0; lod < std::ssize(*source); lod++)
-            for (const auto& mesh : (*source)[lod]->meshes)
-                sizes[GetMergeTarget(*mesh, lod).get()] += mesh->vertices.size();
-    for (const auto& [target, size] : sizes) target->vertices.reserve(size);
+            for (const auto& mesh : (*source)[lod]->meshes) rooms[GetMergeTarget(*mesh, lod).get()].Add(*mesh);
+    for (const auto& [target, room] : rooms) room.Reserve(*target);
 
     for (int lod = 0; lod < std::ssize(levels); lod++)
         for (const auto& mesh : levels[lod]->meshes) mesh->AppendTo(GetMergeTarget(*mesh, lod));

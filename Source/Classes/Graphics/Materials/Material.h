@@ -109,7 +109,7 @@ public:
     float GetDisplacementBlend() const { return displacementblend; }
 
     // What can be seen through it.
-    void SetTransparent(bool mode); ///< takes its shadow away, until the next `SetShadow`
+    void SetTransparent(bool mode); ///< what is blended casts no shadow
     bool GetTransparent() const { return transparent; }
     void SetThickness(float thickness); ///< how far it shifts what lies behind
     float GetThickness() const { return thickness; }

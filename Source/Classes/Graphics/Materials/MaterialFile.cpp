@@ -501,6 +501,8 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
     {
         const Texture* const texture = textures[slot].get();
         if (!texture) continue;
+        if (stream && texture->path.empty() && texture->mipchain.empty())
+            Print(u"Warning: A texture that has neither a file nor a mipchain is not saved with its material.");
         if (!texture->name.empty()) object[GetTextureNameKey(slot)] = ToText(texture->name);
         if (!texture->embedded && !texture->path.empty())
         {

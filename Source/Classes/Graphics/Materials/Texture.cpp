@@ -118,6 +118,16 @@ void Texture::SetClampMode(int mode)
     if (std::exchange(clampmode, mode) != mode) Post(render, &RenderTexture::SetClampMode, mode);
 }
 
+uint64_t Texture::GetHandle() const
+{
+    return render->GetHandle();
+}
+
+uint32_t Texture::GetGLTexture() const
+{
+    return render->GetName();
+}
+
 int Texture::CountMipmaps() const
 {
     if (mipcount > 0) return mipcount;

@@ -57,7 +57,8 @@ public:
     void SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int width, int height, int dstx, int dsty,
                       int level = 0, int layer = 0);
 
-    /// Has the renderer work out the smaller levels of every layer. Only for sides that are powers of two.
+    /// Has the renderer work out the smaller levels of every layer. Without `TEXTURE_GENMIPMAPS` only for sides that
+    /// are powers of two.
     void BuildMipmaps();
 
     void RequestFlush(); ///< the next `World::Render` calls `FlushPixels`
@@ -70,6 +71,10 @@ public:
     TextureFormat GetFormat() const { return format; }
     int CountSamples() const { return samples; }
     int GetSamples() const { return samples; }
+
+    // These two read the mirror: they are for code that runs on the rendering thread.
+    uint64_t GetHandle() const;    ///< by which shaders reach it
+    uint32_t GetGLTexture() const; ///< the first handle may change it
 
     int CountMipmaps() const;
     int CountSlices(int level = 0) const;

@@ -158,7 +158,8 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
 
 void Texture::BuildMipmaps()
 {
-    if (CanHaveMipmaps(size.x, size.y) && CountMipmaps() > 1) Post(render, &RenderTexture::GenerateMipmaps);
+    const bool possible = CanHaveMipmaps(size.x, size.y) || flags & TEXTURE_GENMIPMAPS; // nothing else fills them
+    if (possible && CountMipmaps() > 1) Post(render, &RenderTexture::GenerateMipmaps);
 }
 
 void Texture::RequestFlush()
