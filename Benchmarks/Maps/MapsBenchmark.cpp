@@ -119,8 +119,15 @@ void TenTimesTheEntities(benchmark::State& state, Operation operation)
     const auto many = large.MakePivots(10000, state.range(0)), few = small.MakePivots(1000, state.range(0));
     Save(large, *many);
     Save(small, *few);
+    // Turns of equal length: the best of short ones would be the less disturbed.
+    const auto tentimes = [&]
+    {
+        std::vector<std::shared_ptr<Scene>> scenes;
+        while (scenes.size() < 10) scenes.push_back(operation(small, *few));
+        return scenes;
+    };
     large.Compare(
-        state, 12, [&] { return operation(large, *many); }, [&] { return operation(small, *few); });
+        state, 12.0 / 10, [&] { return operation(large, *many); }, tentimes);
 }
 BENCHMARK_CAPTURE(TenTimesTheEntities, Load, Load)->Arg(1)->Arg(100)->Iterations(4);
 BENCHMARK_CAPTURE(TenTimesTheEntities, Save, Save)->Arg(1)->Arg(100)->Iterations(4);

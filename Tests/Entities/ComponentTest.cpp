@@ -110,6 +110,7 @@ TEST_F(Components, ComeFromFiles)
     std::filesystem::create_directory(folder);
     const std::pair<const char*, const char*> files[] = {
         { "My Door.lua", "return { name = 'Gate', Start = function(self) self.open = true end }" },
+        { "marked.lua", "\xEF\xBB\xBFreturn {}" },
         { "empty.lua", "" },
         { "number.lua", "return 5" },
         { "syntax.lua", "return {" },
@@ -126,6 +127,7 @@ TEST_F(Components, ComeFromFiles)
         assert(#e.components == 1 and not door.open and door.path == folder .. "My Door.lua" and e.gate == door)
         local copy = e:Copy()
         assert(copy.mydoor == copy.gate and copy.gate.open and copy.gate.path == door.path)
+        assert(e:AddComponent(folder .. "marked.lua"))
         RegisterComponent("Door", {}))"));
     EXPECT_TRUE(ComponentClasses().contains("Door"));
     std::filesystem::remove_all(folder);

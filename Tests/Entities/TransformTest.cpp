@@ -143,6 +143,51 @@ TEST_F(Transforms, AMirroredEntityKeepsItsRotationAndItsSigns)
     }
 }
 
+TEST_F(Transforms, AKidOfAParentOfScaleZeroKeepsItsLocalValues)
+{
+    for (const char* call :
+         { "Move(0, 0, 1)", "SetPosition(5, 5, 5, true)", "Turn(0, 10, 0, true)", "Point(9, 9, 9)",
+           "AlignToVector(1, 1, 0)", "SetMatrix(Mat4())", "SetParent(nil, false) kid:SetParent(parent)" })
+    {
+        for (const Vec3 flat : { Vec3(0), Vec3(1, 0, 1) })
+        {
+            const auto parent = Make(nullptr, Vec3(1, 2, 3)), kid = Make(parent, Vec3(1, 0, 0));
+            kid->SetRotation(10, 20, 30);
+            const Mat4 before = kid->matrix;
+            parent->SetScale(flat);
+            SetLuaGlobal("parent", parent);
+            SetLuaGlobal("kid", kid);
+            ASSERT_TRUE(Script(std::string("kid:") + call));
+            parent->SetScale(1);
+            EXPECT_TRUE(Near(kid->matrix, before)) << call;
+        }
+    }
+}
+
+TEST_F(Transforms, AnEntityOfScaleZeroStillTurnsAndMoves)
+{
+    const auto parent = Make(), e = Make();
+    e->SetScale(0);
+    e->AlignToVector(1, 0, 0);
+    e->SetParent(parent);
+    e->Move(0, 0, 2);
+    parent->SetRotation(0, 0, 90);
+    const Quat turned = e->GetQuaternion(true);
+    e->SetScale(1);
+    EXPECT_TRUE(Near(e->position, Vec3(2, 0, 0)));
+    EXPECT_TRUE(Near(e->matrix.k.xyz(), Vec3(0, 1, 0)));
+    EXPECT_TRUE(Near(e->matrix, Mat4(e->GetPosition(true), turned, Vec3(1))));
+}
+
+TEST_F(Transforms, ScriptsReadAFreshRecursiveBox)
+{
+    EXPECT_TRUE(Script(R"(
+        local parent, kid = CreatePivot(world), CreatePivot(world)
+        kid:SetParent(parent)
+        kid:SetPosition(5, 0, 0)
+        assert(parent.recursivebounds.max.x == 5))"));
+}
+
 TEST_F(Transforms, AKidOfAnUnevenlyScaledParentKeepsItsShape)
 {
     const auto parent = Make(), kid = Make();

@@ -1,5 +1,8 @@
 #include "Tests/Maps/MapTest.h"
 
+#include "Files/Buffer.h"
+#include "Files/Package.h"
+
 using namespace Corvane;
 
 namespace
@@ -155,4 +158,33 @@ TEST_F(Prefabs, DamagedAndNestedFiles)
     PutEntities("self.pfb", R"({ "kids": [{ "prefab": { "path": "self.pfb" }, "model": {} }] })");
     EXPECT_TRUE(std::dynamic_pointer_cast<Model>(LoadPrefab(world, u"self.pfb")->kids.at(0)));
     EXPECT_EQ(log.Count("Error: Nested prefabs are not supported"), 1);
+}
+
+TEST_F(Prefabs, ComeFromPackagesAndKeepTheirMotionInAMap)
+{
+    const auto crate = CreateBox(world);
+    crate->SetMass(1);
+    ASSERT_TRUE(crate->SaveAsScene(u"crate.pfb"));
+    {
+        const auto archive = CreatePackage(u"data.zip");
+        archive->AddFile(u"Prefabs/Crate.pfb", LoadBuffer(u"crate.pfb"));
+        archive->AddFile(u"Prefabs/Gate.pfb", LoadBuffer(u"gate.pfb"));
+        ASSERT_TRUE(archive->Close());
+    }
+    const auto package = LoadPackage(u"data.zip");
+    {
+        const auto thrown = LoadPrefab(world, u"prefabs/crate.pfb");
+        ASSERT_TRUE(thrown);
+        thrown->SetVelocity(1, 2, 3);
+        ASSERT_TRUE(MakeScene({ thrown, LoadPrefab(world, u"Prefabs/Gate.pfb") })->Save(u"a.map"));
+    }
+    EXPECT_EQ(Split("a.map").first["scene"]["entities"][1]["prefab"],
+              json({ { "path", "Prefabs/Gate.pfb" }, { "package", "data.zip" } }));
+
+    const auto scene = LoadMap(CreateWorld(), u"a.map");
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(dynamic_cast<Model&>(*scene->entities.at(0)).GetMesh(0)->CountVertices(), 24);
+    EXPECT_EQ(scene->entities[0]->GetVelocity(), Vec3(1, 2, 3));
+    ExpectWiredWithin(scene->entities.at(1));
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
 }

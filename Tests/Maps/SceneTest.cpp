@@ -413,6 +413,33 @@ TEST_F(Maps, AReloadPutsBackWhatExistsAndMakesNothing)
     EXPECT_EQ(log.GetErrors().size(), 1u);
 }
 
+TEST_F(Maps, AReloadRestoresTheDefaultsThatASaveLeavesOut)
+{
+    const auto root = CreatePivot(world), coin = CreatePivot(world);
+    coin->SetParent(root);
+    const auto scene = MakeScene({ root });
+    ASSERT_TRUE(scene->Save(u"a.map"));
+    coin->name = u"taken";
+    coin->SetHidden(true);
+    coin->SetColor(1, 0, 0);
+    coin->SetEmissionColor(0, 0, 0);
+    coin->SetTextureOffset(1, 2);
+    coin->SetTextureScale(3, 4);
+    coin->SetMass(2);
+    coin->SetVelocity(1, 0, 0);
+    coin->SetAngularVelocity(0, 1, 0);
+
+    json patch = { { "uuid", std::string(root->uuid) } };
+    patch["kids"][0] = { { "uuid", std::string(coin->uuid) }, { "position", { 0, 7, 0 } } };
+    ASSERT_TRUE(scene->LoadEntityJson(patch, nullptr, 0, nullptr));
+    EXPECT_TRUE(coin->position.y == 7 && coin->hidden && coin->mass == 2); // it is no save: the rest stays
+
+    ASSERT_TRUE(scene->Reload(u"a.map"));
+    coin->SetPhysicsMode(PHYSICS_DISABLED); // which no load applies
+    ASSERT_TRUE(scene->Save(u"b.map"));
+    ExpectSameMap("a.map", "b.map");
+}
+
 TEST_F(Maps, AFailedLoadGivesTheWorldItsUuidsBack)
 {
     const auto scene = LoadEntities(R"({ "uuid": "1" })");

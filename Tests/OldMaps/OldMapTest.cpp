@@ -4,11 +4,14 @@
 #include "Entities/Cameras/Camera.h"
 #include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
+#include "Files/Buffer.h"
+#include "Files/Package.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Maps/MapTest.h"
+#include "World/Scenes/LegacyScene.h"
 
 #include <cstring>
 
@@ -349,11 +352,46 @@ TEST_F(OldMaps, AConvertedLevelKeepsItsTerrainAndGeometry)
 
     const auto other = CreateWorld();
     const auto scene = LoadMap(other, u"new.map");
-    ASSERT_EQ(Names(scene->entities), "group lamp sun probe terrain ");
+    ASSERT_EQ(Names(scene->entities), "group lamp sun probe terrain  "); // then the merged model and its brush
     EXPECT_EQ(other->GetAmbientLight(), Vec3(0.25f, 0.5f, 0.75f));
     EXPECT_EQ(At<Terrain>(scene, 4)->GetHeight(30, 9), At<Terrain>(old, 6)->GetHeight(30, 9));
     EXPECT_NEAR(At<Terrain>(scene, 4)->GetLayerWeight(1, 30, 9), 100 / 255.f, 0.005f);
     EXPECT_EQ(At<Model>(scene, 5)->GetMesh(0)->CountPrimitives(), 12);
+}
+
+TEST_F(OldMaps, AConvertedLevelKeepsItsFloorAndWhatStandsBelowIt)
+{
+    Level level{ .entities = { Box({ 0, -0.5f, 0 }, { 9, 1, 9 }) } };
+    level.entities[0].kids = { { .name = "start" } };
+    ASSERT_TRUE(Load(level)->Save(u"new.map"));
+
+    const auto scene = LoadMap(world, u"new.map");
+    EXPECT_THAT(Names(scene->CollectEntities()), HasSubstr("start"));
+    const auto box = CreateBox(world);
+    box->SetPosition(0, 1, 0);
+    box->SetMass(1);
+    for (int i = 0; i < 120; i++) world->Update();
+    EXPECT_NEAR(box->position.y, 0.5f, 0.05f);
+}
+
+TEST_F(OldMaps, ComeFromPackagesWithTheirMaterialsAndPrefabs)
+{
+    PutMaterial(u"rock.mat", 4, 4);
+    PutEntities("lamp.pfb", R"({ "name": "lamp", "pointlight": {} })");
+    Put("old.map", OldMap::Write({ .entities = { Box({}, Vec3(1), "Materials\\Rock.mat"),
+                                                 { .reference = true, .path = "Prefabs/lamp.pfb" } } }));
+    {
+        const auto archive = CreatePackage(u"data.zip");
+        for (const WString path : { u"Maps/old.map", u"Materials/rock.mat", u"Prefabs/lamp.pfb" })
+            archive->AddFile(path, LoadBuffer(StripDir(path)));
+        ASSERT_TRUE(archive->Close());
+    }
+    const auto package = LoadPackage(u"data.zip");
+    const auto scene = std::dynamic_pointer_cast<Core::LegacyScene>(LoadMap(world, u"Maps/old.map"));
+    ASSERT_TRUE(scene);
+    EXPECT_TRUE(std::dynamic_pointer_cast<Light>(scene->FindEntity(u"lamp")));
+    const auto material = At<Model>(scene, 1)->GetMesh(0)->GetMaterial();
+    EXPECT_TRUE(material && material->GetPackage() == package);
 }
 
 TEST_F(OldMaps, RefusalsSayWhy)

@@ -23,6 +23,9 @@ struct Decomposition
         scale = matrix.GetScale() * signs;
     }
 
+    /// A matrix that leaves no more than a line of a thing does not tell how that is turned.
+    bool HasRotation() const { return (scale.x == 0) + (scale.y == 0) + (scale.z == 0) < 2; }
+
     static Vec3 GetSigns(const Vec3& v) { return Vec3(v.x < 0 ? -1 : 1, v.y < 0 ? -1 : 1, v.z < 0 ? -1 : 1); }
 
     Quat rotation;

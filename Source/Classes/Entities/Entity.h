@@ -523,6 +523,7 @@ private:
 
     // EntityTransform.cpp, EntityHierarchy.cpp
     void Refresh();
+    void StoreGlobalPosition(const Vec3& global);
     void StoreRotation(const Quat& local);
     void StoreGlobalRotation(const Quat& global);
     void StoreLocalMatrix(const Mat4& local);

@@ -199,8 +199,25 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
     if (const Json& v = Member(object, "mass"); v.is_number()) entity.SetMass(v);
     if (const Json& v = Member(object, "hidden"); v.is_boolean()) entity.SetHidden(v);
+}
 
-    // After the mass: the body that it makes starts at rest.
+/// A save leaves out what has its default value. An entity that exists may have got another one since.
+void ResetOmitted(Entity& entity, const Json& object)
+{
+    if (!object.contains("velocity")) entity.SetVelocity(Vec3());
+    if (!object.contains("omega")) entity.SetAngularVelocity(Vec3());
+    if (entity.prefabmember || entity.prefab) return;
+    if (!object.contains("name")) entity.name.clear();
+    if (!object.contains("color")) entity.SetColor(1, 1, 1, 1);
+    if (!object.contains("emissioncolor")) entity.SetEmissionColor(1, 1, 1);
+    if (!object.contains("textureoffset")) entity.SetTextureOffset(0, 0);
+    if (!object.contains("texturescale")) entity.SetTextureScale(1, 1);
+    if (!object.contains("hidden")) entity.SetHidden(false);
+    if (!object.contains("mass")) entity.SetMass(0);
+}
+
+void ReadMotion(Entity& entity, const Json& object)
+{
     Vec3 velocity, omega;
     ReadFloats(Member(object, "velocity"), velocity, ReadBits);
     ReadFloats(Member(object, "omega"), omega, ReadBits);
@@ -299,6 +316,8 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         prefabuuid = value.get<std::string>();
     KeepSceneData(*this, object);
     ReadTransform(*this, object);
+    // Only a save writes "matrix": an object without it names just what is to change.
+    if ((flags & LOAD_EXISTING_ENTITIES) && object.contains("matrix")) ResetOmitted(*this, object);
     if (!prefabmember)
     {
         ReadAppearance(*this, object);
@@ -307,6 +326,7 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         const Json& extras = Member(object, "extras");
         properties = extras.is_object() ? table::FromJson(extras) : table(nullptr);
     }
+    ReadMotion(*this, object); // after the mass: the body that it makes starts at rest
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
 
     MoveUnlistedKids(*this);

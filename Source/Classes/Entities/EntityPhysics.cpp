@@ -125,7 +125,7 @@ Mat4 Entity::TakeBodyPose()
 {
     const Decomposition parts(matrix, scale);
     bodyscale = parts.scale;
-    return Mat4(matrix.GetTranslation(), parts.rotation, Vec3(1));
+    return Mat4(matrix.GetTranslation(), parts.HasRotation() ? parts.rotation : GetQuaternion(true), Vec3(1));
 }
 
 void Entity::SyncPhysicsMatrix()

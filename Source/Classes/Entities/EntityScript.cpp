@@ -82,7 +82,7 @@ void BindTransform(EntityClass& type)
             "matrix", [](Entity& self) { return self.matrix; },
             [](Entity& self, const Mat4& value) { self.SetMatrix(value); })
         .ReadField("bounds", &Entity::bounds)
-        .ReadField("recursivebounds", &Entity::recursivebounds);
+        .Property("recursivebounds", [](Entity& self) { return self.GetRecursiveBounds(); });
 }
 
 void BindHierarchy(EntityClass& type)

@@ -1,4 +1,5 @@
 #include "Entities/Decomposition.h"
+#include "Math/Math.h"
 #include "Entities/Entity.h"
 #include "Math/RotationFunctions.h"
 
@@ -36,6 +37,22 @@ Mat4 GetRoll(int axis, float angle)
     return roll;
 }
 
+/// None below a parent of scale 0, where no local value gives a global one. The entity then keeps those that it has.
+std::optional<Mat4> GetWorldToParent(const Entity& parent)
+{
+    const Mat4 inverse = parent.matrix.Inverse();
+    return IsFinite(inverse) ? std::optional(inverse) : std::nullopt;
+}
+
+/// Asks for the memory that a move touches. Down a chain, the processor cannot guess where the next entity lies.
+void Prefetch(const Entity& entity)
+{
+    constexpr int CACHE_LINE = 64;
+    const auto* const end = reinterpret_cast<const char*>(&entity.octreenode);
+    for (auto* line = reinterpret_cast<const char*>(&entity); line < end; line += CACHE_LINE) __builtin_prefetch(line);
+    __builtin_prefetch(&entity.mass);
+}
+
 /// Lets x or y change places with z. Doing it twice gives the rotation back.
 Mat4 SwapWithZ(const Mat4& m, int axis)
 {
@@ -54,6 +71,7 @@ void Entity::Refresh()
 void Entity::Start()
 {
     if (isstatic) return;
+    if (!kids.empty()) Prefetch(*kids.front());
     QueueShadowUpdate();
     UpdateMatrix();
     PropagateMove();
@@ -68,12 +86,16 @@ void Entity::StartKids()
     }
 }
 
-/// Tells all that depend on the global matrix. The recursive box is only marked: who needs it computes it.
+/// Tells all that depend on the global matrix. The boxes of the kids are merged while those are still in the cache;
+/// the ancestors' are only marked.
 void Entity::PropagateMove()
 {
     StartKids();
     InvalidateRecursiveBounds();
-    if (kids.empty()) recursivebounds = bounds;
+    if (kids.empty())
+        recursivebounds = bounds;
+    else
+        GetRecursiveBounds();
     if (!parent) UpdateOctree();
     if (navobstacle) UpdateNavObstacle();
     if (!components.empty()) NotifyComponents();
@@ -92,7 +114,9 @@ void Entity::UpdateMatrix(bool recursive)
 
 void Entity::UpdateLocalTransform()
 {
-    if (!isstatic) StoreLocalMatrix(parent ? parent->matrix.Inverse() * matrix : matrix);
+    if (isstatic) return;
+    if (!parent) return StoreLocalMatrix(matrix);
+    if (const auto inverse = GetWorldToParent(*parent)) StoreLocalMatrix(*inverse * matrix);
 }
 
 void Entity::StoreLocalMatrix(const Mat4& local)
@@ -100,7 +124,15 @@ void Entity::StoreLocalMatrix(const Mat4& local)
     const Decomposition parts(local, scale);
     position = local.GetTranslation();
     scale = parts.scale;
-    StoreRotation(parts.rotation);
+    if (parts.HasRotation()) StoreRotation(parts.rotation);
+}
+
+void Entity::StoreGlobalPosition(const Vec3& global)
+{
+    if (!parent)
+        position = global;
+    else if (const auto inverse = GetWorldToParent(*parent))
+        position = *inverse * global;
 }
 
 void Entity::StoreRotation(const Quat& local)
@@ -113,9 +145,11 @@ void Entity::StoreRotation(const Quat& local)
 void Entity::StoreGlobalRotation(const Quat& global)
 {
     if (!parent) return StoreRotation(global);
+    const auto inverse = GetWorldToParent(*parent);
+    if (!inverse) return;
     Vec3 signs = Decomposition::GetSigns(scale);
     if (parent->matrix.Determinant() < 0) signs.x = -signs.x;
-    StoreRotation(Decomposition(parent->matrix.Inverse() * Mat4(Vec3(), global, signs), scale).rotation);
+    StoreRotation(Decomposition(*inverse * Mat4(Vec3(), global, signs), scale).rotation);
 }
 
 void Entity::SetMatrix(const Mat4& value, bool global)
@@ -143,7 +177,10 @@ void Entity::SetMatrix(const Mat4& value, bool global)
 void Entity::SetPosition(const Vec3& value, bool global)
 {
     if (isstatic || value == GetPosition(global)) return;
-    position = global && parent ? parent->matrix.Inverse() * value : value;
+    if (global)
+        StoreGlobalPosition(value);
+    else
+        position = value;
     Refresh();
 }
 
@@ -155,9 +192,9 @@ void Entity::Translate(const Vec3& offset, bool global)
 void Entity::Move(const Vec3& offset)
 {
     if (isstatic || offset == Vec3()) return;
-    const Vec3 direction = (matrix * Vec4(offset, 0)).xyz().Normalize();
-    const Vec3 target = matrix.GetTranslation() + direction * offset.Length();
-    position = parent ? parent->matrix.Inverse() * target : target;
+    Vec3 direction = (matrix * Vec4(offset, 0)).xyz();
+    if (direction == Vec3()) direction = ToMatrix(GetQuaternion(true)) * offset; // along an axis of scale 0
+    StoreGlobalPosition(matrix.GetTranslation() + direction.Normalize() * offset.Length());
     Start();
 }
 
@@ -201,7 +238,9 @@ Vec3 Entity::GetRotation(bool global) const
 
 Quat Entity::GetQuaternion(bool global) const
 {
-    return global ? Decomposition(matrix, scale).rotation : quaternion;
+    if (!global) return quaternion;
+    if (const Decomposition parts(matrix, scale); parts.HasRotation()) return parts.rotation;
+    return parent ? quaternion * parent->GetQuaternion(true) : quaternion;
 }
 
 void Entity::Turn(const Vec3& angles, bool global)
@@ -223,9 +262,11 @@ void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float ro
 {
     if (isstatic || direction.Length() == 0) return;
     const Decomposition present(matrix, scale);
-    const Mat4 aligned = GetAlignedBasis(direction.Normalize(), axis, ToMatrix(present.rotation));
+    const Quat start = present.HasRotation() ? present.rotation : GetQuaternion(true);
+    const Mat4 aligned = GetAlignedBasis(direction.Normalize(), axis, ToMatrix(start));
     Quat target = (aligned * GetRoll(axis, roll)).GetQuaternion();
-    if (rate != 1) target = present.rotation.Slerp(target, rate);
+    if (rate != 1) target = start.Slerp(target, rate);
+    if (!present.HasRotation()) return SetRotation(target, true);
 
     const Vec3 exactscale = scale;
     SetMatrix(Mat4(matrix.GetTranslation(), target, present.scale));

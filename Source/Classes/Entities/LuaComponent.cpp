@@ -335,7 +335,8 @@ std::shared_ptr<Component> LuaComponent::Copy()
 LuaObject LuaComponent::LoadClass(const WString& path)
 {
     const WString file = RealPath(path);
-    const String text = LoadString(file);
+    String text = LoadString(file);
+    DropScriptPreamble(text);
     if (text.empty()) return {};
 
     lua_State* L = GetLuaState();

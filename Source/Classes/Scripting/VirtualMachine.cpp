@@ -125,23 +125,13 @@ ScriptError CallFunction(const LuaFunction& function, const std::vector<LuaObjec
     return error;
 }
 
-/// Takes away a byte-order mark and a first line such as "#!/usr/bin/env CorvaneScript". Lines keep their numbers.
-void DropPreamble(std::string& text)
-{
-    constexpr std::string_view mark = "\xEF\xBB\xBF";
-    if (text.starts_with(mark)) text.erase(0, mark.size());
-    if (!text.starts_with('#')) return;
-    text.erase(0, text.find('\n'));
-    if (text.starts_with("\n" LUA_SIGNATURE)) text.erase(0, 1);
-}
-
 /// The content as the interpreter wants it: source ends at a zero byte, compiled code holds many.
 String ReadScript(Stream& stream)
 {
     String text;
     text.resize(stream.GetSize());
     text.resize(stream.Read(text.data(), text.size()));
-    DropPreamble(text);
+    DropScriptPreamble(text);
     if (!text.starts_with(LUA_SIGNATURE)) text.resize(std::min(text.find('\0'), text.size()));
     return text;
 }
@@ -199,6 +189,15 @@ void AddPackageCPath(lua_State* L, const std::string& path)
 }
 
 // Running
+
+void DropScriptPreamble(std::string& text)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    if (text.starts_with(mark)) text.erase(0, mark.size());
+    if (!text.starts_with('#')) return;
+    text.erase(0, text.find('\n'));
+    if (text.starts_with("\n" LUA_SIGNATURE)) text.erase(0, 1);
+}
 
 bool RunScript(const WString& path)
 {

@@ -24,6 +24,9 @@ void CloseVirtualMachine();
 /// The main script state, made on first use. For the script thread only.
 lua_State* GetLuaState();
 
+/// Takes away a byte-order mark and a first line such as "#!/usr/bin/env CorvaneScript". Lines keep their numbers.
+void DropScriptPreamble(std::string& text);
+
 /// Runs a ".lua" or ".luac" file. False when it cannot be read; a script error ends the process with code 1.
 bool RunScript(const WString& path);
 

@@ -162,11 +162,17 @@ static int ReadProperty(lua_State* L, const LuaMember& property)
 static int WriteProperty(lua_State* L, const LuaMember& property)
 {
     if (property.set.forms.empty()) return luaL_error(L, "sol: cannot write to a readonly property");
-    lua_settop(L, 3);
-    if (const LuaForm& form = property.set.forms[0]; property.field.write && LuaFits(L, 3, form.parameters[1]))
-        if (void* self = LuaToPointer(L, 1, *form.parameters[0].type))
-            return LuaGuard(L, [&] { return property.field.write(L, self, form); });
-    lua_replace(L, 2);
+    const LuaForm& form = property.set.forms[0];
+    const bool fits = form.count == 2 && form.parameters[0].type && LuaFits(L, 3, form.parameters[1]);
+    void* const self = fits ? LuaToPointer(L, 1, *form.parameters[0].type) : nullptr;
+    if (self && property.field.write)
+    {
+        lua_settop(L, 3);
+        return LuaGuard(L, [&] { return property.field.write(L, self, form); });
+    }
+    lua_copy(L, 3, 2);
+    if (self) return LuaGuard(L, [&] { return form.call(L, form); });
+    lua_settop(L, 2);
     return Call(L, property.set);
 }
 

@@ -148,6 +148,13 @@ std::shared_ptr<Scene> LoadLegacyMap(std::shared_ptr<World> world, std::shared_p
     }
 }
 
+std::shared_ptr<Entity> LegacyScene::FindEntity(const WString& name) const
+{
+    const auto found =
+        std::ranges::find_if(entities, [&](const auto& entity) { return entity && entity->name == name; });
+    return found != entities.end() ? *found : nullptr;
+}
+
 /// The world's environment changes last, so that a damaged file leaves it alone.
 void LegacyScene::ReadScen(Reading& reading)
 {

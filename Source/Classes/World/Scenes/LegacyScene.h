@@ -19,9 +19,12 @@ struct LegacyRecord;
 /// A scene from a map in the old binary format, versions 3 to 43, which is only ever read. `LoadLegacyMap` makes it.
 ///
 /// Unlike other scenes it lists its entities of every depth, parents first, then its terrain, then the models into
-/// which its brushes were merged. Those brushes live on unseen, for their colliders.
+/// which its brushes were merged. Those brushes live on unseen, for their colliders, and are saved with it.
 class LegacyScene : public Scene
 {
+public:
+    std::shared_ptr<Entity> FindEntity(const WString& name) const; ///< the first of that name
+
 private:
     friend std::shared_ptr<Scene> Corvane::LoadLegacyMap(std::shared_ptr<World>, std::shared_ptr<Stream>, int);
 
@@ -65,8 +68,6 @@ private:
 
     // LegacySceneTerrain.cpp
     void ReadTerrain(Reading& reading);
-
-    std::vector<std::shared_ptr<Brush>> mergedbrushes;
 };
 
 }

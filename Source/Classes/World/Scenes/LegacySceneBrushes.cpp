@@ -226,7 +226,7 @@ void LegacyScene::CollapseBrushes(bool merge)
         }
         merger.Merge(*brush);
         merged.insert(brush.get());
-        mergedbrushes.push_back(brush);
+        unlisted.push_back(brush);
     }
     std::erase_if(entities, [&](const auto& entity) { return merged.contains(entity.get()); });
     for (const auto& model : merger.Finish()) entities.push_back(model);

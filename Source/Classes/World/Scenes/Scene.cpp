@@ -1,5 +1,6 @@
 #include "World/Scenes/Scene.h"
 
+#include "Brushes/Brush.h"
 #include "World/Scenes/MapFile.h"
 #include "World/World.h"
 
@@ -93,6 +94,13 @@ std::shared_ptr<Entity> Scene::FindPrefabEntity(const std::shared_ptr<Entity>& e
     for (const auto& kid : entity->kids)
         if (auto found = FindPrefabEntity(kid, root, prefabuuid)) return found;
     return nullptr;
+}
+
+void Scene::BuildBrushes(const std::shared_ptr<Entity>& entity)
+{
+    if (!entity) return;
+    if (const auto brush = std::dynamic_pointer_cast<Brush>(entity); brush && brush->meshes.empty()) brush->Build();
+    for (const auto& kid : entity->kids) BuildBrushes(kid);
 }
 
 // The index of uuids

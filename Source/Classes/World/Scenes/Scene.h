@@ -71,6 +71,9 @@ public:
     bool Reload(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT);
     bool ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra);
 
+    bool LoadEntityJson(nlohmann::json& object, std::shared_ptr<Stream> stream, int flags,
+                        std::shared_ptr<Object> extra); ///< the same for one of its objects
+
     /// For writers: the number, from 1, under which the file holds it. 0 on failure.
     int AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Stream> stream, int flags);
     int AddMesh(std::shared_ptr<Mesh> mesh, std::shared_ptr<Stream> stream, int flags);
@@ -78,6 +81,8 @@ public:
     /// For readers: empty for a number that names nothing.
     std::shared_ptr<Material> GetMaterial(int64_t number) const { return GetNumbered(materials, number); }
     std::shared_ptr<Mesh> GetMesh(int64_t number) const { return GetNumbered(meshes, number); }
+
+    static void BuildBrushes(const std::shared_ptr<Entity>& entity); ///< those of the tree that have no meshes yet
 
     /// The member of the prefab instance at `root` that has this uuid in the prefab's file.
     static std::shared_ptr<Entity> FindPrefabEntity(const std::shared_ptr<Entity>& entity,
@@ -111,6 +116,9 @@ public:
     uint64_t binarybase = 0; // where its binary block begins in the stream
     std::vector<std::shared_ptr<Material>> materials;
     std::vector<std::shared_ptr<Mesh>> meshes;
+
+protected:
+    std::vector<std::shared_ptr<Entity>> unlisted; // kept and saved like `entities`, but not shown to the application
 
 private:
     friend class Entity;

@@ -281,6 +281,11 @@ bool Scene::Reload(std::shared_ptr<Stream> stream, int flags)
     return ReloadJson(std::move(stream), flags, nullptr);
 }
 
+bool Scene::LoadEntityJson(Json& object, std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
+{
+    return ReportJsonErrors([&] { return Reloader(GetSelf(), stream, flags, extra).Apply(object); });
+}
+
 bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
 {
     const auto reload = [&]

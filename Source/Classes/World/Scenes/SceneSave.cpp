@@ -43,13 +43,15 @@ private:
     std::optional<Platform::FileReplacement> replacement;
 };
 
+constexpr int CONTENT_DEPTH = 2; // of the members of "scene"
+
 /// A file that nests deeper would not be read again.
 void CheckDepth(int depth)
 {
     if (depth >= MAX_JSON_DEPTH) throw Json::other_error::create(501, "The scene is nested too deeply.", nullptr);
 }
 
-void CheckNesting(const Json& value, int depth = 0)
+void CheckNesting(const Json& value, int depth)
 {
     CheckDepth(depth);
     for (const Json& member : value)
@@ -173,7 +175,8 @@ bool Scene::WriteDocument(const std::shared_ptr<Stream>& stream, const Builder& 
     const auto fill = [&]
     {
         if (!build(document, binary)) return false;
-        CheckNesting(document);
+        for (const auto& [key, member] : document["scene"].items())
+            if (key != "entities" && member.is_structured()) CheckNesting(member, CONTENT_DEPTH);
         return true;
     };
     if (!ReportJsonErrors(fill)) return false;
@@ -195,11 +198,14 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     std::vector<std::shared_ptr<Entity>> roots;
     std::unordered_set<const Entity*> seen;
     std::shared_ptr<World> world;
-    for (const auto& entity : entities)
+    for (const auto* list : { &entities, &unlisted })
     {
-        if (!entity || entity->parent || !seen.insert(entity.get()).second) continue;
-        roots.push_back(entity);
-        if (!world) world = entity->GetWorld();
+        for (const auto& entity : *list)
+        {
+            if (!entity || entity->parent || !seen.insert(entity.get()).second) continue;
+            roots.push_back(entity);
+            if (!world) world = entity->GetWorld();
+        }
     }
     if (!WriteEntities(roots, content, binary, flags, extra)) return false;
     if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
@@ -217,7 +223,10 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
     Json::array_t objects;
     objects.reserve(roots.size());
     for (const auto& root : roots)
+    {
         if (!root->Save(objects.emplace_back(), binary, GetSelf(), flags, extra)) return false;
+        CheckNesting(objects.back(), CONTENT_DEPTH + 1); // now, while it is in the cache
+    }
     content["entities"] = std::move(objects);
     if (!materials.empty()) content["materials"] = std::move(output->materials);
     if (!meshes.empty()) content["meshes"] = std::move(output->meshes);
