@@ -15,6 +15,15 @@ local function addframe(root, text, x, y, w, h)
     end
 end
 
+-- Gives a function that puts a label at the left of the next row, and gives that row's place.
+local function captions(panel, width, nextrow)
+    return function(text)
+        local row = nextrow()
+        CreateLabel(text, 0, row, width - 8, 24, panel, LABEL_MIDDLE)
+        return row
+    end
+end
+
 local function fill(widget, selected, ...)
     for _, text in ipairs({ ... }) do widget:AddItem(text) end
     widget:SelectItem(selected)
@@ -46,11 +55,7 @@ end
 local function addvalues(root, x, y, w, h)
     local panel, inside, nextrow = addframe(root, "Values", x, y, w, h)
     local left = 72
-    local function caption(text)
-        local row = nextrow()
-        CreateLabel(text, 0, row, left - 8, 24, panel, LABEL_MIDDLE)
-        return row
-    end
+    local caption = captions(panel, left, nextrow)
     local volume = CreateSlider(left, caption("Volume"), inside - left, 24, panel)
     volume:SetRange(0, 100)
     volume:SetValue(40)
@@ -89,21 +94,17 @@ end
 local function addfields(root, x, y, w, h)
     local panel, inside, nextrow = addframe(root, "Text and choice", x, y, w, h)
     local left = 72
-    local function field(text)
-        local row = nextrow()
-        CreateLabel(text, 0, row, left - 8, 24, panel, LABEL_MIDDLE)
-        return row
-    end
-    local name = CreateTextField(left, field("Name"), inside - left, 24, panel)
+    local caption = captions(panel, left, nextrow)
+    local name = CreateTextField(left, caption("Name"), inside - left, 24, panel)
     name.text = "Ada Lovelace"
-    local password = CreateTextField(left, field("Password"), inside - left, 24, panel,
+    local password = CreateTextField(left, caption("Password"), inside - left, 24, panel,
         TEXTFIELD_DEFAULT + TEXTFIELD_PASSWORD)
     password.text = "password"
-    local locked = CreateTextField(left, field("Disabled"), inside - left, 24, panel)
+    local locked = CreateTextField(left, caption("Disabled"), inside - left, 24, panel)
     locked.text = "Cannot be changed"
     locked:Disable()
-    fill(CreateComboBox(left, field("Channel"), inside - left, 24, panel), 1, "Stable", "Beta", "Nightly")
-    local row, half = field("Size"), (inside - left - 8) // 2
+    fill(CreateComboBox(left, caption("Channel"), inside - left, 24, panel), 1, "Stable", "Beta", "Nightly")
+    local row, half = caption("Size"), (inside - left - 8) // 2
     fill(CreateComboBox(left, row, half, 24, panel, 1), 2, "12", "14", "18", "24")
     fill(CreateComboBox(left + half + 8, row, half, 24, panel), 1, "Disabled"):Disable()
     return name

@@ -1,31 +1,21 @@
 -- Keeps the state of a scene in a map file, also from one run to the next.
 --
--- Reloading finds the entities by their UUIDs, and a level that a script builds gets new ones in every run. So a list
--- of them lies beside the map, and the map is told the new ones before it is read.
+-- Reloading finds the entities by their UUIDs, and a level that a script builds gets new ones in every run. So the map
+-- is told the new ones before it is read: they stand in the same order in a map of the scene as it is now.
 
 local SavedGame = {}
 
 local FOLDER = GetPath(PATH_PROGRAMDATA) .. "/Corvane"
-local MAP, LIST = FOLDER .. "/playground.corvane", FOLDER .. "/playground.uuids"
-local UUID = "%x+%-%x+%-%x+%-%x+%-%x+"
+local MAP = FOLDER .. "/playground.corvane"
 
-local function Read(path)
-    local file <close> = io.open(path, "rb")
-    return file and file:read("a")
-end
-
-local function Write(path, text)
-    local file <close> = io.open(path, "wb")
-    return file and file:write(text) and file:flush()
-end
-
--- Of the entities and all below them, in the order in which they were built.
-local function ListUuids(entities, uuids)
-    for i = 1, #entities do
-        table.insert(uuids, entities[i]:GetUuid())
-        ListUuids(entities[i].kids, uuids)
+-- Those in the text at the head of a map, and the offset of each.
+local function FindUuids(map)
+    local uuids, offsets = {}, {}
+    for position, uuid in map:PeekString(0):gmatch('"uuid": "()(%x+%-%x+%-%x+%-%x+%-%x+)"') do
+        table.insert(uuids, uuid)
+        table.insert(offsets, position - 1)
     end
-    return uuids
+    return uuids, offsets
 end
 
 function SavedGame.Exists()
@@ -34,26 +24,22 @@ end
 
 function SavedGame.Save(scene)
     CreateDir(FOLDER, true)
-    return scene:Save(MAP) and Write(LIST, table.concat(ListUuids(scene.entities, {}), "\n"))
+    return scene:Save(MAP)
 end
 
--- False also for a file that another level has saved.
+-- False also for a file that is damaged, or that another level has saved.
 function SavedGame.Load(scene)
-    local map, list = Read(MAP), Read(LIST)
-    if not map or not list then return false end
+    local saved, present = LoadBuffer(MAP), CreateBufferStream()
+    if not saved or not scene:Save(present) then return false end
 
-    local uuids, renamed, count = ListUuids(scene.entities, {}), {}, 0
-    for old in list:gmatch(UUID) do
-        count = count + 1
-        renamed[old] = uuids[count]
+    local uuids = FindUuids(present.data)
+    local old, offsets = FindUuids(saved)
+    if #old ~= #uuids then return false end
+    for i, uuid in ipairs(uuids) do
+        if #old[i] ~= #uuid then return false end
+        saved:PokeString(offsets[i], uuid)
     end
-    if count ~= #uuids then return false end
-
-    local document, data = map:match("^([^\0]*)(.*)$") -- binary data follow the text
-    local copy = os.tmpname()
-    local loaded = Write(copy, document:gsub(UUID, renamed) .. data) and scene:Reload(copy)
-    os.remove(copy)
-    return loaded
+    return scene:Reload(CreateBufferStream(saved))
 end
 
 return SavedGame

@@ -120,6 +120,18 @@ TEST_F(OnCamera, NoInputLeavesATileOutOfDate)
     }
 }
 
+TEST_F(OnCamera, AClearBackgroundIsNotDrawn)
+{
+    ASSERT_NO_FATAL_FAILURE(AddEveryKind());
+    const auto shows = [](const auto& tile) { return tile && !tile->GetHidden(); };
+    for (const float alpha : { 0.5f, 0.0f, 1.0f })
+    {
+        gui->background->SetColor(0, 0, 0, alpha);
+        gui->Update();
+        EXPECT_EQ(std::ranges::any_of(gui->background->tiles, shows), alpha > 0) << alpha;
+    }
+}
+
 TEST_F(OnCamera, ShowsEveryKind)
 {
     ASSERT_NO_FATAL_FAILURE(AddEveryKind());

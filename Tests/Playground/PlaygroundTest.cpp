@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 
 using namespace Corvane;
@@ -28,7 +29,8 @@ namespace
 constexpr uint64_t PATIENCE = 200000; // milliseconds
 constexpr float DEGREES_PER_PIXEL = 0.2f;
 
-const Vec3 DOORSTEP(4, 0, -1), ROOM(4, 0, 2.6f), STACK(7.2f, 0, -3.2f);
+const Vec3 DOORSTEP(4, 0, -1), ROOM(4, 0, 2.6f), STACK(7.2f, 0, -3.2f), POND(-14, -0.25f, -3);
+constexpr float FENCE_RADIUS = 31;
 
 float GetGroundDistance(const Vec3& a, const Vec3& b)
 {
@@ -160,9 +162,7 @@ protected:
     AssertionResult WalkTowards(const Vec3& target, const std::function<bool()>& condition)
     {
         if (auto faced = Face(target); !faced) return faced;
-        Input::KeyDown(KEY_W);
-        const AssertionResult walked = Until(condition);
-        Input::KeyUp(KEY_W);
+        const AssertionResult walked = Holding({ KEY_W }, condition);
         return walked ? Until([&] { return player->GetVelocity().Length() < 0.2f; }) : walked;
     }
 
@@ -171,6 +171,33 @@ protected:
         const Vec3 way = target - player->GetPosition();
         const float braking = 0.4f * way.Length();
         return WalkTowards(target, [&] { return (target - player->GetPosition()).Dot(way) < braking; });
+    }
+
+    /// Saves a long walk.
+    AssertionResult Arrive(float x, float z, const Vec3& facing)
+    {
+        player->SetPosition(
+            x,
+            Read<float>("require('Level.Land').GetHeight(" + std::to_string(x) + ", " + std::to_string(z) + ")") + 0.1f,
+            z);
+        player->Sync();
+        return Face(facing);
+    }
+
+    AssertionResult Holding(std::initializer_list<int> keys, const std::function<bool()>& condition)
+    {
+        for (const int key : keys) Input::KeyDown(key);
+        const AssertionResult result = Until(condition);
+        for (const int key : keys) Input::KeyUp(key);
+        return result;
+    }
+
+    /// Presses the key, and steps until the game has had its chance to act.
+    AssertionResult Tap(int key)
+    {
+        const AssertionResult arrived = Holding({ key }, [&] { return window->KeyDown(KeyCode(key)); });
+        Step();
+        return arrived;
     }
 
     static std::vector<Vec3> GetCratePlaces()
@@ -187,6 +214,9 @@ protected:
     void TrySwitches();
     void EnterHut();
     void KnockCratesOver();
+    void RunAndJump();
+    void ThrowAtWalls();
+    void VisitPond();
 
     PrintLog log;
     std::shared_ptr<Window> window;
@@ -255,6 +285,50 @@ void Playground::KnockCratesOver()
     ASSERT_TRUE(WalkTowards(STACK, [&] { return countlying() > 3; }));
 }
 
+void Playground::RunAndJump()
+{
+    ASSERT_TRUE(Face(player->GetPosition() + Vec3(1, 0, 0)));
+    ASSERT_TRUE(Holding({ KEY_D }, [&] { return player->GetVelocity().z < -3; }));
+    ASSERT_TRUE(Holding({ KEY_SHIFT, KEY_W }, [&] { return player->GetVelocity().x > 5.5f; }));
+    ASSERT_TRUE(Until([&] { return !player->GetAirborne() && player->GetVelocity().Length() < 0.2f; }));
+    const float ground = player->GetPosition().y;
+    ASSERT_TRUE(Holding({ KEY_SPACE }, [&] { return player->GetPosition().y > ground + 0.8f; }));
+    ASSERT_TRUE(Until([&] { return player->GetPosition().y < ground + 0.1f; }));
+}
+
+void Playground::ThrowAtWalls()
+{
+    const auto ball = Find("ball");
+    ASSERT_TRUE(Arrive(4, 6.05f, ROOM));
+    ASSERT_TRUE(Tap(KEY_F));
+    EXPECT_GT(ball->GetDistance(player), 5) << "It would have gone through the hut's back wall.";
+
+    ASSERT_TRUE(Arrive(-FENCE_RADIUS + 3, -8, Vec3(-60, 0, -8)));
+    ASSERT_TRUE(Tap(KEY_F));
+    ASSERT_TRUE(Until([&] { return ball->GetVelocity().x < -10; }));
+    ASSERT_TRUE(Until([&] { return ball->GetVelocity().x > 0; }));
+    EXPECT_LT(GetGroundDistance(ball->GetPosition(), Vec3()), FENCE_RADIUS);
+}
+
+void Playground::VisitPond()
+{
+    const auto ball = Find("ball");
+    ball->SetPosition(POND + Vec3(0, 0.5f, 0));
+    ball->SetVelocity(0, -2, 0);
+    ball->Sync();
+
+    float lowest = 0;
+    const auto comes = [&]
+    {
+        lowest = std::min(lowest, robot->GetPosition().y);
+        return robot->GetDistance(player) < 4;
+    };
+    ASSERT_TRUE(Arrive(-23, -3, POND));
+    ASSERT_TRUE(Until(comes));
+    EXPECT_GT(lowest, POND.y) << "It goes around the water.";
+    EXPECT_NEAR(ball->GetPosition().y, POND.y, 0.15f) << "It swims.";
+}
+
 }
 
 TEST_F(Playground, CanBePlayed)
@@ -285,6 +359,13 @@ TEST_F(Playground, CanBePlayed)
     EXPECT_TRUE(Until([&] { return !running; }));
 }
 
+TEST_F(Playground, KeepsAllInItsPlace)
+{
+    ASSERT_NO_FATAL_FAILURE(RunAndJump());
+    ASSERT_NO_FATAL_FAILURE(VisitPond());
+    ASSERT_NO_FATAL_FAILURE(ThrowAtWalls());
+}
+
 TEST_F(Playground, ASavedGameOutlastsTheRun)
 {
     ASSERT_TRUE(WalkTo(Vec3(0, 0, -7)));
@@ -301,4 +382,7 @@ TEST_F(Playground, ASavedGameOutlastsTheRun)
     ASSERT_TRUE(Press(KEY_F9, "Loaded"));
     EXPECT_LT(player->GetDistance(place), 0.2f);
     EXPECT_EQ(Read<int>("#game.world:GetEntities()"), entities);
+
+    std::filesystem::resize_file(Read<std::string>("GetPath(PATH_PROGRAMDATA) .. '/Corvane/playground.corvane'"), 9000);
+    EXPECT_TRUE(Press(KEY_F9, "The level could not be loaded"));
 }

@@ -95,6 +95,15 @@ local function Crate(u, v)
     return r * nail, g * nail, b * nail, height
 end
 
+-- Woven: bands along the border, diamonds within.
+local function Rug(u, v)
+    local border = math.min(u, 1 - u, v, 1 - v)
+    local diamond = math.abs(u * 3 % 1 - 0.5) + math.abs(v * 3 % 1 - 0.5)
+    local light = border < 0.14 and border // 0.035 % 2 == 1 or border >= 0.17 and diamond // 0.12 % 3 == 1
+    local r, g, b = Shade({ 0.55, 0.16, 0.13 }, { 0.8, 0.66, 0.42 }, light and 1 or 0, 0.85 + 0.2 * Hills(u, v, 64, 16))
+    return r, g, b, 0
+end
+
 local function Plain(r, g, b, roughness, metalness)
     local material = CreateMaterial()
     material:SetColor(r, g, b)
@@ -119,7 +128,7 @@ local function Patterned(pattern, size, relief, roughness)
 end
 
 local function Water()
-    local material, size = Plain(0.07, 0.15, 0.19, 0.1, 0.5), 128
+    local material, size = Plain(0.12, 0.27, 0.19, 0.1, 0.5), 128
     local function GetHeight(x, y) return Fractal(x / size, y / size, 8, 2) * 1.1 end
     material:SetTexture(Pictures.CreateNormalMap(size, GetHeight), TEXTURE_NORMAL)
     material:SetTextureScrollSpeed(0.02, 0.008, 0)
@@ -151,21 +160,38 @@ local function Puff()
     return material
 end
 
-return {
+local Materials = {
     grass = Patterned(Turf({ 0.27, 0.43, 0.18 }, { 0.42, 0.55, 0.21 }), 256),
     hay = Patterned(Turf({ 0.46, 0.54, 0.22 }, { 0.59, 0.59, 0.27 }), 256),
     gravel = Patterned(Gravel, 256),
     masonry = Patterned(Masonry, 256, 5, 0.9),
-    plaster = Patterned(Plaster, 128, 2),
+    plaster = Patterned(Plaster, 128),
     tiles = Patterned(Tiles, 256, 5, 0.65),
-    timber = Patterned(Timber, 64, 0.6, 0.85),
+    timber = Patterned(Timber, 64),
     boards = Patterned(Boards(6, { 0.42, 0.29, 0.17 }, { 0.62, 0.46, 0.28 }), 128, 1.5, 0.8),
     paintwork = Patterned(Boards(5, { 0.13, 0.36, 0.4 }, { 0.22, 0.5, 0.52 }), 128, 1.5, 0.55),
     crate = Patterned(Crate, 256, 3, 0.8),
+    rug = Patterned(Rug, 128),
 
     bark = Plain(0.09, 0.05, 0.03),
-    rock = Plain(0.23, 0.22, 0.22),
-    mountain = Plain(0.05, 0.1, 0.26),
+    birchbark = Plain(0.62, 0.58, 0.5),
+    driftwood = Plain(0.27, 0.18, 0.11),
+    needles = Plain(0.075, 0.19, 0.06),
+    leaf = Plain(0.13, 0.27, 0.04),
+    redleaf = Plain(0.5, 0.11, 0.03),
+    goldleaf = Plain(0.56, 0.34, 0.035),
+    limeleaf = Plain(0.3, 0.38, 0.05),
+    blade = Plain(0.26, 0.37, 0.05),
+    straw = Plain(0.52, 0.45, 0.1),
+    reed = Plain(0.27, 0.36, 0.07),
+    blossom = Plain(0.9, 0.35, 0.45),
+    violet = Plain(0.35, 0.2, 0.75),
+    linen = Plain(0.8, 0.76, 0.68),
+    down = Plain(0.8, 0.6, 0.1),
+    beak = Plain(0.8, 0.25, 0.02),
+    wool = Plain(0.06, 0.16, 0.26),
+    rock = Plain(0.26, 0.25, 0.24),
+    mountain = Plain(1, 1, 1),
     iron = Plain(0.06, 0.06, 0.07, 0.45, 1),
     copper = Plain(0.95, 0.5, 0.3, 0.3, 1),
     steel = Plain(0.9, 0.9, 0.92, 0.12, 1),
@@ -175,5 +201,32 @@ return {
     crystal = Glass(0.25, 0.8, 0.85, 0.5),
     lamplight = Glowing(1, 0.6, 0.14),
     eyelight = Glowing(0.35, 0.95, 1),
+    ember = Glowing(1, 0.22, 0.02),
     puff = Puff(),
 }
+
+-- Only a file can say that a material heeds its occlusion map.
+local INDOORS = ExtractDir(package.searchpath("Art.Materials", package.path)) .. "/Indoors.mat"
+local TEXTURE_OCCLUSION = 7
+
+local dimmed, dusk = {}, Pictures.CreateTexture(4, function() return 0.2, 0.2, 0.2 end)
+
+local function Dim(material)
+    local copy = LoadMaterial(INDOORS, LOAD_UNMANAGED + LOAD_QUIET)
+    copy:SetShaderFamily(material:GetShaderFamily())
+    copy:SetColor(material:GetColor())
+    copy:SetRoughness(material:GetRoughness())
+    copy:SetMetalness(material:GetMetalness())
+    copy:SetTransparent(material:GetTransparent())
+    for _, slot in ipairs({ TEXTURE_BASE, TEXTURE_NORMAL }) do copy:SetTexture(material:GetTexture(slot), slot) end
+    copy:SetTexture(dusk, TEXTURE_OCCLUSION)
+    return copy
+end
+
+-- The same under a roof, where little of the sky's light arrives.
+function Materials.Indoors(material)
+    dimmed[material] = dimmed[material] or Dim(material)
+    return dimmed[material]
+end
+
+return Materials

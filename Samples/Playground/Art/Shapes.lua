@@ -2,6 +2,8 @@
 
 local Between = require("Art.Noise").Between
 
+local UP = Vec3(0, 1, 0)
+
 local Shapes = {}
 
 function Shapes.AddMesh(model, material)
@@ -49,6 +51,44 @@ function Shapes.AddLump(mesh, center, radius, height)
     Shapes.AddTurned(mesh, center, outline, 7, 0.14)
 end
 
+-- A stick with so many sides, closed at both ends.
+function Shapes.AddRod(mesh, from, to, radius, sides)
+    local along = (to - from):Normalize()
+    local across = along:Cross(math.abs(along.y) < 0.9 and UP or Vec3(0, 0, 1)):Normalize()
+    local beside, rings = across:Cross(along), { {}, {}, {}, {} }
+    for i = 1, sides do
+        local out = (across * Cos(i * 360 / sides) + beside * Sin(i * 360 / sides)) * radius
+        rings[1][i], rings[2][i], rings[3][i], rings[4][i] = from, from + out, to + out, to
+    end
+    Shapes.AddRings(mesh, rings)
+end
+
+-- Seen from both sides, and lit like the ground. Its last corner is the brightest.
+function Shapes.AddBlade(mesh, a, b, tip)
+    a, b, tip = mesh:AddVertex(a, UP), mesh:AddVertex(b, UP), mesh:AddVertex(tip, UP)
+    mesh:SetVertexColor(a, 0.3, 0.45, 0.4)
+    mesh:SetVertexColor(b, 0.3, 0.45, 0.4)
+    mesh:AddPrimitive(a, b, tip)
+    mesh:AddPrimitive(a, tip, b)
+end
+
+-- Blades of half this width, which lean outwards by up to a share of their height.
+function Shapes.AddTuft(mesh, foot, height, width, lean)
+    local start = Between(0, 360)
+    for angle = start, start + 359, 90 do
+        local out, side = Vec3(Cos(angle), 0, Sin(angle)), Vec3(-Sin(angle), 0, Cos(angle)) * width
+        local root, way = foot + out * 0.04, out * Between(0.25, 1) * lean + UP
+        Shapes.AddBlade(mesh, root - side, root + side, root + way * height * Between(0.6, 1))
+    end
+end
+
+-- Tints the vertices: `GetShare(position)` gives 0 for the one colour, 1 for the other.
+function Shapes.Shade(mesh, one, other, GetShare)
+    for vertex = 1, mesh:CountVertices() do
+        mesh:SetVertexColor(vertex, Mix(one, other, Clamp(GetShare(mesh:GetVertexPosition(vertex)), 0, 1)))
+    end
+end
+
 -- To be called when a model has all its facets.
 function Shapes.Finish(model)
     for i = 1, model:CountMeshes() do model:GetMesh(i):UpdateBounds() end
@@ -56,12 +96,17 @@ function Shapes.Finish(model)
     return model
 end
 
--- Makes a primitive a part of something, to be seen and not felt.
+-- Makes a model one that is only seen: in the way of no body, walker or ray.
+function Shapes.Unfelt(model)
+    model:SetCollider(nil)
+    model:SetNavObstacle(false)
+    model:SetPickMode(PICK_NONE)
+    return model
+end
+
+-- Makes a model such a part of something.
 function Shapes.Attach(part, parent, material, x, y, z)
-    part:SetCollider(nil)
-    part:SetNavObstacle(false)
-    part:SetPickMode(PICK_NONE)
-    part:SetMaterial(material)
+    Shapes.Unfelt(part):SetMaterial(material)
     part:SetParent(parent)
     part:SetPosition(x, y, z)
     return part

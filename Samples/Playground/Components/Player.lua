@@ -5,7 +5,7 @@ local Player = { name = "Player", yaw = 26, pitch = -4 }
 local WALK, RUN, JUMP, THROW = 3.2, 6, 6.5, 16 -- metres a second
 local EYE_HEIGHT, REACH = 1.65, 2.6
 local DEGREES_PER_PIXEL, DEGREES_PER_STEP = 0.2, 2
-local RANGE = 56 -- from the middle of the valley
+local ARM, BALL_RADIUS = 0.65, 0.2 -- how far ahead the ball is let go, and the room that it needs
 
 function Player:Start()
     self.eyelevel = self.entity.position.y + EYE_HEIGHT
@@ -40,12 +40,6 @@ function Player:Walk()
     self.entity:SetInput(self.yaw, ahead * speed, aside * speed, jumps and JUMP or 0)
 end
 
-function Player:StayInValley()
-    local position = self.entity:GetPosition()
-    local share = RANGE / Vec2(position.x, position.z):Length()
-    if share < 1 then self.entity:SetPosition(position.x * share, position.y, position.z * share) end
-end
-
 -- The eyes follow the feet softly, or every step up would be a jolt.
 function Player:CarryCamera()
     local feet = self.entity:GetPosition()
@@ -54,10 +48,13 @@ function Player:CarryCamera()
     self.camera:SetRotation(self.pitch, self.yaw, 0)
 end
 
+-- Not with the nose to a wall: the ball would start behind it.
 function Player:Throw()
-    local ahead = TransformNormal(Vec3(0, 0.1, 1), self.camera, nil)
-    self.ball:SetPosition(self.camera.position + ahead * 0.7 - Vec3(0, 0.25, 0))
-    self.ball:SetVelocity(ahead * THROW)
+    local chest = self.camera.position - Vec3(0, 0.25, 0)
+    local hand = chest + Vec3(Sin(self.yaw), 0, Cos(self.yaw)) * ARM
+    if self.entity.world:Pick(chest, hand, BALL_RADIUS).success then return end
+    self.ball:SetPosition(hand)
+    self.ball:SetVelocity(TransformNormal(Vec3(0, 0.1, 1), self.camera, nil) * THROW)
     self.ball:Sync()
 end
 
@@ -76,7 +73,6 @@ end
 function Player:Update()
     self:Turn(self:GetAxis(KEY_RIGHT, KEY_LEFT) * DEGREES_PER_STEP, 0)
     self:Walk()
-    self:StayInValley()
     self:CarryCamera()
     if self.window:KeyHit(KEY_F) then self:Throw() end
     local door = self.window:KeyHit(KEY_E) and self:FindDoor()

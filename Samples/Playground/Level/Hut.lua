@@ -5,6 +5,8 @@ local Effects = require "Level.Effects"
 local Materials = require "Art.Materials"
 local Shapes = require "Art.Shapes"
 
+local Between = require("Art.Noise").Between
+
 local PLACE = Vec3(4, 0, 3)
 local HALF_WIDTH, HALF_DEPTH, THICKNESS = 2.6, 2.5, 0.2
 local FLOOR, PLINTH, EAVES, RIDGE = 0.12, 0.7, 2.6, 5.4
@@ -24,23 +26,47 @@ local function CreateBuilder(world, parts, Locate)
     return setmetatable({ world = world, parts = parts, Locate = Locate }, Builder)
 end
 
+local function GetRoofHeight(x)
+    return RIDGE - (RIDGE - EAVES) * math.abs(x) / HALF_WIDTH
+end
+
+-- The surfaces of floor, walls and roof count as within.
+local function IsIndoors(point)
+    local slack = 0.005
+    return math.abs(point.x) < HALF_WIDTH - THICKNESS + slack and math.abs(point.z) < HALF_DEPTH - THICKNESS + slack
+        and point.y > FLOOR - slack and point.y < GetRoofHeight(point.x) + slack
+end
+
 -- A convex outline of { x, y }, drawn out along z.
 function Builder:Prism(material, outline, near, far)
-    local brush, count = CreateBrush(self.world), #outline
+    local brush, count, points = CreateBrush(self.world), #outline, {}
+    local function AddCorner(point, z)
+        table.insert(points, self.Locate(point[1], point[2], z))
+        return brush:AddVertex(points[#points])
+    end
     local function AddFace(corners)
-        local face, scale = brush:AddFace(Materials[material]), TEXELS_PER_METRE[material] or 1
+        local middle, look = Vec3(0), Materials[material]
+        for _, corner in ipairs(corners) do middle = middle + points[corner] / #corners end
+        local face = brush:AddFace(IsIndoors(middle) and Materials.Indoors(look) or look)
+        local scale = TEXELS_PER_METRE[material] or 1
         face:SetTextureMappingScale(scale, scale)
         for _, corner in ipairs(corners) do face:AddIndice(corner) end
     end
     local front, back = {}, {}
-    for i, point in ipairs(outline) do front[i] = brush:AddVertex(self.Locate(point[1], point[2], near)) end
-    for i, point in ipairs(outline) do back[i] = brush:AddVertex(self.Locate(point[1], point[2], far)) end
+    for i, point in ipairs(outline) do front[i] = AddCorner(point, near) end
+    for i, point in ipairs(outline) do back[i] = AddCorner(point, far) end
     AddFace(front)
     AddFace(back)
     for i = 1, count do AddFace({ front[i], front[i % count + 1], back[i % count + 1], back[i] }) end
     brush:SetPosition(PLACE)
     brush:Build()
+    brush:SetShadows(not self.trim)
     table.insert(self.parts, brush)
+end
+
+-- The same builder, for what lies flat on a wall or out of the sun, and so need not cast a shadow.
+function Builder:Trim()
+    return setmetatable({ trim = true }, { __index = self })
 end
 
 function Builder:Block(material, left, right, bottom, top, near, far)
@@ -75,6 +101,7 @@ local function AddWindowWall(wall, left, right, width)
     wall:Block("pane", from, to, SILL, LINTEL, 0.09, 0.1)
     wall:Block("timber", middle - 0.02, middle + 0.02, SILL, LINTEL, 0.06, 0.13)
     wall:Block("timber", from, to, height - 0.02, height + 0.02, 0.065, 0.125)
+    wall = wall:Trim()
     wall:Block("timber", from - 0.1, to + 0.1, SILL - 0.07, SILL + 0.01, -0.14, THICKNESS + 0.05)
     wall:Block("paintwork", from - 0.34, from, SILL + 0.02, LINTEL, -0.05, 0)
     wall:Block("paintwork", to, to + 0.34, SILL + 0.02, LINTEL, -0.05, 0)
@@ -84,6 +111,7 @@ local function AddGable(wall)
     local collar = 3.9
     wall:Prism("plaster", { { -HALF_WIDTH, EAVES }, { HALF_WIDTH, EAVES }, { 0, RIDGE } }, 0, THICKNESS)
     wall:Beam(-HALF_WIDTH, EAVES - BEAM, HALF_WIDTH, EAVES - BEAM)
+    wall = wall:Trim()
     wall:Beam(-1.4, collar, 1.4, collar)
     wall:Beam(0, EAVES, 0, RIDGE - 0.1)
     for side = -1, 1, 2 do
@@ -95,8 +123,13 @@ end
 local function AddFront(wall)
     AddWindowWall(wall, -HALF_WIDTH, -DOOR_SIDE - BEAM, 0.7)
     AddWindowWall(wall, DOOR_SIDE + BEAM, HALF_WIDTH, 0.7)
-    for side = -1, 1, 2 do wall:Beam(side * (DOOR_SIDE + BEAM), 0, side * (DOOR_SIDE + BEAM), EAVES - BEAM) end
+    for side = -1, 1, 2 do
+        local jamb = side * DOOR_SIDE
+        wall:Beam(jamb + side * BEAM, 0, jamb + side * BEAM, EAVES - BEAM)
+        wall:Block("timber", jamb - 0.07, jamb + 0.07, FLOOR, DOOR_TOP, 0, 0.04) -- covers the door's gap
+    end
     wall:Block("timber", -DOOR_SIDE - BEAM, DOOR_SIDE + BEAM, DOOR_TOP, EAVES - BEAM, -0.02, THICKNESS + 0.02)
+    wall:Block("timber", -DOOR_SIDE, DOOR_SIDE, DOOR_TOP - 0.07, DOOR_TOP, 0.005, 0.04)
     wall:Block("masonry", -1, 1, -0.3, FLOOR - 0.02, -0.8, 0)
     AddGable(wall)
 end
@@ -109,6 +142,7 @@ end
 local function AddSide(wall)
     local length = HALF_DEPTH - THICKNESS
     AddWindowWall(wall, -length, length, 1.1)
+    wall = wall:Trim()
     wall:Beam(-length, EAVES - BEAM, length, EAVES - BEAM)
     for side = -1, 1, 2 do
         wall:Beam(side * 1.15, PLINTH, side * 1.15, EAVES - BEAM)
@@ -118,7 +152,7 @@ end
 
 local function AddRoof(hut)
     local reach, length = HALF_WIDTH + 0.45, HALF_DEPTH + 0.5
-    local edge = RIDGE - (RIDGE - EAVES) * reach / HALF_WIDTH
+    local edge = GetRoofHeight(reach)
     for side = -1, 1, 2 do
         local function AddSlope(material, bottom, top, near, far)
             hut:Prism(material, { { 0, RIDGE + bottom }, { side * reach, edge + bottom }, { side * reach, edge + top },
@@ -130,8 +164,23 @@ local function AddRoof(hut)
         AddSlope("timber", -0.1, 0.26, length, length + 0.08)
     end
     hut:Block("timber", -0.1, 0.1, RIDGE + 0.1, RIDGE + 0.3, -length - 0.2, length + 0.2)
-    hut:Block("masonry", -1.75, -0.95, 0, 5.9, 1.45, 2.25)
-    hut:Block("masonry", -1.83, -0.87, 5.9, 6.05, 1.37, 2.33)
+end
+
+-- In two pieces, below and above the roof.
+local function AddChimney(hut)
+    local left, right, top = -1.75, -0.95, 5.9
+    local low, high = { left, GetRoofHeight(left) }, { right, GetRoofHeight(right) }
+    hut:Prism("masonry", { { left, 0 }, { right, 0 }, high, low }, 1.45, 2.25)
+    hut:Prism("masonry", { low, high, { right, top }, { left, top } }, 1.45, 2.25)
+    hut:Block("masonry", left - 0.08, right + 0.08, top, top + 0.15, 1.37, 2.33)
+end
+
+local function AddBed(hut)
+    hut:Block("timber", 1.45, 2.35, FLOOR, 0.42, -2.15, -0.15)
+    hut:Block("boards", 1.43, 2.37, FLOOR, 1, -0.15, -0.08)
+    hut:Block("linen", 1.48, 2.32, 0.42, 0.56, -0.75, -0.15)
+    hut:Block("wool", 1.43, 2.35, 0.36, 0.59, -2.17, -0.75)
+    hut:Prism("linen", { { 1.6, 0.56 }, { 2.2, 0.56 }, { 2.15, 0.67 }, { 1.65, 0.67 } }, -0.55, -0.2)
 end
 
 local function AddRoom(hut)
@@ -143,6 +192,7 @@ local function AddRoom(hut)
         hut:Block("timber", x, x + 0.08, FLOOR, 0.86, 0.85, 1.55)
         hut:Block("timber", x, x + 0.08, FLOOR, 0.52, 1.95, 2.2)
     end
+    hut = hut:Trim()
     hut:Block("iron", -1.63, -1.07, 0.3, 0.9, 1.41, 1.45) -- the stove's door, and the embers behind its slits
     for x = -1.55, -1.15, 0.09 do hut:Block("lamplight", x, x + 0.04, 0.42, 0.66, 1.4, 1.41) end
     hut:Block("boards", -0.4, 1.9, 1.7, 1.75, 2.05, 2.3)
@@ -159,9 +209,34 @@ local function CreateVessel(world, material, position, radius, height)
     local vessel = CreateModel(world)
     local outline = { { radius * 0.7, 0 }, { radius, height * 0.2 }, { radius, height * 0.55 },
         { radius * 0.35, height * 0.75 }, { radius * 0.4, height }, { 0, height } }
-    Shapes.AddTurned(Shapes.AddMesh(vessel, Materials[material]), Vec3(0), outline, 12, 0)
+    Shapes.AddTurned(Shapes.AddMesh(vessel, Materials.Indoors(Materials[material])), Vec3(0), outline, 12, 0)
     vessel:SetPosition(PLACE + position)
+    vessel:SetShadows(false)
     return Shapes.Finish(vessel)
+end
+
+local function CreateRug(world)
+    local rug = Shapes.Unfelt(CreatePlane(world, 2, 1.5))
+    rug:SetMaterial(Materials.Indoors(Materials.rug))
+    rug:SetPosition(PLACE + Vec3(-0.4, FLOOR + 0.01, -0.25))
+    rug:SetShadows(false)
+    return rug
+end
+
+-- Stacked against the west wall.
+local function CreateFirewood(world)
+    local stack = CreateModel(world)
+    local mesh = Shapes.AddMesh(stack, Materials.driftwood)
+    for row = 0, 2 do
+        for column = 0, 6 - row do
+            local far = Vec3(0, 0.1 + row * 0.18, (column + row / 2 - 3) * 0.21)
+            Shapes.AddRod(mesh, far, far - Vec3(Between(0.45, 0.6), 0, 0), 0.11, 6)
+        end
+    end
+    stack:SetCollider(CreateConvexHullCollider(mesh))
+    stack:SetCollisionType(COLLISION_SCENE)
+    stack:SetPosition(PLACE + Vec3(-HALF_WIDTH - 0.1, 0, 0))
+    return Shapes.Finish(stack)
 end
 
 -- It hangs by a rod of this length above its position.
@@ -202,12 +277,16 @@ function Hut.Build(world)
     AddSide(CreateBuilder(world, parts, function(x, y, z) return Vec3(z - HALF_WIDTH, y, -x) end))
     AddSide(CreateBuilder(world, parts, function(x, y, z) return Vec3(HALF_WIDTH - z, y, x) end))
     AddRoof(hut)
+    AddChimney(hut)
     AddRoom(hut)
+    AddBed(hut:Trim())
     hut:Block("timber", 0.95, 1.01, EAVES - 0.06, EAVES, -HALF_DEPTH - 0.55, -HALF_DEPTH) -- the lantern's arm
 
     for _, vessel in ipairs(VESSELS) do table.insert(parts, CreateVessel(world, table.unpack(vessel))) end
+    table.insert(parts, CreateRug(world))
+    table.insert(parts, CreateFirewood(world))
     table.insert(parts, CreateLantern(world, Vec3(0.98, 2.15, -HALF_DEPTH - 0.45), 0.4, 2, 0.5))
-    table.insert(parts, CreateLantern(world, Vec3(0.5, 2.15, 0.6), 0.45, 4.2, 1.7))
+    table.insert(parts, CreateLantern(world, Vec3(0.5, 2.15, 0.6), 0.45, 4.4, 1.9))
     table.insert(parts, Effects.CreateSmoke(world, PLACE + Vec3(-1.35, 6.1, 1.85)))
     return parts, CreateDoor(world)
 end

@@ -7,15 +7,17 @@ local Shapes = require "Art.Shapes"
 local Fractal, Mix, Ramp = Noise.Fractal, Noise.Mix, Noise.Ramp
 
 local SIZE = 128
-local POND = { x = -14, z = -3, radius = 7.5, level = -0.25 }
+local POND, POND_RADIUS = Vec3(-14, -0.25, -3), 7.5 -- the middle of its surface
+local STONE, SNOW, SNOW_LINE = Vec4(0.05, 0.1, 0.26, 1), Vec4(0.85, 0.88, 1, 1), 38
 
 -- Bare ground, as strokes from one point to another: x, z, x, z, half the width.
 local TRACKS = {
-    { -3, -30, -5, -16, 0.7 }, { -5, -16, -2, -9, 0.7 }, { -2, -9, 3.4, -4.5, 0.7 }, { 3.4, -4.5, 4, 0, 0.9 },
-    { 4, 2, 4, 3, 3 }, { -2, -3.5, -2, -3.4, 1.6 }, { 7.5, -3, 8, -2, 1.5 },
+    { 2, -50, -3, -30, 0.7 }, { -3, -30, -5, -16, 0.7 }, { -5, -16, -2, -9, 0.7 },
+    { -2, -9, 3.4, -4.5, 0.7 }, { 3.4, -4.5, 4, 0, 0.9 }, { 4, 2, 4, 3, 3 },
+    { -2, -3.5, -2, -3.4, 1.6 }, { 7.5, -3, 8, -2, 1.5 },
 }
 
-local Land = {}
+local Land = { POND = POND, POND_RADIUS = POND_RADIUS }
 
 local function GetDistance(x, z, tox, toz)
     return math.sqrt((x - tox) ^ 2 + (z - toz) ^ 2)
@@ -31,7 +33,7 @@ end
 -- 1 in the middle of the pond, 0 beyond its shore.
 local function GetDepth(x, z)
     local distance = GetDistance(x, z, POND.x, POND.z) + 4 * (Fractal(x / SIZE, z / SIZE, 16, 1) - 0.5)
-    return Ramp(POND.radius + 1, POND.radius - 3.5, distance)
+    return Ramp(POND_RADIUS + 1, POND_RADIUS - 3.5, distance)
 end
 
 function Land.GetHeight(x, z)
@@ -50,7 +52,7 @@ end
 
 -- 1 where the grass has dried.
 function Land.GetDryness(x, z)
-    return Ramp(0.52, 0.62, Fractal(x / SIZE + 0.4, z / SIZE, 14, 2))
+    return Ramp(0.55, 0.6, Fractal(x / SIZE + 0.4, z / SIZE, 14, 2))
 end
 
 local function CreateGround(world)
@@ -75,21 +77,10 @@ local function CreateGround(world)
     return terrain
 end
 
-local function CreatePond(world)
-    local water = CreatePlane(world, POND.radius * 3, POND.radius * 3)
-    water:SetMaterial(Materials.water)
-    water:SetTextureScale(7, 7)
-    water:SetPosition(POND.x, POND.level, POND.z)
-    water:SetCollider(nil)
-    water:SetNavObstacle(false)
-    water:SetShadows(false)
-    return water
-end
-
 -- A ring of peaks, seen from within.
 local function CreateRange(world, radius, height)
     local range, rings, count = CreateModel(world), {}, 96
-    for level, slope in ipairs({ { 1, 1 }, { 0.92, 0.62 }, { 0.84, 0.33 }, { 0.7, 0 } }) do
+    for level, slope in ipairs({ { 1, 1 }, { 0.92, 0.62 }, { 0.84, 0.33 }, { 0.6, -0.4 } }) do
         rings[level] = {}
         for i = 1, count do
             local turn = (i + level / 2) / count
@@ -100,14 +91,17 @@ local function CreateRange(world, radius, height)
             rings[level][i] = Vec3(x * distance, peak * slope[2] * Noise.Between(0.92, 1.08), z * distance)
         end
     end
-    Shapes.AddRings(Shapes.AddMesh(range, Materials.mountain), rings)
+    local mesh = Shapes.AddMesh(range, Materials.mountain)
+    Shapes.AddRings(mesh, rings)
+    Shapes.Shade(mesh, STONE, SNOW, function(at)
+        return Ramp(SNOW_LINE, SNOW_LINE + 25, at.y) * Ramp(0.2, 0.6, Noise.Hash(at.x // 1, at.z // 1))
+    end)
     range:SetShadows(false)
-    range:SetNavObstacle(false)
-    return Shapes.Finish(range)
+    return Shapes.Finish(Shapes.Unfelt(range))
 end
 
 function Land.Build(world)
-    return { CreateGround(world), CreatePond(world), CreateRange(world, 140, 36), CreateRange(world, 220, 74) }
+    return { CreateGround(world), CreateRange(world, 140, 36), CreateRange(world, 220, 74) }
 end
 
 return Land

@@ -1,6 +1,8 @@
 -- What lies about in front of the hut.
 
 local Effects = require "Level.Effects"
+local Floater = require "Components.Floater"
+local Land = require "Level.Land"
 local Materials = require "Art.Materials"
 local Noise = require "Art.Noise"
 local Prop = require "Components.Prop"
@@ -32,6 +34,12 @@ local function Loosen(model, mass)
     return model
 end
 
+function Yard.LetSwim(model)
+    local floater = model:AddComponent(Floater)
+    floater.waterlevel, floater.height = Land.POND.y, model:GetBounds(BOUNDS_LOCAL).size.y
+    return model
+end
+
 local function CreateLog(world, radius, from, to)
     local log = Fix(CreateCylinder(world, radius, from:DistanceToPoint(to), 9), Materials.timber, (from + to) / 2)
     log:AlignToVector((to - from):Normalize(), 1)
@@ -44,8 +52,13 @@ local function CreateHearth(world)
     for angle = 0, 359, 33 do
         Shapes.AddLump(stones, Vec3(Cos(angle) * 0.65, 0.05, Sin(angle) * 0.65), Between(0.15, 0.2), 0.14)
     end
+    Shapes.AddLump(Shapes.AddMesh(hearth, Materials.iron), Vec3(0), 0.58, 0.05)
+    local embers = Shapes.AddMesh(hearth, Materials.ember)
+    for angle = 0, 1500, 137.5 do
+        Shapes.AddLump(embers, Vec3(Cos(angle), 0, Sin(angle)) * (angle / 4000) + Vec3(0, 0.05, 0), 0.06, 0.035)
+    end
     hearth:SetPosition(CAMP)
-    hearth:SetCollider(CreateCylinderCollider(0.7, 1.4))
+    hearth:SetCollider(CreateConeCollider(0.85, 2, 0, 1, 0)) -- too steep to stand on
     hearth:SetCollisionType(COLLISION_SCENE)
     return Shapes.Finish(hearth)
 end
@@ -88,7 +101,7 @@ function Yard.CreateCrates(world)
             local crate = model:Instantiate(world)
             crate:SetPosition(STACK + Vec3((column + row / 2 - 1) * 1.12, row + 0.5, 0) * CRATE_SIZE)
             crate:SetRotation(0, Between(-9, 9), 0)
-            table.insert(crates, Loosen(crate, 5))
+            table.insert(crates, Yard.LetSwim(Loosen(crate, 5)))
         end
     end
     return crates

@@ -135,7 +135,8 @@ void Widget::UpdateTile(WidgetBlock& block, std::shared_ptr<Tile>& tile, Interfa
     block.Rasterize(gui.scale);
     const bool text = block.istext && !block.pixmap;
     const iVec4 clip = Intersect(cliprect, iVec4(block.position.x, block.position.y, block.size.x, block.size.y));
-    if (block.hidden || !block.points.empty() || IsEmpty(clip) || (text && block.text.empty()))
+    const bool blank = block.color.w <= 0 || (text && block.text.empty());
+    if (block.hidden || blank || !block.points.empty() || IsEmpty(clip))
     {
         if (tile) tile->SetHidden(true);
         if (tile && !tile->GetTextStyle().font) tile->SetMaterial(nullptr); // it would keep a former picture alive
