@@ -1,7 +1,9 @@
 #include "Entities/Decomposition.h"
-#include "Math/Math.h"
 #include "Entities/Entity.h"
+#include "Math/Math.h"
 #include "Math/RotationFunctions.h"
+
+#include <optional>
 
 namespace Corvane
 {
