@@ -151,9 +151,10 @@ TEST_F(Lights, ASunServesEachCameraWhileBothLive)
     sun->SetShadowParameters(7, 8);
     sun->SetShadowCascadeDistance(10);
     auto second = CreateCamera(world);
-    const auto flat = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);
+    const auto blind = CreateCamera(world);
+    blind->SetProjectionMode(PROJECTION_NONE);
     Frame();
-    EXPECT_FALSE(sun->GetCameraLight(flat));
+    EXPECT_FALSE(sun->GetCameraLight(blind));
     EXPECT_EQ(world->lights.Lock().size(), 11u);
     EXPECT_EQ(world->directionallights.Lock().size(), 1u);
 

@@ -1,5 +1,6 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Files/System.h"
+#include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/OpenGLRenderer.h"
 #include "Tests/Renderer/Props.h"
 
@@ -142,6 +143,61 @@ TEST_F(Frames, ACameraThatIsNotRealTimeDrawsOnceAndMissesNothing)
     EXPECT_TRUE(IsNear(picture.Center(), GREEN));
     spy->Render();
     EXPECT_TRUE(ShowsColor(160, 120, BLUE));
+}
+
+TEST_F(Frames, ACutShowsNoPictureWithHoles)
+{
+    const auto first = CreateCard(world, RED, { 0, 0, 3 }), second = CreateCard(world, GREEN, { 100, 0, 3 });
+    const auto other = CreateCamera(world);
+    other->SetHidden(true);
+    const auto cutsto = [&](const Vec3& color)
+    {
+        for (int frame = 0; frame < 200; ++frame) framebuffer->Capture(); // every one
+        std::vector<Vec3> centers;
+        RunUntil(
+            [&]
+            {
+                for (const auto& pixmap : framebuffer->GetCaptures()) centers.push_back(Picture(pixmap).Center());
+                return !centers.empty() && centers.back() == color;
+            });
+        return !centers.empty() && centers.back() == color && std::ranges::count(centers, BLACK) == 0;
+    };
+    const auto rest = [&]
+    {
+        const auto countlists = [&]
+        {
+            uint64_t count = 0;
+            OnRenderingThread(*this, [&] { count = Render::RenderingThreadManager::Get().CountListRequests(); });
+            return count;
+        };
+        for (const uint64_t end = countlists() + 15; countlists() < end;) framebuffer->GetCaptures();
+    };
+
+    ASSERT_TRUE(ShowsColor(160, 120, RED));
+    rest();
+    camera->SetPosition(100, 0, 0);
+    EXPECT_TRUE(cutsto(GREEN));
+
+    rest();
+    camera->SetHidden(true);
+    other->SetHidden(false);
+    EXPECT_TRUE(cutsto(RED));
+}
+
+TEST_F(Frames, CallbacksFollowAPictureOnceOrUntilTheirObjectIsGone)
+{
+    static std::atomic<int> once, kept;
+    const Render::RenderWorld::Callback countonce = [](auto, auto) { ++once; }, countkept = [](auto, auto) { ++kept; };
+    auto owner = std::make_shared<Object>();
+    Post(world->renderworld, &Render::RenderWorld::AddCallback, OpenGLRenderer::DRAWN_CALLBACK, countonce, nullptr,
+         false);
+    Post(world->renderworld, &Render::RenderWorld::AddCallback, OpenGLRenderer::DRAWN_CALLBACK, countkept, owner, true);
+    ASSERT_TRUE(RunUntil([] { return kept > 2; }));
+    EXPECT_EQ(once, 1);
+
+    owner = nullptr;
+    ASSERT_TRUE(OnRenderingThread(*this, [] { kept = 0; }) && Capture());
+    EXPECT_EQ(kept, 0);
 }
 
 TEST_F(Frames, HooksHearOfEveryPass)

@@ -2,6 +2,7 @@
 #include "Entities/Lights/PointLight.h"
 #include "Models/Mesh.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
+#include "Rendering/OpenGL/TexturePools.h"
 #include "Tests/Renderer/Props.h"
 
 using namespace Corvane;
@@ -172,6 +173,33 @@ TEST_F(Passes, ABatchOfMoreTexturesThanUnitsIsSplit)
     }
     ASSERT_TRUE(ShowsColor(40, 200, colorof(0)));
     for (int i = 0; i < 30; ++i) EXPECT_TRUE(IsNear(picture.At(40 + i % 6 * 40, 200 - i / 6 * 40), colorof(i))) << i;
+}
+
+TEST_F(Passes, ATextureThatFindsTheTableOfBindingsFullIsAbsentAndLaterOnesAreNot)
+{
+    const auto card = CreateCard(world, WHITE, { 0, 0, 3 });
+    const auto material = card->lods[0]->meshes[0]->materials[0];
+    std::vector<std::shared_ptr<Material>> others;
+    for (int n = 0; n < Render::TexturePools::MostBindings; ++n)
+    {
+        const auto pixmap = CreatePixmap(1 + n % 50, 10 + n / 50);
+        others.emplace_back(CreateMaterial())
+            ->SetTexture(CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, TEXTURE_RGBA, { pixmap }));
+    }
+    material->SetTexture(CreatePlainTexture(RED, 61));
+    ASSERT_TRUE(ShowsColor(160, 120, WHITE));
+    EXPECT_EQ(log.GetErrors().back(), "Error: Failed to make a handle for a texture of 61 x 61");
+    log.Clear();
+
+    others.clear();
+    const auto isfree = [&]
+    {
+        size_t pools = 0;
+        return OnRenderingThread(*this, [&] { pools = Render::TexturePools::Get().CountPools(); }) && pools < 100;
+    };
+    ASSERT_TRUE(RunUntil(isfree));
+    material->SetTexture(CreatePlainTexture(GREEN, 61));
+    EXPECT_TRUE(ShowsColor(160, 120, GREEN));
 }
 
 TEST_F(Passes, AFamilyWithoutHandlesOrDepthPassDrawsEachSurfaceWithItsTextures)

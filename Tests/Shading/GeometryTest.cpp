@@ -172,6 +172,12 @@ TEST_F(Geometry, ParticlesFaceTheCameraOrLieAlongTheirWay)
     emitter->SetParticleVelocity(0.01f, 0.01f, 0);
     ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), Green }, { Vec3(0.5f, 0.3f, 1), Blue } }));
 
+    emitter->SetScale(-1, 1, 1);
+    emitter->SetParticleColor(Opaque(Red), Opaque(Red));
+    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), Red } }));
+    emitter->SetScale(1);
+    emitter->SetParticleColor(Opaque(Green), Opaque(Green));
+
     emitter->SetParticleSize(0.2f, 2);
     emitter->SetParticleViewMode(PARTICLES_VELOCITY);
     ASSERT_TRUE(
@@ -186,6 +192,51 @@ TEST_F(Geometry, AClipPlaneCutsThePrePassToo)
     ASSERT_TRUE(Sees({ { TopLeft, Blue }, { TopRight, Green } }));
     camera->SetClipPlane(Plane());
     ASSERT_TRUE(Sees({ { TopLeft, Red } }));
+}
+
+TEST_F(Geometry, AMirroredCameraSeesTheFrontsOfThings)
+{
+    AddSquare(Vec3(0, 0, 1), 2, quarters);
+    ASSERT_TRUE(ShowsColor(100, 60, Red));
+    camera->SetScale(-1, 1, 1);
+    ASSERT_TRUE(ShowsColor(100, 60, Green));
+    EXPECT_TRUE(IsNear(picture.At(220, 60), Red));
+}
+
+TEST_F(Geometry, ACollidersOutlineShowsOnItsOwnModel)
+{
+    wall->SetHidden(true);
+    const auto box = Keep(CreateBox(world), Vec3(0, 0, 2));
+    box->SetRotation(-35, 45, 0, true);
+    paint->SetColor(Opaque(Red));
+    box->SetMaterial(paint);
+    camera->SetDebugPhysicsMode(true);
+    const auto isoutline = [](const Vec3& color) { return color.z > 0.9f; };
+    EXPECT_TRUE(Shows([&](const Picture& shown) { return shown.Count(isoutline) > 400; })) << picture.Count(isoutline);
+    picture.Save("shading-collider");
+}
+
+TEST_F(Geometry, AModelStepsThroughItsLevelsOfDetailAndZoomingBringsThemBack)
+{
+    wall->SetHidden(true);
+    const Vec3 colors[] = { Red, Green, Yellow };
+    const auto model = Keep(CreateModel(world), Vec3());
+    for (int level = 0; level < std::ssize(colors); level++)
+    {
+        const auto mesh = CreateBox(nullptr)->GetMesh(0);
+        const auto material = CreateMaterial();
+        material->SetColor(Opaque(colors[level]));
+        mesh->SetMaterial(material);
+        model->AddMesh(mesh, level);
+    }
+    model->UpdateBounds();
+    model->SetLodDistance(4, 8, 100);
+    for (const auto& [distance, zoom, level] : { std::tuple(3, 1, 0), { 5, 1, 1 }, { 9, 1, 2 }, { 9, 3, 0 } })
+    {
+        model->SetPosition(0, 0, distance);
+        camera->SetZoom(zoom);
+        EXPECT_TRUE(ShowsColor(160, 120, colors[level])) << distance << " at zoom " << zoom;
+    }
 }
 
 TEST_F(Geometry, LinesShowWithoutNormals)

@@ -208,6 +208,85 @@ TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)
     EXPECT_TRUE(isshaded(Blue));
 }
 
+TEST_F(Lights, TheSunShinesAndCastsShadowsForADistantOrthographicCamera)
+{
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    camera->SetZoom(20);
+    camera->SetPosition(0, 0, -100);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(0, 45, 0);
+    Keep(CreateBox(world), Vec3(-1, 0, 0));
+    EXPECT_TRUE(Shows(
+        [&](const Picture&) {
+            return GetColorAt({ 1, 1.5f, 2 }).x > 0.7f && GetColorAt({ 1, 0, 2 }) == Black;
+        }));
+}
+
+TEST_F(Lights, ASurfaceThatFacesALampFromTheRimOfItsMapHasNoStripes)
+{
+    const auto spot = CreateSpotLight(world);
+    spot->SetConeAngles(80, 79);
+    spot->SetRotation(0, 60, 0);
+    wall->SetPosition(0, 0, 1.5f);
+    wall->SetRotation(-35, 45, 0);
+    const auto soot = Keep(CreateBox(world, 0.3f), Vec3());
+    for (const std::shared_ptr<Light>& lamp : { std::shared_ptr<Light>(CreatePointLight(world)), { spot } })
+    {
+        const bool round = lamp != spot;
+        spot->SetHidden(round);
+        lamp->SetRange(0.1f, 30);
+        lamp->SetShadowmapSize(round ? 64 : 256);
+        lamp->SetShadows(false);
+        lamp->SetColor(round ? 1 : 0, 0, round ? 0 : 1);
+        if (!round) wall->SetRotation(0, 0, 0);
+        lamp->SetPosition(wall->GetPosition() - wall->matrix.k.xyz().Normalize());
+        soot->SetPosition(wall->GetPosition() - wall->matrix.k.xyz().Normalize() * 0.5f);
+        soot->SetHidden(true);
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return IsNear(shown.Center(), round ? Red : Blue, 0.3f); }));
+        const Picture plain = picture;
+
+        lamp->SetShadows(true);
+        soot->SetHidden(false);
+        ASSERT_TRUE(Sees({ { wall->GetPosition() + wall->matrix.j.xyz().Normalize() * 0.35f, Black } }));
+        soot->SetHidden(true);
+        EXPECT_TRUE(ShowsAgain(plain)) << (round ? "point" : "spot");
+        lamp->SetHidden(true);
+    }
+}
+
+TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
+{
+    Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
+    const auto material = CreateMaterial();
+    AddSquare(Vec3(-0.5f, 0, 1), 0.5f, material);
+    const auto lift = [&]
+    {
+        material->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+        material->SetTessellation(true);
+        material->SetDisplacement(0.6f, 0);
+    };
+    const std::pair<std::function<void()>, bool> steps[] = {
+        { [] {}, true },
+        { [&] { material->SetShadow(false); }, false },
+        { [&] { material->SetShadow(true); }, true },
+        { [&] { material->SetTransparent(true); }, false },
+        { [&] { material->SetTransparent(false), material->SetAlphaMask(true); }, true },
+        { [&] { material->SetColor(1, 1, 1, 0.1f); }, false },
+        { [&] { material->SetAlphaCutoff(0.05f); }, true },
+        { [&] { material->SetTexture(MakeTexture({ Vec4() })); }, false },
+        { [&] { material->SetAlphaMask(false), lift(); }, true },
+        { [&] { camera->SetTessellation(1); }, false },
+        { [&] { material->SetDisplacement(0, 0); }, true },
+    };
+    for (const auto& step : steps)
+    {
+        step.first();
+        const auto isright = [&](const Picture&) {
+            return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
+        };
+        ASSERT_TRUE(Shows(isright)) << "step " << &step - steps;
+    }
+}
+
 TEST_F(Lights, APointLightsShadowHasNoSeamsBetweenItsFaces)
 {
     // The wall lies on five faces, behind a blocker that leaves no way round.

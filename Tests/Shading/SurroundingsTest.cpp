@@ -121,6 +121,15 @@ TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
     camera->SetSsr(true);
     ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), Blue, 0.15f }, { Vec3(0.5f, -2.5f, 4), Green, 0.15f }, empty }));
     picture.Save("shading-mirror");
+
+    // No ray steps over the wall's top.
+    const auto iswhole = [&](const Picture&)
+    {
+        for (float y = -2.1f; y > -2.93f; y -= 0.01f)
+            if (!IsNear(GetColorAt({ 0.5f, y, 4 }), Green, 0.3f)) return false;
+        return true;
+    };
+    EXPECT_TRUE(Shows(iswhole));
 }
 
 TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)

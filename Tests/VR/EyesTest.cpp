@@ -117,3 +117,25 @@ VR_TEST(Eyes, SunShadowAndSkyFollowTheHead)
     }
     Capture().Save("vr-window");
 }
+
+VR_TEST(Eyes, ATorchInTheHandShinesWhereItIsHeldAndAnEyeRunsItsEffects)
+{
+    PutOn();
+    ASSERT_TRUE(Script(R"(
+        world:SetAmbientLight(0, 0, 0)
+        wall, torch = CreateBox(world, 20, 20, 0.01), CreateSpotLight(world)
+        wall:SetPosition(0, 0, 3)
+        torch:SetRange(0.1, 1000)
+        torch:SetConeAngles(15, 10)
+        torch:SetColor(2, 0, 0)
+        torch:Attach(left))"));
+    for (const float x : { -1.0f, 1.0f })
+    {
+        Place(Simulation::LEFT, glm::translate(glm::vec3(x, 0, 0)));
+        EXPECT_TRUE(SeesAt(0, { x, 0, -3 }, RED) && SeesAt(0, { -x, 0, -3 }, BLACK)) << x;
+    }
+
+    const auto swap = MakeEffect({ Subpass(WriteFragment("image = texture(A, uv).grba;")) });
+    for (const auto& eye : world->cameras.Lock()) eye->AddPostEffect(swap);
+    EXPECT_TRUE(SeesAt(0, { 1, 0, -3 }, GREEN) && SeesAt(1, { 1, 0, -3 }, GREEN));
+}

@@ -11,6 +11,7 @@ layout(binding = 9) uniform sampler2D LastDepths;
 
 const int RAY_STEPS = 32, RAY_REFINEMENTS = 6;
 const float RAY_LENGTH = 64.0;
+const float THICKEST = 0.08; // that a thing is taken to be, as a share of its distance
 const float ROUGHEST_MIRROR = 0.7;
 
 float ReadLastDepth(vec3 projected)
@@ -22,6 +23,30 @@ float ReadLastDepth(vec3 projected)
 bool IsHidden(vec3 projected)
 {
     return projected.z * 0.5 + 0.5 > ReadLastDepth(projected);
+}
+
+// Walks from `start` along `span` until it is inside something. Gives the shares of the way before and behind that.
+bool FindCrossing(vec3 start, vec3 span, out vec2 crossing)
+{
+    // One step can go into a thing and out of its outline. Then the ray has passed the depth that the last step saw.
+    vec2 skipped = vec2(0.0);
+    float seen = 2.0;
+    bool met = false;
+    crossing = vec2(0.0);
+    for (int i = 1; i <= RAY_STEPS && !met; i++)
+    {
+        crossing = vec2(crossing.y, pow(float(i) / float(RAY_STEPS), 1.5));
+        vec3 point = start + span * crossing.y;
+        float depth = ReadLastDepth(point) * 2.0 - 1.0;
+        bool passesBehind = start.z + span.z * crossing.x > mix(depth, 1.0, THICKEST);
+        met = point.z > depth && !passesBehind;
+        if (point.z <= depth && point.z > seen && start.z + span.z * crossing.x <= seen)
+            skipped = vec2(crossing.x, mix((seen - start.z) / span.z, crossing.y, 0.1));
+        seen = depth;
+    }
+    if (skipped.y == 0.0 || !IsHidden(start + span * skipped.y)) return met;
+    crossing = skipped;
+    return true;
 }
 
 // The linear colour of what the ray meets; alpha says how far it can be trusted.
@@ -39,15 +64,9 @@ vec4 TraceReflection(vec3 position, vec3 normal, vec3 direction, float roughness
     vec2 room = (sign(span.xy) - start.xy) / span.xy;
     span *= clamp(min(span.x == 0.0 ? 1.0 : room.x, span.y == 0.0 ? 1.0 : room.y), 0.0, 1.0);
 
-    float before = 0.0, behind = 0.0;
-    bool met = false;
-    for (int i = 1; i <= RAY_STEPS && !met; i++)
-    {
-        before = behind;
-        behind = pow(float(i) / float(RAY_STEPS), 1.5);
-        met = IsHidden(start + span * behind);
-    }
-    if (!met) return vec4(0.0);
+    vec2 crossing;
+    if (!FindCrossing(start, span, crossing)) return vec4(0.0);
+    float before = crossing.x, behind = crossing.y;
     for (int i = 0; i < RAY_REFINEMENTS; i++)
     {
         float middle = (before + behind) * 0.5;
@@ -60,7 +79,7 @@ vec4 TraceReflection(vec3 position, vec3 normal, vec3 direction, float roughness
     // A ray that only passes behind something has not met it.
     vec3 hit = start + span * behind;
     float depth = GetViewDepth(ReadLastDepth(hit)), gap = GetViewDepth(hit.z * 0.5 + 0.5) - depth;
-    float trust = 1.0 - smoothstep(0.02, 0.08, gap / depth);
+    float trust = 1.0 - smoothstep(0.02, THICKEST, gap / depth);
     trust *= 1.0 - smoothstep(0.8, 1.0, max(max(abs(hit.x), abs(hit.y)), behind));
     trust *= 1.0 - smoothstep(ROUGHEST_MIRROR - 0.25, ROUGHEST_MIRROR, roughness);
 

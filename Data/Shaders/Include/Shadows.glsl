@@ -9,10 +9,10 @@
 const float CASCADE_BLEND = 0.12; // of the way from a cascade's border to its centre
 
 // How far a point is lifted off its surface, in texels of the map: far enough that no comparison of the filter meets
-// the surface itself, however it slopes.
-float GetLift(vec3 normal, vec3 toLight)
+// the surface itself, however it slopes against the map, which is seen along `axis`.
+float GetLift(vec3 normal, vec3 axis)
 {
-    float cosine = dot(normal, toLight);
+    float cosine = dot(normal, axis);
     return 0.6 + 2.3 * sqrt(max(1.0 - cosine * cosine, 0.0));
 }
 
@@ -53,8 +53,11 @@ float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLig
     float size = float(GetShadowMapSize(map).x);
     vec3 away = position - LIGHT(light).shadowView[3].xyz; // from where a point light was when it drew its map
     mat4 projection = MATRIX(light + MATRIX_PROJECTION_VIEW);
-    float depth = kind == LIGHT_POINT ? length(away) : (projection * vec4(position, 1.0)).w;
-    vec3 lift = normal * GetLift(normal, toLight) * GetTexelSize(projection, size) * depth;
+    vec3 axis = kind == LIGHT_POINT  ? vec3(equal(ivec3(GetCubeFace(away) / 2), ivec3(0, 1, 2)))
+                : kind == LIGHT_SPOT ? vec3(projection[0].w, projection[1].w, projection[2].w)
+                                     : toLight;
+    float depth = kind == LIGHT_POINT ? abs(dot(away, axis)) : (projection * vec4(position, 1.0)).w;
+    vec3 lift = normal * GetLift(normal, axis) * GetTexelSize(projection, size) * depth;
     if (kind == LIGHT_POINT)
     {
         face = GetCubeFace(away + lift);

@@ -13,16 +13,13 @@ void main()
     vec4 motion = UnpackHalves(ROW(row + 3u).xy); // the velocity, then the rotation
 
     vec3 toCamera = GetDirectionToCamera(center);
-    vec3 right = normalize(NODE(CameraID).i), up = normalize(NODE(CameraID).j);
+    vec3 up = normalize(NODE(CameraID).j), right = cross(up, GetCameraForward()); // also for a mirrored camera
     float angle = radians(motion.w);
     vec3 x = right * cos(angle) + up * sin(angle), y = up * cos(angle) - right * sin(angle);
     vec3 across = cross(toCamera, motion.xyz);
     if ((NODE(node).flags & NODE_ALONG_VELOCITY) != 0u && dot(across, across) > 1e-10)
         x = normalize(across), y = normalize(motion.xyz);
 
-    // The triangles of a mirrored emitter are taken the other way round.
-    float handedness = NODE(node).depthScale < 0.0 ? -1.0 : 1.0;
-    x *= handedness;
     vec3 position = center + x * VertexPosition.x * size.x + y * VertexPosition.y * size.y;
-    EmitCorner(Corner(position, toCamera, vec4(x, handedness)), node, color);
+    EmitCorner(Corner(position, toCamera, vec4(x, 1.0)), node, color);
 }

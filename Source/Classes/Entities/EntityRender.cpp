@@ -167,6 +167,7 @@ void Entity::SetRenderLayers(uint32_t layers, bool recursive)
 {
     if (!Change(renderlayers, layers)) return;
     Post(rendernode, &RenderNode::SetRenderLayers, layers);
+    QueueShadowUpdate();
     if (!recursive) return;
     for (const auto& kid : kids) kid->SetRenderLayers(layers, true);
 }

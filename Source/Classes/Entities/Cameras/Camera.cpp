@@ -178,8 +178,10 @@ void Camera::SetDebugPhysicsMode(bool show)
 void Camera::SetTessellation(float tessellation)
 {
     if (std::isnan(tessellation) && std::isnan(this->tessellation)) return;
-    this->tessellation = tessellation;
     Post(GetRenderCamera(), &RenderCamera::SetTessellation, tessellation);
+    if (std::exchange(this->tessellation, tessellation) == tessellation) return;
+    if (const auto home = GetWorld())
+        for (const auto& light : home->lights.Lock()) light->InvalidateShadows(); // they show the same shapes
 }
 
 void Camera::SetLighting(bool lighting)

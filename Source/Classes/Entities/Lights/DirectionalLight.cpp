@@ -12,7 +12,7 @@ namespace Corvane
 
 using Render::RenderLight;
 
-static constexpr float CascadeDepth = 500; // along the light, to either side of a cascade's centre
+static constexpr float CascadeDepth = 500;    // along the light, to either side of a cascade's centre
 static constexpr float CascadeMargin = 1.25f; // shadows fade out towards a cascade's border
 
 std::shared_ptr<DirectionalLight> CreateDirectionalLight(const std::shared_ptr<World>& world)
@@ -30,7 +30,7 @@ DirectionalLight::DirectionalLight() : Light(LIGHT_DIRECTIONAL, Vec2(-CascadeDep
 
 bool DirectionalLight::Serves(const Camera& camera) const
 {
-    return !camera.GetHidden() && camera.GetProjectionMode() == PROJECTION_PERSPECTIVE && camera.GetLighting() &&
+    return !camera.GetHidden() && camera.GetProjectionMode() != PROJECTION_NONE && camera.GetLighting() &&
            (camera.GetRenderLayers() & renderlayers) != 0;
 }
 
@@ -120,7 +120,9 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
     if (!target || (mode != PROJECTION_PERSPECTIVE && mode != PROJECTION_ORTHOGRAPHIC)) return;
 
     const iVec4 drawn = camera->GetArea(target), area(0, 0, drawn.z, drawn.w);
-    float near = descriptor.cascadeDistance, far = near;
+    // An orthographic view is as wide at every depth: slices that are thinner than that would be no finer.
+    const float least = mode == PROJECTION_ORTHOGRAPHIC ? 2 * camera->ScreenToView(Vec3(), area).Length() : 0;
+    float near = std::max(descriptor.cascadeDistance, least), far = near;
     for (const auto& box : cascades)
     {
         // Measured in the camera's space, the box keeps its size wherever the camera goes. Moving it by whole texels

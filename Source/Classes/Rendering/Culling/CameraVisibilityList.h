@@ -3,6 +3,7 @@
 #include "Math/Mat4.h"
 #include "Rendering/CameraModes.h"
 #include "Rendering/Culling/Batches.h"
+#include "Rendering/Culling/Volume.h"
 
 #include <array>
 
@@ -52,7 +53,9 @@ public:
     std::array<std::vector<ShaderBatch>, 2> shaderBatches; // by pass, in drawing order
     RenderMode renderMode = RENDERMODE_DEFAULT;
     Mat4 viewMatrix;
-    float tessellation = 0;          // the camera's factor, else the world's
+    std::vector<Volume> frusta; // of a camera: all that lies in one of them is listed
+    float tessellation = 0;     // the camera's factor, else the world's
+    bool showsColliders = false;
     bool refractionNeeded = false;   // the camera refracts, and something blended is in view
     bool holdsStaticCasters = false; // of a static light: pass 1 is complete, so its cache can be drawn from it
 

@@ -82,6 +82,8 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
 
     CameraVisibilityList& seen = AddView(list);
     seen.viewMatrix = viewMatrix.Inverse();
+    seen.frusta = frusta;
+    seen.showsColliders = debugPhysics;
     if (scene.skyMaterial) seen.sky = scene.skyMaterial->settings;
 
     View view(scene, *this, frusta, seen);

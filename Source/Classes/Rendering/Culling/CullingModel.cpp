@@ -51,6 +51,7 @@ void CullingModel::CollectSurfaces(View& view) const
     for (const auto& surface : lods[ChooseLod(view)])
     {
         if (!(surface->renderLayers & view.camera.renderLayers)) continue;
+        if (view.light && !view.owner) surface->AddLamp(*view.light);
         const CullingMaterial* material = surface->materials[0].get();
         const bool transparent = material && material->transparent;
         if (view.light && material && (transparent || !material->castShadows)) continue;

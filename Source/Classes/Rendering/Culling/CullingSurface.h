@@ -12,6 +12,7 @@ class RenderMesh;
 namespace Corvane::Culling
 {
 
+class CullingLight;
 class CullingMaterial;
 
 /// The twin of a mesh.
@@ -25,6 +26,8 @@ public:
     void SetFlags(uint32_t value) { flags = value; }
     void SetRenderLayers(uint32_t layers) { renderLayers = layers; }
     void SetMaterial(const std::shared_ptr<CullingMaterial>& material, int slot); ///< slot 0 empty: the default one
+
+    void AddLamp(const CullingLight& lamp) const; ///< to its materials
 
     std::weak_ptr<Render::RenderMesh> mesh; // never locked on this thread
     std::array<std::shared_ptr<CullingMaterial>, 4> materials;

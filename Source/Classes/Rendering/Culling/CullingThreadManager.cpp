@@ -10,13 +10,6 @@
 namespace Corvane::Culling
 {
 
-namespace
-{
-
-constexpr uint64_t ShortestStep = 30; // milliseconds
-
-}
-
 void CullingThreadManager::RequestList(std::shared_ptr<CullingWorld> nextworld, std::shared_ptr<CullingBuffer> buffer,
                                        const iVec2& size)
 {

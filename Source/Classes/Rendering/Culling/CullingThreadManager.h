@@ -27,6 +27,8 @@ class VisibilityList;
 class CullingThreadManager : public Core::ThreadManager
 {
 public:
+    static constexpr uint64_t ShortestStep = 30; // milliseconds
+
     // For the rendering thread.
     /// Submits all that the mirrors have told their twins. Without a world or a buffer there is no list.
     void RequestList(std::shared_ptr<CullingWorld> world, std::shared_ptr<CullingBuffer> buffer, const iVec2& size);

@@ -42,6 +42,13 @@ void RenderMaterial::Invalidate()
     RenderingThreadManager::Get().QueueUpload(std::static_pointer_cast<RenderMaterial>(Self()));
 }
 
+void RenderMaterial::Reshape()
+{
+    Invalidate();
+    if (settings.alphaMask || block.displacement[0] != 0 || settings.tessellation)
+        Post(twin, &CullingMaterial::RefreshShadows);
+}
+
 void RenderMaterial::SendSettings()
 {
     settings.depthWrite = settings.depthTest && depthmask;
@@ -77,6 +84,7 @@ void RenderMaterial::SetDisplacement(const Vec2& displacement)
 {
     Store(block.displacement, { displacement.x, displacement.y });
     Invalidate();
+    Post(twin, &CullingMaterial::RefreshShadows);
 }
 
 void RenderMaterial::SetEmission(const Vec3& emission)
@@ -94,7 +102,7 @@ void RenderMaterial::SetTextureScrollSpeed(const Vec3& speed)
 void RenderMaterial::SetAlphaCutoff(float cutoff)
 {
     block.alphacutoff = cutoff;
-    Invalidate();
+    Reshape();
     if (std::exchange(settings.alphaMask, cutoff > 0) != (cutoff > 0)) SendSettings();
 }
 
@@ -231,7 +239,7 @@ void RenderMaterial::StoreHandle(int slot)
     const TextureFormat format = texture ? texture->format : TEXTURE_UNKNOWN;
     if (slot == SLOT_BASE) SetFlag(MaterialBlock::ALPHA_ONLY_BASE, format == TEXTURE_ALPHA);
     if (slot == SLOT_NORMAL) SetFlag(MaterialBlock::TWO_CHANNEL_NORMALS, format == TEXTURE_BC5 || format == TEXTURE_RG);
-    Invalidate();
+    Reshape();
 }
 
 RenderShader* RenderMaterial::GetShader(ShaderVariant variant, bool tessellated) const

@@ -95,6 +95,7 @@ private:
     void SetFlag(uint32_t flag, bool value);
     void StoreHandle(int slot);
     void Invalidate();
+    void Reshape(); ///< after a change to what cuts its holes or moves its points
     void SendSettings();
 
     std::atomic<int> index = -1;

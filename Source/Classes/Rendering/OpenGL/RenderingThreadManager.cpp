@@ -186,7 +186,7 @@ bool RenderingThreadManager::Start()
 
 bool RenderingThreadManager::RenderFrame()
 {
-    if (!list) return false;
+    if (!list || listnumber < awaitedlist) return false;
     LimitFrameRate();
     if (!shown.context->MakeCurrent())
     {
@@ -209,6 +209,7 @@ bool RenderingThreadManager::RenderFrame()
     if (vr->IsActive()) SubmitVR();
     ReportFrame(static_cast<int>(std::lround(PreciseMillisecs() - start)));
     if (changed) shown.context->SwapBuffers(vsync);
+    drawtime = PreciseMillisecs() - start;
     return changed;
 }
 

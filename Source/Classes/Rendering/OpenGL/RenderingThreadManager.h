@@ -41,8 +41,8 @@ class VRSystem;
 ///     manager->GetResults(results); // RenderThreadResults of earlier frames
 ///
 /// It waits for nobody. A step runs the commands that have come, takes a visibility list from the culling thread or
-/// keeps the last one, uploads what has changed, and draws. Mirrors reach it through `Get`; all but its commands and
-/// `Submit` belongs to the rendering thread.
+/// keeps the last one, uploads what has changed, and draws, unless the list no longer fits the camera. Mirrors reach it
+/// through `Get`; all but its commands and `Submit` belongs to the rendering thread.
 class RenderingThreadManager : public Core::ThreadManager
 {
 public:
@@ -121,6 +121,8 @@ private:
 
     // The exchange with the culling thread: RenderingVisibility.cpp.
     void SyncVisibility();
+    void SyncThreads();
+    bool IsListOutrun() const;
     void ForgetDeadViews();
     void SendCullingData();
     void ReceiveList();
@@ -144,13 +146,15 @@ private:
     View shown;                                 // which the list was made for
     std::shared_ptr<Culling::VisibilityList> list;
     uint64_t requests = 0, listnumber = 0;
-    bool freshlist = false; // it has not been drawn yet
-    Shadows dueshadows;     // its views of lights that have not been drawn yet
+    uint64_t awaitedlist = 0; // the window keeps its picture until the list of this number has come
+    bool freshlist = false;   // it has not been drawn yet
+    Shadows dueshadows;       // its views of lights that have not been drawn yet
 
     bool vsync = true;
     int maxframerate = 0;
     double lastframetime = 0;
-    int framephase = 0; // 1, 2, 3, 1, ...
+    double drawtime = 0; // of the last frame, in milliseconds
+    int framephase = 0;  // 1, 2, 3, 1, ...
 
     Core::WeakSet<RenderMaterial> changedmaterials;
     StagedRecords noderecords, materialrecords;

@@ -1,9 +1,11 @@
 #include "Core/GameEngine.h"
 #include "Rendering/Culling/CullingThreadManager.h"
+#include "Rendering/Culling/Lens.h"
 #include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
+#include "Rendering/OpenGL/Passes/Frame.h"
 #include "Rendering/OpenGL/RenderContext.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/VR/VRSystem.h"
@@ -36,6 +38,26 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
     light.urgentShadows = 2;
 }
 
+/// Whether the view has listed what its camera now sees around the middle of the picture, so far towards the corners.
+bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, float share)
+{
+    constexpr float Depth = 10; // where a step aside no longer counts
+    const RenderCamera& camera = *view.camera;
+    const iVec2 size = camera.viewportSet ? iVec2(camera.viewport.z, camera.viewport.w) : targetsize;
+    const Culling::Lens lens{ camera.projectionMode, camera.range, camera.zoom, Vec2(size.x, size.y) };
+    if (!lens.IsSound()) return true;
+
+    const float depth = lens.range.x + std::min(Depth, (lens.range.y - lens.range.x) / 2);
+    const Vec2 half = lens.GetHalfSize(depth) * share;
+    for (const Vec2& corner : { half, -half, Vec2(half.x, -half.y), Vec2(-half.x, half.y) })
+    {
+        const Vec3 point = camera.matrix * Vec3(corner.x, corner.y, depth);
+        const auto holds = [&point](const Culling::Volume& frustum) { return frustum.IntersectsSphere(point, 0); };
+        if (std::ranges::none_of(view.frusta, holds)) return false;
+    }
+    return true;
+}
+
 bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& camera)
 {
     return std::ranges::any_of(list.cameras, [&](const auto& view) { return view->camera == camera; });
@@ -52,10 +74,7 @@ void RenderingThreadManager::SyncVisibility()
 {
     ForgetDeadViews();
     if (GameEngine::Get()->multithreaded)
-    {
-        ReceiveList();
-        if (!culled) SendCullingData();
-    }
+        SyncThreads();
     else
     {
         SendCullingData();
@@ -63,6 +82,44 @@ void RenderingThreadManager::SyncVisibility()
         if (std::exchange(culled, std::nullopt)) AddErrorOnce(u"Error: Culling thread returned NULL result");
     }
     if (!list && !culled) DeleteReleasedObjects();
+}
+
+void RenderingThreadManager::SyncThreads()
+{
+    const bool held = listnumber < awaitedlist;
+    ReceiveList();
+    if (held && listnumber >= awaitedlist)
+    {
+        // It is drawn whatever has happened since, with all its cascades. The next request follows that frame: a list
+        // that is culled at once would take the camera for one at rest.
+        for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).urgentShadows++;
+        return;
+    }
+    if (!held && IsListOutrun()) awaitedlist = requests + 1;
+    if (!culled) SendCullingData();
+}
+
+/// After a cut, or a sudden turn, the picture would have holes. It is better to keep the last one a little longer; for
+/// a strip at the edge, or time after time, only where a frame takes longer than the wait.
+bool RenderingThreadManager::IsListOutrun() const
+{
+    constexpr float Middle = 0.25f, AllButTheRim = 0.95f;
+    constexpr uint64_t ListsBetweenWaits = 10;
+    const auto isshown = [this](const View& view) { return view == shown; };
+    if (!list || vr->HasEyes() || !isshown(culled.value_or(latest)) || !std::ranges::all_of(waiting, isshown))
+        return false; // the next list would be another window's
+
+    const bool slow = drawtime >= Culling::CullingThreadManager::ShortestStep;
+    if (!slow && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits) return false;
+
+    const float share = slow ? AllButTheRim : Middle;
+    return std::ranges::any_of(list->cameras,
+                               [&](const auto& view)
+                               {
+                                   const RenderCamera& camera = *view->camera;
+                                   if (camera.IsLight() || camera.renderTarget || !camera.realtime) return false;
+                                   return !IsSwitchedOn(camera) || !Covers(*view, shown.context->size, share);
+                               });
 }
 
 void RenderingThreadManager::ForgetDeadViews()

@@ -213,6 +213,7 @@ void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool window)
 
     Mat4 next = lens.IsPerspective() ? MakePerspective(range, zoom, area.z / area.w)
                                      : MakeOrthographic(range, lens.size / zoom);
+    mirrored = matrix.Determinant() < 0;
     if (!window) next = TurnUpsideDown(next);
     projection = FiniteOr(next, projection);
     projectionView[0] = FiniteOr(projection * matrix.Inverse(), projectionView[0]);

@@ -118,6 +118,7 @@ public:
 
     // Written by UpdateMatrices.
     Mat4 projection;
+    bool mirrored = false;              // its view turns the winding of all that it sees
     std::array<Mat4, 6> projectionView; // this frame's at 0, the last one's at 2; a point light has one for each face
     std::array<Plane, 6> frustumPlanes; // near, far, right, left, top, bottom; positive inside
 

@@ -226,6 +226,7 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
     if (!frustum || !Culling::HasShadowMap(descriptor.type)) return; // the last good projection stays
     SetFrustumPlanes(*frustum);
     shadowView = GetShadowView();
+    mirrored = descriptor.type != LIGHT_POINT && matrix.Determinant() < 0;
     projection =
         TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(descriptor.range, descriptor.coneAngles)
                                                     : MakePerspective(GetPerspectiveRange(descriptor.range), zoom, 1));

@@ -103,6 +103,7 @@ void ScenePass::RestoreState()
     glDisable(GL_BLEND);
     glBlendEquation(GL_FUNC_ADD);
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
 bool ScenePass::Takes(Kind kind, const RenderPipelineSettings& settings) const
@@ -262,10 +263,12 @@ void ScenePass::SetState(Kind kind, const RenderPipelineSettings& settings, bool
     glDepthFunc(depthknown ? GL_EQUAL : GL_LEQUAL);
     glDepthMask(kind == SHADOW || (settings.depthWrite && !settings.blend && !depthknown));
 
-    const bool flipped = flags & RENDERFLAG_FLIPPED;
+    const bool flipped = bool(flags & RENDERFLAG_FLIPPED) != view.camera->mirrored;
     glFrontFace(flipped != settings.IsMirrored() ? GL_CCW : GL_CW);
     SetEnabled(GL_CULL_FACE, settings.cullBackFaces);
     glPolygonMode(GL_FRONT_AND_BACK, view.camera->wireframe && !settings.forceFill ? GL_LINE : GL_FILL);
+    SetEnabled(GL_POLYGON_OFFSET_FILL, view.showsColliders); // faces step back behind the outlines that lie on them
+    if (view.showsColliders) glPolygonOffset(2, 8);
     if (IsTessellated(settings)) glPatchParameteri(GL_PATCH_VERTICES, settings.primitiveSize);
 
     SetEnabled(GL_BLEND, settings.blend);
