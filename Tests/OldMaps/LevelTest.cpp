@@ -89,8 +89,9 @@ TEST_F(OldLevel, IsDrawnCarriesABoxAndBecomesANewMap)
     EXPECT_EQ(log.GetErrors().size(), 1u); // it is no JSON
     log.Clear();
     const auto box = GetLuaGlobal<std::shared_ptr<Entity>>("box");
-    const auto rests = [&] { return std::abs(box->position.y - 2) < 0.03f && box->GetVelocity().Length() < 0.05f; };
-    ASSERT_TRUE(RunUntil(rests));
+    const auto sleeps = [&] { return std::abs(box->position.y - 2) < 0.03f && box->GetVelocity() == Vec3(); };
+    for (int step = 0; step < 1000 && !sleeps(); ++step) world->Update();
+    ASSERT_TRUE(sleeps());
     const auto hasground = [](const Picture& shot) { return CountHue(shot, 0) > 3000 && CountHue(shot, 1) > 10000; };
     ASSERT_TRUE(Shows(hasground));
     picture.Save("old-level");
@@ -98,8 +99,10 @@ TEST_F(OldLevel, IsDrawnCarriesABoxAndBecomesANewMap)
     PlantForest(dynamic_cast<Terrain&>(*GetLuaGlobal<std::shared_ptr<Scene>>("scene")->entities.at(3)));
     ASSERT_TRUE(Script(R"(
         assert(scene:Save(folder .. "new.map"))
-        scene, box = nil
+        scene = nil
         for i = 1, 5 do collectgarbage() end)"));
+    EXPECT_TRUE(RunUntil([&] { return box->position.y < 0; })) << "the box has lost its floor";
+    box->SetHidden(true);
     ASSERT_TRUE(Shows([](const Picture& shot) { return CountHue(shot, 0) + CountHue(shot, 1) == 0; }));
     ASSERT_TRUE(Script(R"(scene = LoadMap(world, folder .. "new.map"))"));
     const auto iswhite = [](const Vec3& color) { return std::min({ color.x, color.y, color.z }) > 0.7f; };

@@ -147,6 +147,44 @@ TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
     EXPECT_LT(stack.back()->GetPosition().y, 9);
 }
 
+TEST(Bodies, StacksStandHoweverMuchElseIsAwake)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(CreateWorld()->GetGravity());
+    simulation.AddFloor();
+    const auto box = CreateBoxCollider(1, 1, 1), hull = CreateConvexHullCollider(BoxCorners(Vec3(1)));
+    std::vector<std::pair<Body, Vec3>> tops;
+    for (int stack = 0; stack < 40; ++stack)
+    {
+        const Vec3 foot(stack % 8 * 3, 0.5f, stack / 8 * 3);
+        for (int n = 0; n < 10; ++n)
+            simulation.Add(stack ? box : hull, stack == 1 && n == 9 ? 10 : 1, foot + Vec3(0.02f * (n % 3), n, 0));
+        tops.emplace_back(simulation.bodies.back(), simulation.bodies.back()->GetPosition());
+    }
+    EXPECT_TRUE(simulation.FallsAsleep(5));
+    for (const auto& [top, start] : tops) EXPECT_TRUE(Near(top->GetPosition(), start, 0.1f));
+}
+
+TEST(Bodies, RoundOnesComeToRest)
+{
+    const Vec3 size(400, 1, 400);
+    for (const auto& floor : { CreateBoxCollider(size), CreateConvexHullCollider(BoxCorners(size)) })
+    {
+        Simulation simulation;
+        simulation.Add(floor, 0, { 0, -0.5f, 0 });
+        const std::shared_ptr<Collider> colliders[] = { CreateCapsuleCollider(0.3f, 1.4f), CreateConeCollider(0.5f, 1),
+                                                        CreateCylinderCollider(0.4f, 1) };
+        for (int n = 0; n < 12; ++n)
+            simulation.Add(colliders[n % 3], 1, { n * 5.f, 1, n * -7.f }, { 0, n * 31.f, 80.f + n * 3 });
+        const Body nudged = simulation.Add(CreateSphereCollider(0.5f), 1, { -9, 0.5f, 0 });
+        const Body buried = simulation.Add(CreateSphereCollider(0.2f), 1, { -20, -0.3f, 0 });
+        nudged->SetVelocity(0, 0, 0.5f);
+        EXPECT_TRUE(simulation.FallsAsleep(7));
+        EXPECT_GT(nudged->GetPosition().z, 0.3f);
+        EXPECT_TRUE(Near(buried->GetPosition(), { -20, 0.2f, 0 }, 0.01f));
+    }
+}
+
 TEST(Bodies, WhatTakesTheGroundAwayWakes)
 {
     using Change = void (*)(World & world, Entity & floor, Entity & box);
@@ -228,11 +266,15 @@ TEST(Bodies, WhatLandsFlatStaysWhereItLands)
 
 TEST(Bodies, NothingStumblesOverSeams)
 {
-    for (const bool field : { false, true })
+    constexpr int FIELD = 0, HULLS = 1, MESH = 2;
+    for (const int floor : { FIELD, HULLS, MESH })
     {
         Simulation simulation;
-        if (field)
+        if (floor == FIELD)
             simulation.AddField([](float, float) { return 0; });
+        else if (floor == HULLS)
+            for (float x = -16; x < 16; x += 0.7f)
+                simulation.Add(CreateConvexHullCollider(BoxCorners({ 0.7f, 1, 32 })), 0, { x, -0.5f, 0 });
         else
             simulation.Add(CreateMeshCollider(CreatePlaneMesh(32, 32, 32, 32)), 0, {});
         const Body box = simulation.AddCube(1, { -14, 0.5f, 0.2f });
@@ -246,7 +288,7 @@ TEST(Bodies, NothingStumblesOverSeams)
         }
         simulation.Pass(3, [&] { highest = std::max({ highest, box->GetPosition().y, ball->GetPosition().y }); });
         EXPECT_LT(highest, 0.51f);
-        for (const Body& body : { box, ball }) EXPECT_TRUE(Near(body->GetVelocity(), { 8, 0, 1 }, 0.1f)) << field;
+        for (const Body& body : { box, ball }) EXPECT_TRUE(Near(body->GetVelocity(), { 8, 0, 1 }, 0.1f)) << floor;
     }
 }
 

@@ -127,8 +127,54 @@ TEST_F(Joints, ABallKeepsItsConeAndTwist)
              swing = std::max(swing, ASin(swung->GetPosition().xz().Length() / 2));
              turn = std::max(turn, std::abs(twisted->GetRotation().y));
          });
-    EXPECT_NEAR(swing, 32, 4);
-    EXPECT_NEAR(turn, 21, 3);
+    EXPECT_NEAR(swing, 30, 1);
+    EXPECT_NEAR(turn, 20, 1);
+}
+
+TEST_F(Joints, ALightChainSwingsAHeavyWeight)
+{
+    std::vector<std::shared_ptr<Joint>> joints;
+    Body last;
+    for (int n = 0; n <= 10; ++n)
+    {
+        const Body link = n < 10 ? Add(CreateBoxCollider(0.5f, 0.1f, 0.1f), 1, { n * 0.5f + 0.25f, 0, 0 })
+                                 : Add(CreateSphereCollider(0.25f), 50, { 5.25f, 0, 0 });
+        joints.push_back(CreateBallAndSocketJoint({ n * 0.5f, 0, 0 }, std::exchange(last, link), link));
+    }
+    float longest = 0, farthest = 0;
+    Pass(3,
+         [&]
+         {
+             longest = std::max(longest, last->GetPosition().Length());
+             farthest = std::min(farthest, last->GetPosition().x);
+         });
+    EXPECT_LT(longest, 5.25f * 1.02f);
+    EXPECT_LT(farthest, -4.5f);
+}
+
+TEST_F(Joints, ATautBridgeComesToRest)
+{
+    world->SetGravity(CreateWorld()->GetGravity());
+    std::vector<std::shared_ptr<Joint>> joints;
+    Body last;
+    for (int n = 0; n < 20; ++n)
+    {
+        const Body plank = Add(CreateBoxCollider(2, 0.1f, 0.48f), 5, { 0, 0, n * 0.5f + 0.25f });
+        joints.push_back(CreateHingeJoint({ 0, 0, n * 0.5f }, { 1, 0, 0 }, std::exchange(last, plank), plank));
+    }
+    joints.push_back(CreateHingeJoint({ 0, 0, 10 }, { 1, 0, 0 }, nullptr, last));
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_GT(bodies[10]->GetPosition().y, -0.6f);
+}
+
+TEST_F(Joints, ASpringIsAsStiffOnALightWheelThatStandsOnTheGround)
+{
+    AddFloor();
+    const Body wheel = AddCube(10, UP * 0.5f), load = AddCube(200, UP * 2);
+    const auto strut = CreateSliderJoint({}, UP, load, wheel);
+    strut->SetSpring(0, 20000, 3000);
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_NEAR(strut->GetOffset(), 200 * GRAVITY / 20000, 0.003f);
 }
 
 TEST_F(Joints, APlaneLeavesThreeFreedoms)

@@ -12,11 +12,11 @@ std::string ReadTag(Stream& stream)
     return tag;
 }
 
-// A block that is large enough gets pages of its own, which realloc moves without copying and which cost nothing until
-// they are written.
+// A large block costs nothing until it is written, and realloc moves its pages without copying. The first stays below
+// 32 MiB, up to which malloc hands the same pages to the next load; fresh ones cost a third of the decoding.
 std::span<char> DecodedSamples::GetRoom()
 {
-    constexpr size_t step = 16384, small = 256 << 10, large = 32 << 20;
+    constexpr size_t step = 16384, small = 256 << 10, large = 31 << 20;
     if (size > Sound::MaxBytes) throw std::length_error("The sound is too long.");
     if (capacity - size < step)
     {

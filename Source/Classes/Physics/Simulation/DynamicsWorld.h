@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Physics/Simulation/Bullet.h"
+#include "Physics/Simulation/IslandSolver.h"
 
 #include <map>
 #include <optional>
@@ -25,7 +25,7 @@ struct DynamicsParts
     btDefaultCollisionConfiguration configuration;
     Dispatcher dispatcher{ &configuration };
     btDbvtBroadphase broadphase;
-    btSequentialImpulseConstraintSolver solver;
+    IslandSolver solver;
 };
 
 /// Bullet's world under the engine's rules: which pairs collide, how their materials combine, what is recorded. It uses
@@ -83,7 +83,6 @@ private:
     std::vector<PhysicsNode*> arrivals;
     std::map<std::pair<const PhysicsNode*, const PhysicsNode*>, int> claims; // of this step, with their passes
     int pass = 0;
-    int fewestrounds = 0; // of the solver
 };
 
 }

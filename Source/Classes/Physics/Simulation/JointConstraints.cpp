@@ -1,6 +1,7 @@
 #include "Physics/Simulation/JointConstraints.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Corvane::Physics
 {
@@ -9,6 +10,8 @@ namespace
 {
 
 constexpr float ARRIVAL_GAP = 0.001f;
+constexpr float WEAKEST_SPRING = 1e-12f;
+constexpr float FOLDED_COSINE = -0.95f;
 
 enum AxisRow
 {
@@ -18,6 +21,11 @@ enum AxisRow
     UPPER_LIMIT,
     AXIS_ROWS,
 };
+
+std::optional<float> When(bool condition, float value)
+{
+    return condition ? std::optional(value) : std::nullopt;
+}
 
 void Store(btScalar* destination, const btVector3& vector)
 {
@@ -51,21 +59,17 @@ void RowConstraint::SetRow(btConstraintInfo2& info, int row, const Push& push, f
     info.m_upperLimit[at] = upper;
 }
 
+/// A body may arrive at a limit within the step; one that is beyond it comes back gently.
+void RowConstraint::SetLimit(btConstraintInfo2& info, int row, const Push& push, std::optional<float> room) const
+{
+    const float speed = room ? -*room * info.fps * (*room < 0 ? correction : 1) : 0;
+    SetRow(info, row, push, speed, 0, room ? SIMD_INFINITY : 0);
+}
+
 float RowConstraint::GetMobility(const Push& push) const
 {
     const auto of = [](const btRigidBody& body, const Push& p)
     { return body.getInvMass() * p.linear.length2() + p.angular.dot(body.getInvInertiaTensorWorld() * p.angular); };
-    return of(m_rbA, GetReaction(push)) + of(m_rbB, push);
-}
-
-float RowConstraint::GetSpeed(const Push& push, float seconds) const
-{
-    const auto of = [=](const btRigidBody& body, const Push& p)
-    {
-        return p.linear.dot(body.getLinearVelocity() + body.getTotalForce() * body.getInvMass() * seconds) +
-               p.angular.dot(body.getAngularVelocity() +
-                             body.getInvInertiaTensorWorld() * body.getTotalTorque() * seconds);
-    };
     return of(m_rbA, GetReaction(push)) + of(m_rbB, push);
 }
 
@@ -118,12 +122,12 @@ void AxisDrive::getInfo2(btConstraintInfo2* info)
 
     // The spring's force at the end of the step: stable at any stiffness.
     const float resistance = settings.stiffness > 0 ? settings.stiffness * seconds + settings.damping : 0;
-    const float pull = -seconds * (settings.stiffness * offset + resistance * GetSpeed(push, seconds)) /
-                       (1 + seconds * resistance * GetMobility(push));
-    SetRow(*info, SPRING, push, 0, pull, pull);
+    const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? SIMD_INFINITY : 0;
+    SetRow(*info, SPRING, push, -offset * (settings.stiffness * give), -pull, pull);
+    info->cfm[SPRING * info->rowskip] = give * rate;
 
     float speed = 0;
-    if (settings.motor)
+    if (settings.motor && settings.speed > 0) // without speed it is a brake, and may sleep
     {
         const float target = settings.limited ? std::clamp(settings.target, lower, upper) : settings.target;
         speed = std::clamp(Approach(push, target - offset, settings.strength, rate), -settings.speed, settings.speed);
@@ -131,11 +135,34 @@ void AxisDrive::getInfo2(btConstraintInfo2* info)
     const float impulse = (settings.motor ? settings.strength : settings.friction) * seconds;
     SetRow(*info, MOTOR, push, speed, -impulse, impulse);
 
-    // A body may arrive at a limit within the step; one that is beyond it comes back gently.
-    const auto allowed = [&](float room) { return room * rate * (room < 0 ? correction : 1); };
-    const float any = settings.limited ? SIMD_INFINITY : 0;
-    SetRow(*info, LOWER_LIMIT, push, -allowed(offset - lower), 0, any);
-    SetRow(*info, UPPER_LIMIT, push, allowed(upper - offset), -any, 0);
+    SetLimit(*info, LOWER_LIMIT, push, When(settings.limited, offset - lower));
+    SetLimit(*info, UPPER_LIMIT, { -push.linear, -push.angular }, When(settings.limited, upper - offset));
+}
+
+BallLimits::BallLimits(btRigidBody& first, btRigidBody& second, const btTransform& firstframe,
+                       const btTransform& secondframe, const Vec2& limits)
+    : RowConstraint(first, second, 3), firstaxes(firstframe.getBasis()), secondaxes(secondframe.getBasis()),
+      limits(limits)
+{
+}
+
+void BallLimits::getInfo2(btConstraintInfo2* info)
+{
+    const btMatrix3x3 first = m_rbA.getWorldTransform().getBasis() * firstaxes;
+    const btMatrix3x3 second = m_rbB.getWorldTransform().getBasis() * secondaxes;
+    const btVector3 a = first.getColumn(0), b = second.getColumn(0), none(0, 0, 0);
+    const float cone = std::abs(limits.x) * SIMD_RADS_PER_DEG, widest = std::abs(limits.y) * SIMD_RADS_PER_DEG;
+
+    const float swing = std::atan2(a.cross(b).length(), a.dot(b));
+    SetLimit(*info, 0, { none, b.cross(a).safeNormalize() }, When(cone > 0, cone - swing));
+
+    // Folded right back, a limb has no twist to speak of.
+    const btMatrix3x3 between = first.transposeTimes(second);
+    const float twist = std::atan2(between[2][1] - between[1][2], between[1][1] + between[2][2]);
+    const bool limited = widest < SIMD_PI && a.dot(b) > FOLDED_COSINE;
+    const btVector3 pin = limited ? (a + b) / (1 + a.dot(b)) : a;
+    SetLimit(*info, 1, { none, pin }, When(limited, widest + twist));
+    SetLimit(*info, 2, { none, -pin }, When(limited, widest - twist));
 }
 
 Lead::Lead(btRigidBody& anchor, btRigidBody& body, const btTransform& frame, const LeadSettings& settings)

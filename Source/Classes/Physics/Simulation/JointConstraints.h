@@ -27,11 +27,13 @@ protected:
     /// Asks for a speed along the push, by an impulse within the bounds.
     void SetRow(btConstraintInfo2& info, int row, const Push& push, float speed, float lower, float upper) const;
 
+    /// Lets the bodies go against the push by no more than `room`; empty for no limit.
+    void SetLimit(btConstraintInfo2& info, int row, const Push& push, std::optional<float> room) const;
+
     /// The speed that leads to a target: never so fast that `strength` could not stop there.
     float Approach(const Push& push, float gap, float strength, float rate);
 
-    float GetMobility(const Push& push) const;             ///< the speed that an impulse of 1 gives
-    float GetSpeed(const Push& push, float seconds) const; ///< once the outer forces have acted for that long
+    float GetMobility(const Push& push) const; ///< the speed that an impulse of 1 gives
 
     float correction = 0.3f; // the share of a gap that one step closes
 
@@ -57,6 +59,22 @@ private:
     const btTransform firstframe, secondframe;
     const bool turns;
     AxisSettings& settings;
+};
+
+/// How far the x axis of the second frame may swing from that of the first, and twist. Bullet's limits act only once
+/// they are passed, so a limb that rests against one chatters.
+class BallLimits : public RowConstraint
+{
+public:
+    /// `limits` are the cone and the twist in degrees; 0 is no cone.
+    BallLimits(btRigidBody& first, btRigidBody& second, const btTransform& firstframe, const btTransform& secondframe,
+               const Vec2& limits);
+
+    void getInfo2(btConstraintInfo2* info) override;
+
+private:
+    const btMatrix3x3 firstaxes, secondaxes;
+    const Vec2& limits;
 };
 
 /// Leads a frame of a body to a pose. It measures the shortest turn; Bullet's Euler angles fail at a quarter turn.

@@ -44,6 +44,12 @@ std::unique_ptr<btTypedConstraint> Lock(const std::array<btRigidBody*, 2>& bodie
 
 }
 
+struct PhysicsJoint::Memory
+{
+    btJointFeedback load{ { 0, 0, 0 }, { 0, 0, 0 }, { 0, 0, 0 }, { 0, 0, 0 } }; // on the lock
+    IslandSolver::JointImpulses lock{}, drive{};
+};
+
 PhysicsJoint::PhysicsJoint() = default;
 
 PhysicsJoint::~PhysicsJoint() = default; // the world owns it for as long as it holds
@@ -115,13 +121,20 @@ void PhysicsJoint::AddConstraints()
     }
     switch (kind)
     {
-    case BALL: lock = std::make_unique<btConeTwistConstraint>(*bodies[1], *bodies[0], places[1], places[0]); break;
+    case BALL:
+        lock = std::make_unique<btConeTwistConstraint>(*bodies[1], *bodies[0], places[1], places[0]);
+        drive = std::make_unique<BallLimits>(*bodies[0], *bodies[1], places[0], places[1], balllimits);
+        break;
     case PLANE: lock = Lock(bodies, places, { ALONG_Y, ALONG_Z, ABOUT_X }); break;
     case KINEMATIC: lock = std::make_unique<Lead>(*bodies[0], *bodies[1], places[1], lead); break;
     default:
         lock = Lock(bodies, places, { IsHinge() ? ABOUT_X : ALONG_X });
         drive = std::make_unique<AxisDrive>(*bodies[0], *bodies[1], places[0], places[1], IsHinge(), axis);
     }
+    memory = std::make_unique<Memory>();
+    lock->setJointFeedback(&memory->load);
+    lock->setUserConstraintPtr(&memory->lock);
+    if (drive) drive->setUserConstraintPtr(&memory->drive);
     world->dynamics->addConstraint(lock.get(), nodes[0] != nullptr); // then the two do not collide
     if (drive) world->dynamics->addConstraint(drive.get());
     UpdateConstraint();
@@ -136,12 +149,6 @@ void PhysicsJoint::RemoveConstraints()
 void PhysicsJoint::UpdateConstraint()
 {
     if (!lock) return;
-    if (kind == BALL)
-    {
-        const float cone = balllimits.x != 0 ? std::abs(balllimits.x) * SIMD_RADS_PER_DEG : BT_LARGE_FLOAT;
-        const float twist = balllimits.y < 360 ? std::abs(balllimits.y) * SIMD_RADS_PER_DEG : BT_LARGE_FLOAT;
-        static_cast<btConeTwistConstraint&>(*lock).setLimit(cone, cone, twist);
-    }
     for (int freedom = 0; stiffness && freedom < FREEDOMS; ++freedom)
         lock->setParam(BT_CONSTRAINT_STOP_ERP, *stiffness, freedom);
     WakeBodies();
@@ -155,7 +162,11 @@ void PhysicsJoint::Release()
     WakeBodies();
     RemoveConstraints();
     for (PhysicsNode* node : std::exchange(nodes, {}))
-        if (node) std::erase(node->joints, this);
+    {
+        if (!node) continue;
+        std::erase(node->joints, this);
+        node->SteadyAgainstJoints(0);
+    }
     std::erase(std::exchange(world, nullptr)->joints, self);
 }
 
@@ -170,9 +181,15 @@ float PhysicsJoint::GetUnit() const
     return IsHinge() ? SIMD_RADS_PER_DEG : 1;
 }
 
+float PhysicsJoint::GetLeverage(const PhysicsNode& node) const
+{
+    const btVector3 pivot = ToBullet(frames[&node == nodes[1]].GetTranslation());
+    return memory->load.m_appliedForceBodyA.length() * pivot.distance(node.solid->frame.getOrigin());
+}
+
 float PhysicsJoint::GetOffset()
 {
-    if (!drive) return 0;
+    if (!drive || kind == BALL) return 0;
     static_cast<AxisDrive&>(*drive).Measure();
     return axis.offset / GetUnit();
 }

@@ -83,6 +83,8 @@ private:
     friend class PhysicsNode;
     friend class PhysicsWorld;
 
+    struct Memory;
+
     enum Kind
     {
         NONE,
@@ -98,6 +100,7 @@ private:
     void AddConstraints(); ///< anew, after a body's centre of mass has shifted
     void RemoveConstraints();
     void UpdateConstraint();
+    float GetLeverage(const PhysicsNode& node) const; ///< its last pull, times the way to that centre of mass
     bool IsHinge() const { return kind == HINGE || kind == PLAIN_HINGE; }
     float GetUnit() const; ///< of the axis, for one of the caller's
 
@@ -106,6 +109,7 @@ private:
     std::array<PhysicsNode*, 2> nodes{};            // parent and child, while it holds
     std::array<Mat4, 2> frames;                     // the pivot in their spaces, with the pin as x axis
     std::unique_ptr<btTypedConstraint> lock, drive; // what bars the closed axes, and what acts along the free ones
+    std::unique_ptr<Memory> memory;                 // of the last step
     AxisSettings axis;
     LeadSettings lead;
     Vec2 balllimits{ 0, 360 };

@@ -8,6 +8,7 @@
 #include "Physics/Simulation/Solid.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Corvane::Physics
 {
@@ -15,7 +16,9 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLEEPING_SPEED = 0.05f; // with Bullet's 0.8, a drifting body just stops
+constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 0.8, a drifting body just stops
+constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
+constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
 bool IsUsablePose(const Mat4& matrix)
@@ -101,6 +104,23 @@ void PhysicsNode::UpdateMass()
     WakeJoined();
 }
 
+/// A light link between strong pulls snaps into line faster than steps can follow: it would flutter, and tear its chain
+/// apart. For as long as that lasts it gets the inertia with which that takes a few steps, but no momentum.
+void PhysicsNode::SteadyAgainstJoints(float seconds)
+{
+    if (!IsDynamic()) return;
+    float leverage = 0;
+    for (const PhysicsJoint* joint : joints) leverage += joint->GetLeverage(*this);
+    const float least = std::isfinite(leverage) ? leverage * seconds * seconds : 0;
+    const btVector3 own = solid->inertia * body->getMass();
+    btVector3 inertia = own;
+    inertia.setMax({ least, least, least });
+    const btMatrix3x3& axes = body->getWorldTransform().getBasis();
+    if (inertia != own) body->setAngularVelocity(axes * (body->getAngularVelocity() * axes * own / inertia));
+    body->setInvInertiaDiagLocal(btVector3(1, 1, 1) / inertia);
+    body->updateInertiaTensor();
+}
+
 void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
 {
     if (!IsUsablePose(pose) || !IsUsable(signedscale)) return;
@@ -125,6 +145,17 @@ Mat4 PhysicsNode::GetPose() const
     return body ? ToMat4(body->getWorldTransform() * solid->frame.inverse()) : matrix;
 }
 
+/// In a heap or a rag doll something always trembles. That keeps nobody awake as long as it leads nowhere.
+void PhysicsNode::WatchForRest()
+{
+    const Mat4 pose = ToMat4(body->getWorldTransform());
+    const auto moved = [](const Vec4& now, const Vec4& then) { return now.xyz().DistanceToPoint(then.xyz()); };
+    const bool stays = moved(pose.t, restingplace.t) < TREMBLING_WAY &&
+                       moved(pose.i, restingplace.i) < TREMBLING_TURN && moved(pose.j, restingplace.j) < TREMBLING_TURN;
+    if (!stays) restingplace = pose;
+    body->setSleepingThresholds(stays ? TREMBLING_SPEED : SLEEPING_SPEED, stays ? TREMBLING_OMEGA : SLEEPING_SPEED);
+}
+
 bool PhysicsNode::EndStep()
 {
     force = torque = {};
@@ -134,6 +165,7 @@ bool PhysicsNode::EndStep()
         body->getActivationState() != DISABLE_SIMULATION)
     {
         matrix = pose;
+        WatchForRest();
         return true;
     }
     body->forceActivationState(ACTIVE_TAG);
@@ -270,6 +302,11 @@ void PhysicsNode::ShapeChanged(const Aabb& box)
 bool PhysicsNode::IsDynamic() const
 {
     return body && body->getInvMass() > 0;
+}
+
+float PhysicsNode::GetRollingRadius() const
+{
+    return IsDynamic() && solid->core && solid->core->skin.empty() ? solid->core->innerradius : 0;
 }
 
 bool PhysicsNode::IsCharacter() const

@@ -134,9 +134,13 @@ private:
 
     void UpdateSolid();
     void WakeJoined();
+    float GetRollingRadius() const; ///< 0 unless it is dynamic and round
+    void SteadyAgainstJoints(float seconds);
+    void WatchForRest();
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
     Vec3 force, torque;
+    Mat4 restingplace;                 // of the centre of mass, since it last got anywhere
     std::vector<PhysicsJoint*> joints; // they leave before the body does
 };
 

@@ -20,12 +20,30 @@ namespace
 {
 
 constexpr float SEAM_WIDTH = 0.002f;
-constexpr float SEAM_SLOPE = 0.003f;   // by which a true normal may be off
-constexpr float FACE_COSINE = 0.999f;  // a normal that is nearer to a face's is the face's
+constexpr float SEAM_SLOPE = 0.003f;  // by which a true normal may be off
+constexpr float FACE_COSINE = 0.999f; // a normal that is nearer to a face's is the face's
+constexpr float SHARP_COSINE = 0.5f;
 constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a triangle with all its corners
 constexpr size_t MOST_POINTS = 12;
-constexpr size_t FEW_FACES = 32; // looking at them all costs less than asking the surface
+constexpr size_t MOST_SKIN_FACES = 128; // each is looked at in every step
+constexpr size_t FEW_FACES = 32;        // looking at them all costs less than asking the surface
+
+const Part& GetPart(const btCollisionShape& shape)
+{
+    return *static_cast<const Part*>(shape.getUserPointer());
+}
+
+/// How well something serves as the surface of its pair: triangles best, then the largest box or plain hull.
+float RateSurface(const btCollisionObjectWrapper& object)
+{
+    const btCollisionShape& shape = *object.getCollisionShape();
+    if (shape.isConcave()) return BT_LARGE_FLOAT;
+    if (!shape.isPolyhedral()) return 0;
+    const Part& part = GetPart(shape);
+    const bool plain = !part.skin.empty() && part.skin.size() <= MOST_SKIN_FACES;
+    return plain && part.innerradius > shape.getMargin() ? part.volume : 0;
+}
 
 /// All here is in the space of the convex shape.
 struct Face
@@ -88,9 +106,16 @@ class TouchFinder : btTriangleCallback
 {
 public:
     /// `place` is that of the surface. `reach` is the widest gap that counts.
-    TouchFinder(const btConvexShape& shape, const btConcaveShape& surface, const btTransform& place, float reach)
-        : shape(shape), surface(surface), part(*static_cast<const Part*>(surface.getUserPointer())), place(place),
-          reach(reach)
+    TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place, float reach)
+        : shape(shape), surface(surface), part(GetPart(surface)), place(place), reach(reach)
+    {
+        surface.isConcave() ? MeetTriangles() : MeetSkin();
+    }
+
+    std::vector<Touch> touches;
+
+private:
+    void MeetTriangles()
     {
         btVector3 from, to;
         shape.getAabb(place.inverse(), from, to);
@@ -98,15 +123,12 @@ public:
         for (const Face& face : faces) Meet(face);
     }
 
-    std::vector<Touch> touches;
-
-private:
     /// Those within the shape's reach that a box in the space of the surface comes near.
     std::vector<Face> FindFaces(const btVector3& from, const btVector3& to, float margin)
     {
         low = from - btVector3(margin, margin, margin);
         high = to + btVector3(margin, margin, margin);
-        surface.processAllTriangles(this, low, high);
+        static_cast<const btConcaveShape&>(surface).processAllTriangles(this, low, high);
         return std::exchange(found, {});
     }
 
@@ -208,8 +230,62 @@ private:
             touches.push_back({ ground - normal * nearest->depth, up, gap, face.attribute });
     }
 
+    /// The face of the skin over which the shape is highest. None when it is out of reach, or only grazes an edge:
+    /// there the next brush of a floor begins.
+    std::optional<Face> FindClearestFace()
+    {
+        std::optional<Face> clearest;
+        float clearance = -BT_LARGE_FLOAT;
+        faces.reserve(part.skin.size());
+        for (const auto& [a, b, c] : part.skin)
+        {
+            const btVector3 normal = place.getBasis() * ToBullet((b - a).Cross(c - a));
+            if (!(normal.length2() > 0)) continue;
+            const Face& face = faces.emplace_back(
+                Face{ { place(ToBullet(a)), place(ToBullet(b)), place(ToBullet(c)) }, normal.normalized(), -1 });
+            const float height = face.GetHeight(GetLowest(face.normal));
+            if (height > reach) return std::nullopt;
+            if (std::min(height, clearance) > -SEAM_WIDTH && face.normal.dot(clearest->normal) < SHARP_COSINE)
+                return std::nullopt;
+            if (height > clearance) clearest = face, clearance = height;
+        }
+        return clearest;
+    }
+
+    /// Adds what lies over a flat side of the skin, and returns whether its lowest point does.
+    bool MeetSide(const Face& side)
+    {
+        const btVector3 lowest = GetLowest(side.normal);
+        const float height = side.GetHeight(lowest);
+        bool over = false;
+        for (const Face& face : faces)
+        {
+            if (face.normal.dot(side.normal) < FACE_COSINE) continue;
+            AddUnderside(face, face.normal, height);
+            over |= face.LiesUnder(lowest, -SEAM_WIDTH);
+        }
+        if (over) touches.push_back({ lowest, side.normal, height, -1 });
+        return over;
+    }
+
+    void MeetSkin()
+    {
+        const std::optional<Face> side = FindClearestFace();
+        if (!side || MeetSide(*side) || side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
+
+        const std::optional<Contact> nearest =
+            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(surface), place);
+        if (!nearest) return;
+        const btVector3 normal = ToBullet(nearest->normal);
+        if (!touches.empty() && normal.dot(side->normal) > FACE_COSINE) return;
+        touches.clear();
+        if (-nearest->depth > reach) return;
+        touches.push_back({ ToBullet(nearest->point) - normal * nearest->depth, normal, -nearest->depth, -1 });
+        for (const Face& face : faces) AddUnderside(face, normal, -nearest->depth);
+    }
+
     const btConvexShape& shape;
-    const btConcaveShape& surface;
+    const btCollisionShape& surface; // triangles, or something with a skin
     const Part& part;
     const btTransform place;
     const float reach;
@@ -272,14 +348,14 @@ public:
     void processCollision(const btCollisionObjectWrapper* convex, const btCollisionObjectWrapper* surface,
                           const btDispatcherInfo&, btManifoldResult*) override
     {
-        if (!convex->getCollisionShape()->isConvex()) std::swap(convex, surface);
+        if (RateSurface(*convex) > RateSurface(*surface)) std::swap(convex, surface);
         const auto& shape = static_cast<const btConvexShape&>(*convex->getCollisionShape());
         const btTransform& place = convex->getWorldTransform();
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const float reach = shape.getContactBreakingThreshold(gContactBreakingThreshold);
 
-        TouchFinder finder(shape, static_cast<const btConcaveShape&>(*surface->getCollisionShape()),
-                           place.inverseTimes(surface->getWorldTransform()), reach);
+        TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
+                           reach);
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
         for (const Touch& touch : finder.touches)
@@ -322,9 +398,15 @@ private:
 struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
 {
     btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
-                                                   const btCollisionObjectWrapper*,
-                                                   const btCollisionObjectWrapper*) override
+                                                   const btCollisionObjectWrapper* a,
+                                                   const btCollisionObjectWrapper* b) override
     {
+        if (RateSurface(*a) == 0 && RateSurface(*b) == 0)
+            return static_cast<btCollisionDispatcher*>(info.m_dispatcher1)
+                ->getCollisionConfiguration()
+                ->getCollisionAlgorithmCreateFunc(a->getCollisionShape()->getShapeType(),
+                                                  b->getCollisionShape()->getShapeType())
+                ->CreateCollisionAlgorithm(info, a, b);
         static_assert(sizeof(SurfaceAlgorithm) <= sizeof(btConvexConcaveCollisionAlgorithm), "it must fit the pool");
         return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(SurfaceAlgorithm))) SurfaceAlgorithm(info);
     }
@@ -337,8 +419,10 @@ void UseSurfaceContacts(btCollisionDispatcher& dispatcher)
     static auto* const factory = new SurfaceAlgorithmFactory; // worlds may still step while the program ends
     for (int convex = 0; btBroadphaseProxy::isConvex(convex); ++convex)
     {
-        for (const int surface : { TRIANGLE_MESH_SHAPE_PROXYTYPE, FAST_CONCAVE_MESH_PROXYTYPE })
+        for (const int surface : { TRIANGLE_MESH_SHAPE_PROXYTYPE, FAST_CONCAVE_MESH_PROXYTYPE, BOX_SHAPE_PROXYTYPE,
+                                   CONVEX_HULL_SHAPE_PROXYTYPE })
         {
+            if (convex == BOX_SHAPE_PROXYTYPE && surface == convex) continue; // Bullet clips those itself
             dispatcher.registerCollisionCreateFunc(convex, surface, factory);
             dispatcher.registerCollisionCreateFunc(surface, convex, factory);
         }

@@ -9,6 +9,9 @@ namespace Corvane::Physics
 /// whole surface, so bodies tremble on uneven ground and run into the seams of a flat floor. Here every step finds all
 /// points anew, by clipping the side of the body that faces a triangle against it.
 ///
+/// Boxes and hulls are met by their faces too: there Bullet's single points and unsteady normals set round bodies
+/// rolling, and keep stacks of hulls awake.
+///
 /// In such contacts the surface is the second body, and `m_index1` is the attribute of the face.
 void UseSurfaceContacts(btCollisionDispatcher& dispatcher);
 

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+#include <array>
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+/// Bullet's solver for one island of bodies at a time. It goes on until that island has settled, so a lone crate takes
+/// a few rounds and leaves the time to a tall stack, whatever else is awake.
+///
+/// Plain rounds hand a load down by one body each, and need hundreds for a weight on a light chain. These also carry
+/// on along the way that the impulses have been going (nonsmooth conjugate gradients, after Silcowitz-Hansen et al.).
+/// For the source files of `Physics` only.
+class IslandSolver : public btSequentialImpulseConstraintSolver
+{
+public:
+    using JointImpulses = std::array<float, 6>; ///< of the last step. Each constraint's user pointer leads to its own
+
+    int awakepairs = 0; // and joints, of the whole world
+
+private:
+    /// A value before the last round, and the way that it has been going.
+    template<class Value>
+    struct Trend
+    {
+        Value last, direction;
+
+        /// From where a round has left it, on by a share of the direction.
+        Value Follow(const Value& now, float share)
+        {
+            const Value ahead = direction * share;
+            direction = ahead + (now - last);
+            return last = now + ahead;
+        }
+    };
+
+    struct RowTrend
+    {
+        btSolverConstraint* row;
+        float mobility; // the speed that an impulse of 1 gives
+        Trend<float> impulse;
+    };
+
+    btScalar solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int bodycount,
+                                               btPersistentManifold** manifolds, int manifoldcount,
+                                               btTypedConstraint** joints, int jointcount,
+                                               const btContactSolverInfo& info, btIDebugDraw*) override;
+
+    int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
+    void SoftenRows();
+    void RecallJoints();
+    template<class Visit>
+    void ForEachJointRow(Visit visit);
+    void BeginTrends();
+    void FollowTrends();
+
+    std::vector<RowTrend> rowtrends;
+    std::vector<Trend<btVector3>> speedtrends; // linear and angular, of each body
+    float lastprogress = 0;
+};
+
+}
