@@ -379,6 +379,7 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
 
         hand:SetParent(world)
         assert(hand:GetParent() == nil and hand:GetDistance(world) == 0 and Entity(world) == nil)
+        assert(hand:Copy(nil).world == nil and hand:Instantiate(nil, false).world == nil)
         hand.properties = { save = false }
         assert(hand.properties.save == false))"));
 }

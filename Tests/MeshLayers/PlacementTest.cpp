@@ -254,6 +254,17 @@ TEST_F(Placement, AShortPickFindsATreetopHighAboveTheGround)
     EXPECT_FALSE(world->Pick(top - side, top + side).success);
 }
 
+TEST_F(Placement, WideAndTallPicksDoNotLookAtEachTreeThousandsOfTimes)
+{
+    terrain->SetPickMode(PICK_NONE);
+    terrain->SetScale(1, 1e5f, 1);
+    layer->SetPickMode(0, PICK_MESH);
+    layer->SetSpacing(0.5f);
+    layer->Fill();
+    EXPECT_TRUE(world->Pick(Vec3(0, -1e6f, 0), Vec3(0, 1e6f, 0), 40).success);
+    EXPECT_FALSE(world->Pick(Vec3(-1e5f, 8e5f, 1e5f), Vec3(1e5f, 8e5f, 1e5f), 2e5f).success);
+}
+
 TEST_F(Placement, ScriptsCountVariationsFromOneAndALayerNeedsNoTerrain)
 {
     SetLuaGlobal("planted", layer);

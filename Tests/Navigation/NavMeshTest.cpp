@@ -329,6 +329,11 @@ TEST(NavMesh, AvoidsBrushesAndBearsAbsurdObstaclesAndAgents)
         yard.AddBox({ -12, 1, 12 }, Vec3(1))->SetScale(bad, 1, 1);
         yard.AddBox({ 12, 1, -12 }, Vec3(1))->SetPosition(0, bad, 0);
     }
+    const auto& disc = yard.boxes.emplace_back(CreateSphere(yard.world, 0.5f, 4)); // clipped with much rounding
+    disc->SetPosition(0, 1, 14);
+    disc->SetRotation(45, 135, 0);
+    disc->SetScale(0x1p31f, 0x1p31f, 1);
+    disc->SetNavObstacle(true);
     yard.navmesh->Build();
     EXPECT_TRUE(yard.Path().empty());
     brush->SetPosition(0, 50, 0);

@@ -3,6 +3,8 @@
 #include "Terrain/Terrain.h"
 #include "Tests/Physics/Simulation.h"
 
+#include <limits>
+
 using namespace Corvane;
 
 namespace
@@ -70,6 +72,25 @@ TEST_F(Grounds, BodiesComeToRestOnAnUnevenTerrain)
 {
     AddTerrain([](float x, float z) { return 0.3f * std::sin(x / 2) * std::cos(z / 3); });
     EXPECT_EQ(Scatter(shapes, false), 0);
+}
+
+TEST_F(Grounds, ASlabLiesOnThousandsOfTrianglesWithoutStallingTheStep)
+{
+    const Body terrain = AddTerrain([](float, float) { return 0; });
+    const Body slab = Add(CreateBoxCollider(60, 1, 60), 1, { 0, 0.5f, 0 });
+    for (const float scale : { 1.f, 1e-4f })
+    {
+        terrain->SetScale(scale);
+        Pass(0.05f);
+        EXPECT_TRUE(Near(slab->GetPosition(), { 0, 0.5f, 0 }, 0.02f)) << scale;
+    }
+}
+
+TEST_F(Grounds, AStepOfCountlessSubstepsStillFalls)
+{
+    const Body cube = AddCube(1, {});
+    for (int step = 0; step < 3; ++step) world->Update(60, 0, 1, std::numeric_limits<int>::max());
+    EXPECT_LT(cube->GetVelocity().y, -0.1f);
 }
 
 TEST_F(Grounds, SleepersFallWhenTheirGroundIsDropped)

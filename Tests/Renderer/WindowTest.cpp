@@ -94,6 +94,17 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
+TEST_F(Windows, DrawingGoesOnWhenAFramebufferGetsItsWindowBack)
+{
+    camera->SetClearColor(1, 0, 0);
+    ASSERT_TRUE(ShowsColor(5, 5, RED));
+    framebuffer->window = nullptr; // as a script may: it has no size then
+    Frame();
+    framebuffer->window = window;
+    camera->SetClearColor(0, 1, 0);
+    EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
 TEST_F(Windows, NothingIsCapturedOfAWorldThatIsGone)
 {
     camera->SetClearColor(1, 0, 0);

@@ -86,7 +86,8 @@ bool SkipMessageBox(const Event& event, std::shared_ptr<Object>)
 }
 
 /// The driver takes all commands but makes no pixels, for which it would compile shaders for minutes. GALLIUM_NOOP=0
-/// lets it. Its own thread, which it only has when idle like this, crashes now and then.
+/// lets it. With its own thread, which it only has when idle like this, Mesa 22 crashes in any program that uploads
+/// much with `glNamedBufferSubData`.
 const int IdleDriver = setenv("GALLIUM_NOOP", "1", false) | setenv("GALLIUM_THREAD", "0", false);
 
 class BadInput : public testing::TestWithParam<size_t>
@@ -95,13 +96,17 @@ protected:
     void SetUp() override
     {
         setenv("all_proxy", "http://127.0.0.1:1", true); // no download gets anywhere
-        ListenEvent(EVENT_ERROR, nullptr, SkipMessageBox, listening);
+        CatchErrors();
     }
+
+    /// The newest listener is asked first, and one that stops this event ends the process.
+    void CatchErrors() { ListenEvent(EVENT_ERROR, nullptr, SkipMessageBox, listening); }
 
     void TearDown() override
     {
         Journal::Note("the end of the script");
         ResetLua();
+        world = nullptr;
         Journal::End();
         std::filesystem::current_path(start);
     }
@@ -129,32 +134,50 @@ protected:
     {
         Journal::Note("a new scene");
         ResetLua();
-        viewer.world = CreateWorld();
-        viewer.camera = CreateCamera(viewer.world);
+        world = CreateWorld();
 
         const auto folder = start / (Subjects[GetParam()].name + std::to_string(++scenes));
         std::filesystem::create_directory(folder);
         std::filesystem::current_path(folder);
 
-        SetLuaGlobal("world", viewer.world);
-        SetLuaGlobal("camera", viewer.camera);
-        const auto terrain = CreateTerrain(viewer.world, 64);
+        SetLuaGlobal("world", world);
+        SetLuaGlobal("camera", CreateCamera(world));
+        const auto terrain = CreateTerrain(world, 64);
         SetLuaGlobal("terrain", terrain);
-        SetLuaGlobal("meshlayer", terrain->AddMeshLayer(CreateBox(nullptr), 8)); // which no script can make
+        const auto meshlayer = terrain->AddMeshLayer(CreateBox(nullptr), 8); // which no script can make
+        meshlayer->SetSeed(seed);                                            // not the clock's; also that of `Random`
+        SetLuaGlobal("meshlayer", meshlayer);
         SetLuaGlobal("focus", Subjects[GetParam()].entities);
         ASSERT_TRUE(RunLua("dofile(os.getenv('PROJECT_FOLDER') .. '/Tests/Robustness/Props.lua')"));
+    }
+
+    void Render(World& shown)
+    {
+        try
+        {
+            shown.Render(viewer.framebuffer, false, 60);
+        }
+        catch (const RuntimeException&) // of a hook or a listener
+        {
+        }
     }
 
     void Update()
     {
         Journal::Note("an update");
         RunLua("UpdateWorlds()"); // a component may raise errors
+        Render(*world);
     }
 
-    void Draw()
+    /// Meanwhile the script's world rests, or its hooks would run as often as chance has it. Worlds are drawn in turn:
+    /// when a new one has been, the script's has too.
+    void WaitForFrame()
     {
         Journal::Note("a frame");
-        ASSERT_TRUE(viewer.Capture()) << "Nothing is drawn any more.";
+        const auto next = CreateWorld();
+        const auto camera = CreateCamera(next);
+        next->RecordStats(true);
+        while (next->renderstats.cameras == 0) Render(*next); // the journal sets the limit
     }
 
     void Play(std::span<const size_t> plan)
@@ -167,12 +190,10 @@ protected:
             const Call& call = calls[plan[done - 1]];
             const Caller::Outcome outcome = caller.Make(call, random());
             EXPECT_NE(outcome, Caller::Outcome::SILENT_ERROR) << call.name;
+            if (call.name.find("Listen") != std::string::npos) CatchErrors();
             results += outcome == Caller::Outcome::RESULT;
-            if (done % CallsOfUpdate == 0) Update();
-            if (done % CallsOfFrame == 0 || done == plan.size())
-            {
-                ASSERT_NO_FATAL_FAILURE(Draw());
-            }
+            if (done % CallsOfUpdate == 0 || done == plan.size()) Update();
+            if (done % CallsOfFrame == 0 || done == plan.size()) WaitForFrame();
         }
     }
 
@@ -182,6 +203,7 @@ protected:
     std::mt19937 random{ static_cast<uint32_t>(seed * std::size(Subjects) + GetParam()) };
     PrintLog log;
     Viewer viewer{ 64, 48 };
+    std::shared_ptr<World> world; // the script's
     int scenes = 0;
     size_t results = 0;
 };
@@ -191,7 +213,6 @@ protected:
 TEST_P(BadInput, GivesResultsOrErrors)
 {
     Journal::Begin(std::string(Subjects[GetParam()].name) + " with seed " + std::to_string(seed));
-    viewer.patience = 150000;
     const std::vector<size_t> plan = Plan();
     for (size_t first = 0; first < plan.size() && !HasFatalFailure(); first += CallsOfScene)
         Play(std::span(plan).subspan(first, std::min(CallsOfScene, plan.size() - first)));

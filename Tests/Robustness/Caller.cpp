@@ -10,7 +10,8 @@ namespace
 
 constexpr size_t KeptResults = 6; // of each class; older ones are left to the collector
 
-/// Values that are made anew from drawn numbers: by which function, and from how many.
+/// Values that are made anew from drawn numbers: by which function, and from how many. Those that calls give are never
+/// passed on, for where an agent or a bone has got to depends on the machine's speed.
 const std::map<std::string, std::pair<const char*, int>> Constructors = {
     { "Vec2", { "Vec2", 2 } },       { "Vec3", { "Vec3", 3 } },        { "Vec4", { "Vec4", 4 } },
     { "iVec2", { "iVec2", 2 } },     { "iVec3Class", { "iVec3", 3 } }, { "iVec4", { "iVec4", 4 } },
@@ -63,7 +64,7 @@ Caller::Values Caller::ReadList(const char* global, const char* argument)
 void Caller::Keep(int index, Values Shelf::*place)
 {
     const LuaBox* box = LuaToBox(L, index);
-    if (!box || LuaToOwner(L, index).get() == spared) return;
+    if (!box || Constructors.contains(box->type->name) || LuaToOwner(L, index).get() == spared) return;
     const LuaObject value(L, index);
     const auto put = [&](Shelf& shelf)
     {
@@ -99,7 +100,7 @@ LuaObject Caller::DrawLikely(const LuaParameter& parameter)
 LuaObject Caller::DrawOfClass(const LuaType& type)
 {
     if (!type.name) return {};
-    if (const auto found = Constructors.find(type.name); found != Constructors.end() && Chance(85))
+    if (const auto found = Constructors.find(type.name); found != Constructors.end())
     {
         const auto [function, count] = found->second;
         const LuaStack stack(L);

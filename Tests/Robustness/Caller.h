@@ -17,7 +17,7 @@ namespace Corvane
 class Caller
 {
 public:
-    /// `spared` is never passed to anything.
+    /// `spared` is never passed to anything: events bring it along at times that nobody can tell.
     Caller(lua_State* L, const Object* spared);
 
     enum class Outcome

@@ -1,20 +1,73 @@
-// A script may rightly ask for gigabytes. This program plays a machine that does not have them, so that such a call has
-// to end in an error.
+// A script may rightly ask for gigabytes. This program plays a machine that has them neither in memory nor on its disk,
+// so that such a call has to end in an error.
 
+#include <csignal>
 #include <cstdlib>
 #include <new>
 
-extern "C" const char* __asan_default_options()
+#include <sys/resource.h>
+
+namespace
 {
-    return "allocator_may_return_null=1:max_allocation_size_mb=256:quarantine_size_mb=128:handle_abort=1";
+
+constexpr std::size_t Largest = 256 << 20;
+
+[[gnu::constructor]] void LimitFiles()
+{
+    const rlimit limit{ Largest, Largest };
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
 }
 
-#ifndef __SANITIZE_THREAD__
+}
+
+extern "C"
+{
+#if defined(__SANITIZE_ADDRESS__)
+
+    /// Leaks say nothing here: drawn calls make objects hold each other in circles, as in `mesh.extra = mesh`.
+    const char* __asan_default_options()
+    {
+        return "detect_leaks=0:allocator_may_return_null=1:max_allocation_size_mb=256:quarantine_size_mb=128:"
+               "handle_abort=1";
+    }
+
+#elif defined(__SANITIZE_THREAD__)
+
+    const char* __tsan_default_options()
+    {
+        return "allocator_may_return_null=1:max_allocation_size_mb=256";
+    }
+
+#else
+
+    void* __libc_malloc(std::size_t size);
+    void* __libc_calloc(std::size_t count, std::size_t size);
+    void* __libc_realloc(void* memory, std::size_t size);
+
+    void* malloc(std::size_t size) noexcept
+    {
+        return size < Largest ? __libc_malloc(size) : nullptr;
+    }
+
+    void* calloc(std::size_t count, std::size_t size) noexcept
+    {
+        return size == 0 || count < Largest / size ? __libc_calloc(count, size) : nullptr;
+    }
+
+    void* realloc(void* memory, std::size_t size) noexcept
+    {
+        return size < Largest ? __libc_realloc(memory, size) : nullptr;
+    }
+
+#endif
+}
+
+// A sanitizer's own `new` ends the program where it should throw.
 
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept
 {
-    constexpr std::size_t largest = 256 << 20;
-    return size < largest ? std::malloc(size) : nullptr;
+    return size < Largest ? std::malloc(size) : nullptr;
 }
 
 void* operator new(std::size_t size)
@@ -32,5 +85,3 @@ void operator delete(void* memory, std::size_t) noexcept
 {
     std::free(memory);
 }
-
-#endif

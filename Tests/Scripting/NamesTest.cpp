@@ -255,6 +255,15 @@ constexpr const char* Members[][2] = {
     { "quillmere_tablekey", "" },
 };
 
+/// These too have a "new".
+constexpr const char* Constructible =
+    "BrushClass BufferClass BufferStreamClass ButtonClass ColliderClass ComboBoxClass DisplayClass FaceClass "
+    "FileSystemWatcherClass FontClass GamePadClass IconClass InterfaceClass Joint LabelClass ListBoxClass LodClass "
+    "MaterialClass MenuClass MeshClass MeshLayerClass ModelBaseClass ObjectClass PackageClass PanelClass ParticleClass "
+    "PixmapClass PluginClass ProcessClass ProgressBarClass SceneClass SliderClass Sound Speaker StreamBufferClass "
+    "StreamClass Tabberlass TerrainClass TextAreaClass TextFieldClass TextureClass TileClass TimerClass TreeViewClass "
+    "TweenClass WidgetBlock WidgetClass WidgetItemClass WindowClass";
+
 /// Names and their values.
 constexpr const char* Constants[][2] = {
     { "headsets", "VRAXIS_TRIGGER 2 VRAXIS_TOUCHPAD 1 VRBUTTON_A 3 VRBUTTON_GRIP 3 VRBUTTON_B 2 VRBUTTON_TOUCHPAD 33 "
@@ -408,6 +417,16 @@ TEST(Names, Members)
             EXPECT_NE(lua_getfield(L, -1, name.c_str()), LUA_TNIL) << type << ": " << name;
             lua_pop(L, 1);
         }
+    }
+}
+
+TEST(Names, Constructors)
+{
+    lua_State* L = GetLuaState();
+    for (const std::string& type : Split(Constructible))
+    {
+        const LuaStack stack(L);
+        EXPECT_TRUE(PushMembers(L, type) && lua_getfield(L, -1, "new") == LUA_TFUNCTION) << type;
     }
 }
 

@@ -221,6 +221,22 @@ TEST_F(Ground, ABodyRestsWhereAPickHitsAndFallsWhenAHoleOpens)
     EXPECT_TRUE(StepUntil([&] { return ball->position.y < 0; }));
 }
 
+TEST_F(Ground, EditsWithoutAColliderCountWhenItIsBack)
+{
+    const auto collider = terrain->GetCollider();
+    world->Update();
+    terrain->SetCollider(nullptr);
+    Sculpt(*terrain, [](float, float) { return 4; });
+    world->Update();
+
+    terrain->SetCollider(collider);
+    const auto box = CreateBox(world);
+    box->SetPosition(0, 5, 0);
+    box->SetMass(1);
+    for (int step = 0; step < 100; ++step) world->Update();
+    EXPECT_NEAR(box->position.y, 4.5f, 0.05f);
+}
+
 TEST_F(Ground, PaintingFollowsItsRules)
 {
     struct Stroke

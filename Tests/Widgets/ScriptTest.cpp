@@ -67,3 +67,17 @@ TEST_F(WidgetScriptTest, AsksForAParent)
         EXPECT_THAT(printed.GetLines(), testing::Contains("Parent must not be NULL")) << call;
     }
 }
+
+TEST_F(WidgetScriptTest, DrawsAgainAfterTheBlocksWereTaken)
+{
+    ASSERT_TRUE(ExecuteString(R"(
+        local widgets = { CreateButton("a", 0, 0, 60, 50, root), CreateLabel("a", 0, 0, 60, 50, root) }
+        for _, kind in ipairs { "ComboBox", "Panel", "ProgressBar", "TextField", "Slider" } do
+            table.insert(widgets, _G["Create" .. kind](0, 0, 60, 50, root))
+        end
+        for _, widget in ipairs(widgets) do widget.blocks = {} end
+        root:Paint()
+    )"));
+    Settle();
+    EXPECT_TRUE(ExecuteString("for _, widget in ipairs(root.kids) do assert(#widget.blocks > 0) end"));
+}

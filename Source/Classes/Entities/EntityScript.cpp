@@ -87,7 +87,7 @@ void BindTransform(EntityClass& type)
 
 void BindHierarchy(EntityClass& type)
 {
-    using Home = std::shared_ptr<World>;
+    using Home = LuaCast<World>; // nil for none
     using Rig = const std::shared_ptr<Model>&;
     type.Overload("SetParent",
                   LuaDefaults([](Entity& self, LuaCast<Entity> parent, bool global) { self.SetParent(parent, global); },

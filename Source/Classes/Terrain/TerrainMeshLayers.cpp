@@ -97,7 +97,11 @@ bool Terrain::PickMeshLayers(const Vec3& p0, const Vec3& p1, PickInfo& pick, flo
     const Vec3 start = inverse * Mix(p0, p1, inside->x), end = inverse * Mix(p0, p1, inside->y);
     if (!IsFinite(start) || !IsFinite(end)) return false;
 
-    const float steps = std::clamp(std::round(start.DistanceToPoint(end) / STEP), 1.0f, MOST_STEPS);
+    // Only the way over the ground leads to other cells. Steps shorter than the reach would meet the same ones again.
+    float stride = STEP;
+    for (const auto& layer : meshlayers) stride = std::max(stride, layer->GetReach() + radius);
+    const float way = std::hypot(end.x - start.x, end.z - start.z);
+    const float steps = std::max(1.0f, std::min(std::round(way / stride), MOST_STEPS));
     int layer = -1;
     for (float step = 0; step < steps && layer < 0; ++step)
         layer = PickLayers(meshlayers, Mix(start, end, step / steps), Mix(start, end, (step + 1) / steps), pick, radius,

@@ -83,7 +83,9 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int subs
 {
     Init();
     frequency = std::max(frequency, 1);
-    substeps = std::max(substeps, 1);
+    constexpr int MOST_SUBSTEPS = 100, MOST_ITERATIONS = 1000; // of all substeps together: the step has to end
+    substeps = std::clamp(substeps, 1, MOST_SUBSTEPS);
+    iterations = std::min(iterations, MOST_ITERATIONS / substeps);
     const uint64_t start = Millisecs();
 
     for (PhysicsPlayer* player : players) player->Update(60.f / frequency);

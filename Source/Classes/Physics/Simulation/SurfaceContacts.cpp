@@ -184,11 +184,13 @@ private:
     }
 
     /// A normal under which some of the surface stands out comes from a seam. It gives way to the nearest face's.
-    std::optional<btVector3> FindSeamNormal(const btVector3& point, const btVector3& normal)
+    std::optional<btVector3> FindSeamNormal(const Face& touched, const btVector3& point, const btVector3& normal)
     {
         const bool few = faces.size() <= FEW_FACES;
         const btVector3 spot = place.invXform(point);
-        const std::vector<Face> around = few ? std::vector<Face>() : FindFaces(spot, spot, 10 * SEAM_WIDTH);
+        const auto& [a, b, c] = touched.corners; // of tiny triangles, a wide search would find thousands
+        const float margin = std::min(10 * SEAM_WIDTH, std::max(a.distance(b), a.distance(c)));
+        const std::vector<Face> around = few ? std::vector<Face>() : FindFaces(spot, spot, margin);
 
         std::optional<btVector3> nearest;
         bool covered = false;
@@ -221,7 +223,7 @@ private:
         if (-nearest->depth > reach) return;
 
         const btVector3 normal = ToBullet(nearest->normal), ground = ToBullet(nearest->point);
-        const std::optional<btVector3> seam = FindSeamNormal(ground, normal);
+        const std::optional<btVector3> seam = FindSeamNormal(face, ground, normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
