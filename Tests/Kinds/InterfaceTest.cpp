@@ -6,7 +6,9 @@
 #include "GUI/Widgets/ListBox.h"
 #include "GUI/Widgets/Panel.h"
 #include "GUI/Widgets/Slider.h"
+#include "GUI/Widgets/Tabber.h"
 #include "GUI/Widgets/TextField.h"
+#include "GUI/Widgets/TreeView.h"
 #include "Tests/Input.h"
 #include "Tests/Kinds/Kinds.h"
 
@@ -29,6 +31,14 @@ protected:
         Send(EVENT_MOUSEMOVE, 0, at);
         Send(EVENT_MOUSEDOWN, MOUSE_LEFT, at);
         Send(EVENT_MOUSEUP, MOUSE_LEFT, at);
+    }
+
+    void Drag(const iVec2& from, const iVec2& to)
+    {
+        Send(EVENT_MOUSEMOVE, 0, from);
+        Send(EVENT_MOUSEDOWN, MOUSE_LEFT, from);
+        for (const iVec2& at : { (from + to) / 2, to, to }) Send(EVENT_MOUSEMOVE, 0, at);
+        Send(EVENT_MOUSEUP, MOUSE_LEFT, to);
     }
 
     std::shared_ptr<Panel> AddRed(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent)
@@ -245,6 +255,60 @@ TEST_F(OnCamera, TakesClicksAndKeys)
     Click(iVec2(15, 60));
     for (const char character : { 'a', 'b' }) Send(EVENT_KEYCHAR, character);
     EXPECT_EQ(field->GetText(), u"ab");
+}
+
+TEST_F(OnCamera, TakesDragsAndModifiers)
+{
+    Frame();
+    const auto& root = gui->background;
+    const auto slider = CreateSlider(10, 10, 100, 20, root);
+    Drag(iVec2(14, 20), iVec2(300, 200));
+    EXPECT_EQ(slider->GetValue(), 9);
+
+    const auto field = CreateTextField(10, 40, 100, 24, root);
+    field->SetText(u"one two");
+    Drag(iVec2(100, 50), iVec2(0, 50));
+    EXPECT_EQ(field->GetText(true), u"one two");
+
+    const auto tabber = CreateTabber(10, 80, 200, 60, root);
+    const auto list = CreateListBox(250, 10, 100, 100, root, LISTBOX_MULTISELECT);
+    for (const char16_t* text : { u"One", u"Two", u"Three" })
+    {
+        tabber->AddItem(text);
+        list->AddItem(text);
+    }
+    gui->Update();
+    Click(iVec2(80, 95));
+    EXPECT_EQ(tabber->GetSelectedItem(), 1);
+    Click(iVec2(260, 15));
+    Send(EVENT_KEYDOWN, KEY_CONTROL);
+    Click(iVec2(260, 15 + 2 * list->GetItemHeight()));
+    Send(EVENT_KEYUP, KEY_CONTROL);
+    for (int i = 0; i < 3; i++) EXPECT_EQ(list->GetItemState(i) == WIDGETSTATE_SELECTED, i != 1) << i;
+
+    const auto tree = CreateTreeView(10, 150, 200, 200, root, TREEVIEW_DRAGANDDROP);
+    const auto file = tree->root->AddNode(u"File"), folder = tree->root->AddNode(u"Folder");
+    const int row = tree->GetRowHeight();
+    Drag(iVec2(50, 150 + row / 2), iVec2(50, 150 + row * 3 / 2));
+    std::shared_ptr<Object> receiver;
+    while (PeekEvent())
+        if (const Event event = WaitEvent(); event.id == EVENT_WIDGETDROP && event.source == file)
+            receiver = event.extra;
+    EXPECT_EQ(receiver, folder);
+}
+
+TEST_F(OnCamera, ALaterRootLiesAboveAnEarlierOne)
+{
+    const auto menu = CreateInterface(camera, gui->font, iVec2(10, 10));
+    menu->background->SetColor(0, 0, 0, 0);
+    AddRed(0, 0, 50, 50, menu->background);
+    for (int i = 0; i < 3; i++)
+    {
+        const auto below = CreatePanel(0, 0, 100, 100, gui->background);
+        below->SetColor(0, 0, 0.3f * static_cast<float>(i + 1));
+        ASSERT_TRUE(ShowsColor(75, 75, below->GetColor().xyz()));
+        EXPECT_TRUE(IsRed(picture.At(25, 25)));
+    }
 }
 
 TEST_F(OnCamera, AComboBoxOpensItsListAboveTheOtherWidgets)

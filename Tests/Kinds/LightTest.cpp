@@ -211,6 +211,35 @@ TEST_F(Lights, ASunsShadowFollowsItForEveryCamera)
     EXPECT_TRUE(Shows([](const Picture& picture) { return IsRed(picture.At(20, 20)); }));
 }
 
+TEST_F(Lights, ALampsShadowIsNewAfterAnAncestorOrItsLayersLeftSomethingOut)
+{
+    const auto floor = AddFloor(), box = CreateBox(world);
+    const auto house = CreatePivot(world), room = CreatePivot(world);
+    const auto lamp = CreateBoxLight(world);
+    world->SetAmbientLight(0, 0, 0);
+    room->SetParent(house);
+    lamp->SetParent(room);
+    lamp->SetPosition(0, 5, 0);
+    lamp->SetRotation(90, 0, 0);
+    camera->SetPosition(0, 3, 0);
+    camera->SetRotation(90, 0, 0);
+    box->SetPosition(2, 4, 0); // behind the camera
+    box->SetRenderLayers(2);
+    const auto shows = [&](bool left, bool right)
+    {
+        return Shows([&](const Picture& picture)
+                     { return IsLit(picture.At(80, 120)) == left && IsLit(picture.At(240, 120)) == right; });
+    };
+    ASSERT_TRUE(shows(true, false));
+    house->SetHidden(true);
+    box->SetPosition(-2, 4, 0);
+    ASSERT_TRUE(shows(false, false));
+    house->SetHidden(false);
+    ASSERT_TRUE(shows(false, true));
+    lamp->SetRenderLayers(1);
+    EXPECT_TRUE(shows(true, true));
+}
+
 TEST_F(Lights, ADecalChangesOnlyWhatLiesInItsBox)
 {
     const auto floor = AddFloor();

@@ -24,6 +24,11 @@ TEST_F(Sprites, BoundsHoldTheMeshHoweverItIsTurned)
             for (const Vertex& vertex : sprite->GetMesh()->vertices)
                 ASSERT_LE(vertex.position.Length(), sprite->GetBounds().max.z + 1e-3f);
         }
+
+    const auto stretched = CreateSprite(world, 1, 1);
+    stretched->SetScale(10, 2, 1);
+    stretched->SetViewMode(SPRITEVIEW_YROTATION);
+    EXPECT_GE(stretched->GetBounds(BOUNDS_RECURSIVE).max.z, 10) << "seen from the side, its width lies along z";
 }
 
 TEST_F(Sprites, TextStandsWhereItsAlignmentSays)
@@ -92,10 +97,28 @@ TEST_F(Sprites, ANewTextLeavesInstancesAlone)
     EXPECT_LT(sprite->GetBounds().radius, twin->GetBounds().radius);
     EXPECT_EQ(sprite->GetMaterial(), twin->GetMaterial());
 
-    const Mesh* const own = twin->GetMesh().get();
+    const auto own = twin->GetMesh(); // whoever only looks at it is no instance
     twin->SetText(u"a");
-    EXPECT_EQ(twin->GetMesh().get(), own);
+    EXPECT_EQ(twin->GetMesh(), own);
     EXPECT_EQ(own->vertices.back().position, Vec3());
+}
+
+TEST_F(Sprites, AHandleMovesTheBoundsOfInstancesToo)
+{
+    const auto sprite = CreateSprite(world, 1, 1);
+    const auto twin = sprite->Instantiate();
+    sprite->SetHandle(50, 0);
+    EXPECT_GE(twin->GetBounds().max.x, 51);
+}
+
+TEST_F(Sprites, ATilesNewTextTakesTheAtlasOfAReloadedFont)
+{
+    const auto tile = CreateTile(camera, font, u"old", 20), twin = tile->Instantiate(camera);
+    const auto old = font->GetTexture(20);
+    ASSERT_TRUE(font->Reload(LOAD_QUIET));
+    tile->SetText(u"new");
+    EXPECT_EQ(tile->GetMaterial()->GetTexture(), font->GetTexture(20));
+    EXPECT_EQ(twin->GetMaterial()->GetTexture(), old);
 }
 
 TEST_F(Sprites, ACopyKeepsViewModeHandleAndKids)
@@ -127,6 +150,46 @@ TEST_F(Sprites, PicksItsKidsThroughTheFilter)
     const PickFilter others = [](std::shared_ptr<Entity> entity, std::shared_ptr<Object> extra)
     { return entity != extra; };
     EXPECT_EQ(camera->Pick(framebuffer, 170, 120, 0, true, others, front).entity, back);
+
+    static int asked;
+    asked = 0;
+    PickInfo hit;
+    back->Pick(Vec3(), Vec3(0, 0.5f, 9), hit, 0, true, true, [](auto, auto) { return ++asked > 0; });
+    EXPECT_EQ(asked, 2);
+}
+
+TEST_F(Sprites, ACameraPicksThemWhereItDrawsThem)
+{
+    const auto sprite = CreateSprite(world, 1, 1);
+    sprite->SetColor(1, 0, 0);
+    sprite->SetPickMode(PICK_MESH);
+    sprite->SetRotation(10, 60, 20);
+    camera->SetPosition(-5, 2, -1);
+    camera->SetRotation(15, 65, 25);
+    const auto agrees = [&](const Picture& picture)
+    {
+        int red = 0, wrong = 0;
+        for (int y = 0; y < 240; y += 4)
+            for (int x = 0; x < 320; x += 4)
+            {
+                const bool drawn = IsRed(picture.At(x, y));
+                red += drawn;
+                wrong += drawn !=
+                         camera->Pick(framebuffer, static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f).success;
+            }
+        return red > 30 && wrong <= 2;
+    };
+    for (const bool parallel : { false, true })
+    {
+        camera->SetProjectionMode(parallel ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE);
+        camera->SetZoom(parallel ? 30 : 1.5f);
+        sprite->SetScale(parallel ? -3 : 3, 2, 0.01f);
+        for (int mode = SPRITEVIEW_DEFAULT; mode <= SPRITEVIEW_ZROTATION; mode++)
+        {
+            sprite->SetViewMode(static_cast<SpriteViewMode>(mode));
+            ASSERT_TRUE(Shows(agrees)) << "mode " << mode << (parallel ? ", orthographic" : "");
+        }
+    }
 }
 
 TEST_F(Sprites, ABillboardLooksTheSameFromEverySideAndStaysAtTheEdge)

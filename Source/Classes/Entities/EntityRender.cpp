@@ -1,4 +1,5 @@
 #include "Entities/Entity.h"
+#include "Entities/Lights/Light.h"
 #include "Files/System.h"
 #include "Math/Math.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
@@ -132,6 +133,17 @@ void Entity::PostTextureMapping(float offsetx, float offsety, float scalex, floa
 
 // Who sees it
 
+/// While they were hidden, nobody told them what moved.
+static void InvalidateLightsBelow(const Entity& entity)
+{
+    for (const auto& kid : entity.kids)
+    {
+        if (kid->lightcount == 0 || kid->hidden) continue;
+        if (Light* const light = dynamic_cast<Light*>(kid.get())) light->InvalidateShadows();
+        InvalidateLightsBelow(*kid);
+    }
+}
+
 void Entity::SetHidden(bool hide)
 {
     if (!Change(hidden, hide)) return;
@@ -142,6 +154,7 @@ void Entity::SetHidden(bool hide)
     else
         UpdateOctree();
     UpdatePhysicsHidden();
+    if (!hide && lightcount > 0) InvalidateLightsBelow(*this);
 }
 
 bool Entity::GetHidden(bool recursive) const

@@ -201,8 +201,14 @@ void Interface::Update()
 
 void Interface::UpdateTileOrder()
 {
-    tileorder = 10000; // above the application's own tiles
-    for (const auto& widget : GetWidgets()) widget->UpdateTileOrder(true);
+    if (!camera) return;
+    int last = 10000; // above the application's own tiles
+    for (const auto& gui : camera->interfaces.Lock())
+    {
+        gui->tileorder = last;
+        for (const auto& widget : gui->GetWidgets()) widget->UpdateTileOrder(true);
+        last = gui->tileorder;
+    }
 }
 
 void Interface::ClearBackground()
@@ -292,7 +298,6 @@ int Interface::GetTextWidth(const std::shared_ptr<Font>& font, float fontscale, 
 int Interface::GetFontHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const
 {
     if (const auto owner = GetWindow()) return owner->GetFontHeight(font, fontscale * scale, bold);
-    if (camera) return GetLineHeight(font, fontscale, bold); // rows of less would cut into each other
     return this->font ? Round(this->font->GetLineSpacing(GetPixels(*this, fontscale))) : 0;
 }
 

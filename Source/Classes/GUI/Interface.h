@@ -105,7 +105,7 @@ public:
     // On a camera
 
     void Update();          ///< the widgets that have changed build their tiles; the world calls it in every frame
-    void UpdateTileOrder(); ///< later blocks, kids and top-level widgets lie above earlier ones
+    void UpdateTileOrder(); ///< later blocks, kids, top-level widgets and GUI roots lie above earlier ones
     void ClearBackground(); ///< takes the root panel apart and drops it
     std::shared_ptr<Material> GetTileMaterial(const std::shared_ptr<Texture>& texture, bool transparent);
 

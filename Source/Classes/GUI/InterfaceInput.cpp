@@ -109,7 +109,7 @@ void Interface::MouseMove(int x, int y)
     StopTip();
     if (previous) tell(previous, &Widget::MouseLeave);
     if (target) tell(target, &Widget::MouseEnter);
-    if (target && !target->tip.empty() && !camera) StartTip();
+    if (target && !target->tip.empty()) StartTip();
 }
 
 void Interface::MouseLeave(int x, int y)
@@ -296,6 +296,7 @@ static bool HasTip(const std::shared_ptr<Widget>& widget)
 
 void Interface::StartTip()
 {
+    if (camera) return; // a tip is a window
     tooltiptimer = CreateTimer(TipDelay);
     if (tooltiptimer) ListenEvent(EVENT_TIMERTICK, tooltiptimer, TipTick, Self());
 }

@@ -182,7 +182,10 @@ int Widget::GetTextWidth(const WString& text) const
 int Widget::GetFontHeight() const
 {
     const auto gui = GetInterface();
-    return gui ? gui->GetFontHeight(nullptr, fontscale, fontbold) : 0;
+    if (!gui) return 0;
+    // A font file's height is two thirds of its line: rows of that would cut into each other.
+    return oncamera ? gui->GetLineHeight(nullptr, fontscale, fontbold)
+                    : gui->GetFontHeight(nullptr, fontscale, fontbold);
 }
 
 // Colours

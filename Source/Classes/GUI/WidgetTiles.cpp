@@ -6,6 +6,7 @@
 #include "Files/System.h"
 #include "GUI/Interface.h"
 #include "Graphics/Font.h"
+#include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
@@ -98,15 +99,18 @@ void Widget::BuildTiles()
     for (size_t i = 0; i < blocks.size(); ++i) UpdateTile(blocks[i], tiles[i], *gui, corner);
 }
 
-/// Keeps a tile of the same font size and alignment. Gives the place of the text's origin in the block.
+/// Keeps a tile of the same atlas and alignment. Gives the place of the text's origin in the block.
 static iVec2 ShowText(const WidgetBlock& block, std::shared_ptr<Tile>& tile, Interface& gui, float fontscale)
 {
     const int pixels = Round(gui.fontsize * fontscale * gui.scale);
     const TextStyle style = { gui.font, pixels, block.alignment, 1.5f };
-    if (tile && tile->GetTextStyle() == style)
+    const auto atlas = gui.font->GetTexture(pixels);
+    if (!atlas)
+        tile = nullptr;
+    else if (tile && tile->GetTextStyle() == style && tile->GetMaterial()->GetTexture() == atlas)
         tile->SetText(block.text);
     else if ((tile = CreateTile(gui.camera, style.font, block.text, pixels, style.alignment, style.linespacing)))
-        tile->SetMaterial(gui.GetTileMaterial(gui.font->GetTexture(pixels), true));
+        tile->SetMaterial(gui.GetTileMaterial(atlas, true));
     if (!tile) return iVec2();
 
     // A tile begins at the top of its capitals, a line with room for accents.

@@ -75,7 +75,7 @@ public:
     Vec3 ScreenToView(const Vec3& screen, const iVec4& area) const;  ///< into the camera's own space
     iVec4 GetArea(const std::shared_ptr<Framebuffer>& target) const; ///< the viewport, or else the whole target
 
-    /// What lies at a pixel, between the near and the far distance.
+    /// What lies at a pixel, between the near and the far distance. Sprites are met as they are drawn.
     PickInfo Pick(const std::shared_ptr<Framebuffer>& target, float x, float y, float radius = 0, bool closest = false,
                   PickFilter filter = nullptr, const std::shared_ptr<Object>& extra = nullptr);
     PickInfo Pick(const std::shared_ptr<Framebuffer>& target, const Vec2& position, float radius = 0,

@@ -4,6 +4,7 @@
 
 #include "Brushes/ConvexHull.h"
 #include "Entities/Cameras/Frustum.h"
+#include "Entities/Sprites/SpriteView.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Framebuffer.h"
 #include "Math/Math.h"
@@ -62,9 +63,8 @@ PickInfo Camera::Pick(const std::shared_ptr<Framebuffer>& target, float x, float
     if (!world) return {};
     const Vec3 from = matrix * ScreenToView(Vec3(x, y, range.x), area);
     const Vec3 to = matrix * ScreenToView(Vec3(x, y, range.y), area);
-    PickInfo pick = world->Pick(from, to, radius, closest, filter, extra);
-    if (pick.success) pick.ComputeTexCoords();
-    return pick;
+    const SpriteView view(*this);
+    return world->Pick(from, to, radius, closest, filter, extra);
 }
 
 PickInfo Camera::Pick(const std::shared_ptr<Framebuffer>& target, const Vec2& position, float radius, bool closest,

@@ -37,6 +37,14 @@ static Vec2 GetTextSize(const std::vector<Vertex>& glyphs, const TextStyle& styl
     return Vec2(width, static_cast<float>(style.size));
 }
 
+static std::shared_ptr<Material> CreateTextMaterial(const std::shared_ptr<Texture>& atlas)
+{
+    const auto material = CreateMaterial();
+    material->SetTexture(atlas);
+    material->SetTransparent(true);
+    return material;
+}
+
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, float width, float height, bool outline)
 {
     const auto tile = std::make_shared<Tile>();
@@ -66,9 +74,7 @@ std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const st
     const auto tile = std::make_shared<Tile>();
     tile->text = text;
     tile->style = { font, size, alignment, linespacing };
-    tile->material = CreateMaterial();
-    tile->material->SetTexture(atlas);
-    tile->material->SetTransparent(true);
+    tile->material = CreateTextMaterial(atlas);
 
     std::vector<Vertex> glyphs = LayOutText(text, tile->style, TextMetrics::Tile);
     tile->size = GetTextSize(glyphs, tile->style);
@@ -96,14 +102,21 @@ std::shared_ptr<Tile> Tile::Copy(const std::shared_ptr<Camera>& camera) const
 
 void Tile::SetText(const WString& text)
 {
-    if (!style.font || text == this->text || !style.font->GetAtlas(style.size)) return;
+    if (!style.font || text == this->text) return;
+    const auto atlas = style.font->GetTexture(style.size);
+    if (!atlas) return;
     this->text = text;
+    auto lettering = mesh->GetMaterial();
+    if (const auto old = lettering->GetTexture(); old != atlas) // the font was loaded again
+    {
+        lettering = CreateTextMaterial(atlas);
+        if (material && material->GetTexture() == old) material = lettering;
+    }
+
     std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Tile);
     size = GetTextSize(glyphs, style);
-    if (OverwriteText(mesh, glyphs)) return;
-    const auto atlas = mesh->GetMaterial();
-    mesh = CreateTextMesh(std::move(glyphs));
-    mesh->SetMaterial(atlas);
+    if (mesh.use_count() > 1 || !OverwriteText(*mesh, glyphs)) mesh = CreateTextMesh(std::move(glyphs));
+    mesh->SetMaterial(lettering);
 }
 
 void Tile::SetPosition(const Vec3& position)

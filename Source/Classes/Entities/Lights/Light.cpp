@@ -191,6 +191,14 @@ void Light::SetShadows(bool cast)
     InvalidateShadows();
 }
 
+/// They also choose what casts the light's shadow.
+void Light::SetRenderLayers(uint32_t layers, bool recursive)
+{
+    if (layers == renderlayers) return;
+    Entity::SetRenderLayers(layers, recursive);
+    InvalidateShadows();
+}
+
 void Light::SetShadowmapSize(int size)
 {
     if (size == shadowmapsize || size < 1 || !std::has_single_bit(static_cast<unsigned>(size))) return;

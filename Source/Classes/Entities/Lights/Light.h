@@ -41,7 +41,6 @@ public:
     Vec2 GetShadowParameters() const { return descriptor.shadowParameters; }
     virtual void SetShadowCascadeDistance(float) {}
     virtual void InvalidateShadows(); ///< has the shadow map drawn again
-                                      ///< times the world's shadow quality
 
     void Unhide() { SetHidden(false); }
     void SetAuxiliaryValue(float value) { auxiliaryvalue = value; } ///< kept for the application
@@ -59,6 +58,7 @@ public:
     void SetMatrix(const Mat4& matrix, bool global = true) override;
     void SetHidden(bool hide) override;
     void SetShadows(bool cast) override;
+    void SetRenderLayers(uint32_t layers, bool recursive = false) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
               std::shared_ptr<Object> extra) override;

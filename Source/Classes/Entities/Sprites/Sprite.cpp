@@ -1,6 +1,7 @@
 #include "Entities/Sprites/Sprite.h"
 
 #include "Entities/Sprites/MaterialCache.h"
+#include "Entities/Sprites/SpriteView.h"
 #include "Graphics/Font.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
@@ -47,9 +48,9 @@ static std::shared_ptr<Mesh> CreateQuad(float width, float height, bool outline)
 
 std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, float width, float height, bool outline)
 {
-    const auto sprite = Sprite::Create(world, CreateQuad(width, height, outline));
+    const auto sprite = Sprite::Create(world, Sprite::Shape::Create(CreateQuad(width, height, outline)));
     sprite->size = iVec2(Round(std::trunc(width)), Round(std::trunc(height)));
-    sprite->mesh->SetMaterial(GetUnlitMaterial(nullptr, false));
+    sprite->GetMesh()->SetMaterial(GetUnlitMaterial(nullptr, false));
     return sprite;
 }
 
@@ -59,10 +60,11 @@ std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, const 
     const auto atlas = font ? font->GetTexture(size) : nullptr;
     if (!atlas) return nullptr;
     const TextStyle style = { font, size, alignment, linespacing };
-    const auto sprite = Sprite::Create(world, CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite)));
+    const auto mesh = CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite));
+    const auto sprite = Sprite::Create(world, Sprite::Shape::Create(mesh));
     sprite->text = text;
     sprite->style = style;
-    sprite->mesh->SetMaterial(GetUnlitMaterial(atlas, true));
+    mesh->SetMaterial(GetUnlitMaterial(atlas, true));
     return sprite;
 }
 
@@ -92,13 +94,12 @@ Sprite::Sprite()
     rendernode = std::make_shared<RenderModel>();
 }
 
-std::shared_ptr<Sprite> Sprite::Create(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh)
+std::shared_ptr<Sprite> Sprite::Create(const std::shared_ptr<World>& world, const std::shared_ptr<Shape>& shape)
 {
     const std::shared_ptr<Sprite> sprite(new Sprite);
     sprite->AddToWorld(world);
     sprite->SetRenderable(1);
-    sprite->SetMesh(mesh);
-    sprite->RecordPositions();
+    sprite->SetShape(shape);
     sprite->MeshChanged();
     sprite->Start();
     return sprite;
@@ -106,18 +107,27 @@ std::shared_ptr<Sprite> Sprite::Create(const std::shared_ptr<World>& world, cons
 
 // The mesh
 
-void Sprite::SetMesh(const std::shared_ptr<Mesh>& mesh)
+std::shared_ptr<Sprite::Shape> Sprite::Shape::Create(const std::shared_ptr<Mesh>& mesh)
 {
-    this->mesh = mesh;
-    const auto mirror = std::static_pointer_cast<RenderModel>(rendernode);
-    Post(mirror, &RenderModel::ClearMeshes);
-    Post(mirror, &RenderModel::AddMesh, mesh->rendermesh, 0);
+    const auto shape = std::make_shared<Shape>();
+    shape->mesh = mesh;
+    shape->RecordPositions();
+    return shape;
 }
 
-void Sprite::RecordPositions()
+void Sprite::Shape::RecordPositions()
 {
     positions.clear();
     for (const Vertex& vertex : mesh->vertices) positions.push_back(vertex.position);
+}
+
+void Sprite::SetShape(const std::shared_ptr<Shape>& shape)
+{
+    if (const auto old = std::exchange(this->shape, shape)) old->sprites.Erase(this);
+    shape->sprites.Insert(std::static_pointer_cast<Sprite>(Self()));
+    const auto mirror = std::static_pointer_cast<RenderModel>(rendernode);
+    Post(mirror, &RenderModel::ClearMeshes);
+    Post(mirror, &RenderModel::AddMesh, shape->mesh->rendermesh, 0);
 }
 
 void Sprite::MeshChanged()
@@ -129,10 +139,11 @@ void Sprite::MeshChanged()
 
 void Sprite::SetHandle(float x, float y)
 {
-    const int count = std::min(static_cast<int>(positions.size()), mesh->CountVertices());
-    for (int i = 0; i < count; i++) mesh->SetVertexPosition(i, positions[i] + Vec3(x, y, 0));
-    mesh->UpdateBounds();
-    MeshChanged();
+    Mesh& mesh = *shape->mesh;
+    const int count = std::min(static_cast<int>(shape->positions.size()), mesh.CountVertices());
+    for (int i = 0; i < count; i++) mesh.SetVertexPosition(i, shape->positions[i] + Vec3(x, y, 0));
+    mesh.UpdateBounds();
+    for (const auto& sprite : shape->sprites.Lock()) sprite->MeshChanged();
 }
 
 void Sprite::SetText(const WString& text)
@@ -143,30 +154,47 @@ void Sprite::SetText(const WString& text)
     this->text = text;
     const auto material = GetUnlitMaterial(atlas, true);
     std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Sprite);
-    if (!OverwriteText(mesh, glyphs)) SetMesh(CreateTextMesh(std::move(glyphs)));
-    mesh->SetMaterial(material);
-    RecordPositions();
+    if (shape.use_count() == 1 && OverwriteText(*shape->mesh, glyphs))
+        shape->RecordPositions();
+    else
+        SetShape(Shape::Create(CreateTextMesh(std::move(glyphs))));
+    shape->mesh->SetMaterial(material);
     MeshChanged();
 }
 
+/// From the origin to the farthest point of the mesh.
+float Sprite::GetReach() const
+{
+    const float reach = shape ? shape->mesh->bounds.center.Length() + shape->mesh->bounds.radius : 0;
+    return IsFinite(reach) ? reach : 0;
+}
+
+/// The boxes hold the mesh however the view mode turns it about the origin.
 void Sprite::UpdateBounds(int flags)
 {
     if (flags & BOUNDS_LOCAL)
     {
-        // Holds the mesh however the view mode turns it about the origin.
-        const float reach = mesh ? mesh->bounds.center.Length() + mesh->bounds.radius : 0;
-        localbounds = IsFinite(reach) ? Aabb(Vec3(-reach), Vec3(reach)) : Aabb();
+        localbounds = Aabb(Vec3(-GetReach()), Vec3(GetReach()));
         if (collider) localbounds.Merge(collider->bounds);
         QueueBounds(BOUNDS_LOCAL);
     }
-    Entity::UpdateBounds(flags & ~BOUNDS_LOCAL);
+    Entity::UpdateBounds(flags & BOUNDS_GLOBAL);
+    if (flags & BOUNDS_GLOBAL && viewmode != SPRITEVIEW_DEFAULT) // the scale turns with it
+    {
+        const Vec3 stretch = matrix.GetScale(), reach(GetReach() * std::max(stretch.x, stretch.y));
+        const Vec3 low = GetPosition(true) - reach, high = GetPosition(true) + reach;
+        if (IsFinite(high - low)) bounds.Merge(Aabb(low, high));
+    }
+    Entity::UpdateBounds(flags & BOUNDS_RECURSIVE);
 }
 
 // Appearance
 
 void Sprite::SetViewMode(SpriteViewMode mode)
 {
-    if (std::exchange(viewmode, mode) != mode) Post(rendernode, &Render::RenderNode::SetViewMode, mode);
+    if (std::exchange(viewmode, mode) == mode) return;
+    Post(rendernode, &Render::RenderNode::SetViewMode, mode);
+    MeshChanged();
 }
 
 void Sprite::SetClipRegion(const iVec4& region)
@@ -176,13 +204,13 @@ void Sprite::SetClipRegion(const iVec4& region)
 
 void Sprite::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
-    mesh->SetMaterial(material);
+    shape->mesh->SetMaterial(material);
     Entity::SetMaterial(material, recursive);
 }
 
 std::shared_ptr<Material> Sprite::GetMaterial() const
 {
-    return mesh->GetMaterial();
+    return shape->mesh->GetMaterial();
 }
 
 // Picking
@@ -192,8 +220,8 @@ bool Sprite::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, 
 {
     if (filter && !filter(GetSelf(), extra)) return false;
     if (!PickMesh(p0, p1, pick, radius, closest))
-        return Entity::Pick(p0, p1, pick, radius, closest, recursive, filter, extra);
-    if (closest) Entity::Pick(p0, Vec3(pick.position), pick, radius, closest, recursive, filter, extra);
+        return PickColliderAndKids(p0, p1, pick, radius, closest, recursive, filter, extra);
+    if (closest) PickColliderAndKids(p0, Vec3(pick.position), pick, radius, closest, recursive, filter, extra);
     return true;
 }
 
@@ -202,18 +230,22 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
     if (pickmode != PICK_MESH) return false;
     if (const auto world = GetWorld(); world && collisiontype != COLLISION_NONE)
         if (world->GetCollisionResponse(collisiontype, collisiontype) != COLLISION_COLLIDE) return false;
-    if (const auto material = mesh->GetMaterial(); material && !material->GetPickMode()) return false;
+    if (const auto material = GetMaterial(); material && !material->GetPickMode()) return false;
 
-    const Mat4 inverse = matrix.Inverse();
-    const Vec3 from = inverse * p0, to = inverse * p1, size = matrix.GetScale();
-    const float reach = radius == 0 ? 0 : radius / std::min({ size.x, size.y, size.z });
-    if (!mesh->bounds.IntersectsLine(from, to, reach) || !mesh->Pick(from, to, pick, reach, closest)) return false;
-    pick.success = true;
-    pick.entity = GetSelf();
-    pick.mesh = mesh;
-    pick.face.reset();
-    pick.position = matrix * pick.position;
-    pick.normal = TransformNormal(pick.normal, matrix, Mat4());
+    const Mat4 place = SpriteView::Turn(matrix, viewmode), inverse = place.Inverse();
+    const Vec3 from = inverse * p0, to = inverse * p1, stretch = place.GetScale();
+    if (!IsFinite(from) || !IsFinite(to)) return false; // scaled flat
+    const float reach = radius > 0 ? radius / std::min({ stretch.x, stretch.y, stretch.z }) : 0;
+    Mesh& mesh = *shape->mesh;
+    PickInfo hit; // nothing stays of an earlier one
+    if (!mesh.bounds.IntersectsLine(from, to, reach) || !mesh.Pick(from, to, hit, reach, closest)) return false;
+
+    hit.success = true;
+    hit.entity = GetSelf();
+    hit.matrix = place;
+    hit.position = place * hit.position;
+    hit.normal = TransformSurfaceNormal(hit.normal, place);
+    pick = std::move(hit);
     return true;
 }
 
@@ -221,18 +253,20 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
 
 std::shared_ptr<Entity> Sprite::Copy(std::shared_ptr<World> world, bool recursive, bool start)
 {
-    return FinishCopy(Duplicate(world, mesh->Copy()), COPY_DEEP, recursive, start);
+    const auto own = std::make_shared<Shape>();
+    own->mesh = shape->mesh->Copy();
+    own->positions = shape->positions;
+    return FinishCopy(Duplicate(world, own), COPY_DEEP, recursive, start);
 }
 
 std::shared_ptr<Entity> Sprite::Instantiate(std::shared_ptr<World> world, bool recursive, bool start)
 {
-    return FinishCopy(Duplicate(world, mesh), COPY_INSTANCE, recursive, start);
+    return FinishCopy(Duplicate(world, shape), COPY_INSTANCE, recursive, start);
 }
 
-std::shared_ptr<Entity> Sprite::Duplicate(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh)
+std::shared_ptr<Entity> Sprite::Duplicate(const std::shared_ptr<World>& world, const std::shared_ptr<Shape>& shape)
 {
-    const auto copy = Create(world, mesh);
-    copy->positions = positions;
+    const auto copy = Create(world, shape);
     copy->size = size;
     copy->text = text;
     copy->style = style;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Core/WeakSet.h"
 #include "Entities/Entity.h"
 #include "Entities/Sprites/TextLayout.h"
 #include "Math/Vectors/iVec2.h"
@@ -17,7 +18,8 @@ namespace Corvane
 ///     tree->SetScale(0.01f);
 ///     tree->SetViewMode(SPRITEVIEW_YROTATION);
 ///
-/// A quad reaches from its origin along +x and +y and faces -z.
+/// A quad reaches from its origin along +x and +y and faces -z. Instances share the mesh, and with it handle and
+/// material, until one of them gets another text.
 class Sprite : public Entity
 {
 public:
@@ -30,7 +32,7 @@ public:
     void SetText(const WString& text);       ///< only of a sprite that was made with a font
     const WString& GetText() const { return text; }
     iVec2 GetSize() const { return size; } ///< zero for a text
-    const std::shared_ptr<Mesh>& GetMesh() const { return mesh; }
+    const std::shared_ptr<Mesh>& GetMesh() const { return shape->mesh; }
 
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
     std::shared_ptr<Material> GetMaterial() const override;
@@ -52,16 +54,26 @@ private:
     friend std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>&, const std::shared_ptr<Font>&,
                                                 const WString&, int, int, float);
 
+    /// What instances share.
+    struct Shape
+    {
+        std::shared_ptr<Mesh> mesh;
+        std::vector<Vec3> positions; // of the vertices, without the handle
+        Core::WeakSet<Sprite> sprites;
+
+        static std::shared_ptr<Shape> Create(const std::shared_ptr<Mesh>& mesh);
+        void RecordPositions();
+    };
+
     Sprite();
-    static std::shared_ptr<Sprite> Create(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh);
-    std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, const std::shared_ptr<Mesh>& mesh);
-    void SetMesh(const std::shared_ptr<Mesh>& mesh);
+    static std::shared_ptr<Sprite> Create(const std::shared_ptr<World>& world, const std::shared_ptr<Shape>& shape);
+    std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, const std::shared_ptr<Shape>& shape);
+    void SetShape(const std::shared_ptr<Shape>& shape);
     void MeshChanged();
-    void RecordPositions();
+    float GetReach() const;
     bool PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
 
-    std::shared_ptr<Mesh> mesh;
-    std::vector<Vec3> positions; // of the vertices, without the handle
+    std::shared_ptr<Shape> shape;
     SpriteViewMode viewmode = SPRITEVIEW_DEFAULT;
     iVec2 size;
     WString text;

@@ -50,7 +50,7 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     if (!sprite) return true;
     if (const Json& mode = Member(*sprite, "viewmode"); mode.is_number())
         SetViewMode(static_cast<SpriteViewMode>(ToInt(mode)));
-    if (const auto material = ReadMaterial(Member(*sprite, "material"))) mesh->SetMaterial(material);
+    if (const auto material = ReadMaterial(Member(*sprite, "material"))) GetMesh()->SetMaterial(material);
     return true;
 }
 

@@ -101,14 +101,14 @@ std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs)
     return mesh;
 }
 
-bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs)
+bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs)
 {
-    if (mesh.use_count() > 1 || glyphs.size() > mesh->vertices.size()) return false;
-    for (auto rest = std::ranges::copy(glyphs, mesh->vertices.begin()).out; rest != mesh->vertices.end(); ++rest)
+    if (glyphs.size() > mesh.vertices.size()) return false;
+    for (auto rest = std::ranges::copy(glyphs, mesh.vertices.begin()).out; rest != mesh.vertices.end(); ++rest)
         rest->position = Vec3();
-    mesh->ClearCollider();
-    mesh->UpdateBounds();
-    mesh->MarkModified();
+    mesh.ClearCollider();
+    mesh.UpdateBounds();
+    mesh.MarkModified();
     return true;
 }
 

@@ -36,7 +36,7 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
 std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs);
 
 /// Writes the glyphs over those of a text's mesh and collapses the rest. False, and nothing changed, when they do not
-/// fit or somebody else holds the mesh too.
-bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs);
+/// fit.
+bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs);
 
 }
