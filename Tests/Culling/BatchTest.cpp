@@ -78,6 +78,18 @@ TEST_F(Batches, TheArraysGiveBackEveryInstanceWithItsMeshAndMaterials)
               std::tuple(2, 6, 24, 200, 2400, 4800, 0));
 }
 
+TEST_F(Batches, ACrowdIsSpreadOverSeveralRecordsAndCountedOnce)
+{
+    std::vector<std::shared_ptr<RenderModel>> models;
+    std::vector<int> ids;
+    for (int n = 0; n < 5000; n++) ids.push_back(models.emplace_back(AddModel(At(0, 0, 50)))->id);
+    std::ranges::sort(ids);
+
+    EXPECT_GT(CullOne().recordCount, 1u);
+    EXPECT_EQ(GetOrder(*list, *camera), ids);
+    EXPECT_EQ(std::tuple(list->stats.meshbatches, list->stats.instances), std::tuple(1, 5000));
+}
+
 TEST_F(Batches, LevelsOfDetail)
 {
     const auto model = AddModel(Mat4());

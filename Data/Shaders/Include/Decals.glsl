@@ -18,7 +18,8 @@ void ApplyDecal(inout Surface surface, Place place, uint decal, vec3 dx, vec3 dy
 
     const vec2 upright = vec2(1.0, -1.0);
     vec2 uv = MapTexCoords(decal, local.xy * upright + 0.5);
-    Lookup lookup = Lookup(uv, ToNodeSpace(axes, dx).xy * upright, ToNodeSpace(axes, dy).xy * upright, true, FEATURE_MAPS);
+    Lookup lookup = Lookup(uv, ToNodeSpace(axes, dx).xy * upright, ToNodeSpace(axes, dy).xy * upright, true,
+                           FEATURE_MATERIAL);
     place.tangent = normalize(axes[0] - place.normal * dot(place.normal, axes[0]));
     place.bitangent = normalize(place.normal * dot(place.normal, axes[1]) - axes[1]);
 

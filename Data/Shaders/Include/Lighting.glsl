@@ -101,7 +101,7 @@ float GetLampStrength(uint lamp, int kind, vec3 position, out vec3 toLight)
 
 vec3 ShadeLamp(Shading shading, uint lamp)
 {
-    int kind = LIGHT(lamp).kind;
+    int kind = USES(FEATURE_AIMED_LAMPS) ? LIGHT(lamp).kind : LIGHT_POINT;
     vec3 toLight;
     float strength = GetLampStrength(lamp, kind, shading.position, toLight);
     if (!(strength > 0.0)) return vec3(0.0);

@@ -12,9 +12,9 @@ bool HasSlot(uint material, int slot, int maps)
     return (maps >> slot & 1) != 0 && HasTexture(MATERIAL_TEXTURE(material, slot));
 }
 
-vec2 ScrollTexCoords(uint material, vec2 uv)
+vec2 ScrollTexCoords(uint material, vec2 uv, int features)
 {
-    return uv + MATERIAL(material).scrollSpeed.xy * GetSeconds();
+    return (features & FEATURE_FINISH) == 0 ? uv : uv + MATERIAL(material).scrollSpeed.xy * GetSeconds();
 }
 
 // A half for a material without a height map.
@@ -26,7 +26,7 @@ vec4 ReadHeights(uvec4 materials, uint count, vec2 uv)
         uint material = materials[i];
         if (!HasSlot(material, SLOT_DISPLACEMENT, FEATURES)) continue;
         uvec2 map = MATERIAL_TEXTURE(material, SLOT_DISPLACEMENT);
-        heights[i] = SampleTextureLevel(map, ScrollTexCoords(material, uv), 0.0).r;
+        heights[i] = SampleTextureLevel(map, ScrollTexCoords(material, uv, FEATURES), 0.0).r;
     }
     return heights;
 }

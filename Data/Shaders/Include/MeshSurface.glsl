@@ -19,7 +19,7 @@ Place GetPlace()
 // Discards what the alpha mask takes away.
 Surface ReadMeshSurface(Place place)
 {
-    Lookup lookup = Lookup(place.uv, vec2(0.0), vec2(0.0), false, FEATURES & FEATURE_MAPS);
+    Lookup lookup = Lookup(place.uv, vec2(0.0), vec2(0.0), false, FEATURES & FEATURE_MATERIAL);
     Surface surface = ReadSurface(In.materials.x, lookup, place, In.color);
 
 #ifdef SEVERAL_MATERIALS

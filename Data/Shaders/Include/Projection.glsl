@@ -7,6 +7,8 @@
 
 invariant gl_Position;
 
+uniform mat4 ProjectionView; // that of the camera's record, at less cost for each vertex
+
 #if USES(FEATURE_CLIPPING)
 out float gl_ClipDistance[5];
 
@@ -30,7 +32,7 @@ vec4 GetClipRegionDistances(vec4 projected, uint node)
 
 void Project(vec3 position, uint node)
 {
-    gl_Position = GetProjectionView() * vec4(position, 1.0);
+    gl_Position = ProjectionView * vec4(position, 1.0);
 #if USES(FEATURE_CLIPPING)
     gl_ClipDistance[0] = GetClipPlaneDistance(position);
     vec4 region = GetClipRegionDistances(gl_Position, node);

@@ -70,18 +70,26 @@ float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLig
 // 1 well inside a cascade's box, 0 at its border and outside.
 float GetCascadeCover(int cascade, vec3 position)
 {
-    if (cascade < 0 || !HasTexture(LIGHT(uint(cascade)).shadowMap)) return 0.0;
-    vec3 reach = abs((MATRIX(uint(cascade) + MATRIX_PROJECTION_VIEW) * vec4(position, 1.0)).xyz);
-    return reach.z > 1.0 ? 0.0 : clamp((0.98 - max(reach.x, reach.y)) / CASCADE_BLEND, 0.0, 1.0);
+    vec3 reach = abs((MATRIX(uint(max(cascade, 0)) + MATRIX_PROJECTION_VIEW) * vec4(position, 1.0)).xyz);
+    float cover = clamp((0.98 - max(reach.x, reach.y)) / CASCADE_BLEND, 0.0, 1.0);
+    return cascade >= 0 && reach.z <= 1.0 ? cover : 0.0;
 }
 
 float ReadCascade(uint cascade, vec3 position, vec3 lift)
 {
     uvec2 map = LIGHT(cascade).shadowMap;
+    if (!HasTexture(map)) return 1.0;
     float size = float(GetShadowMapSize(map).x);
     mat4 projection = MATRIX(cascade + MATRIX_PROJECTION_VIEW);
     position += lift * GetTexelSize(projection, size);
     return ReadShadow(map, 0, (projection * vec4(position, 1.0)).xyz, size);
+}
+
+// 1 in its place, else 0. A product with this picks a component for less than an index that is no constant.
+vec4 MarkFirstPositive(vec4 values)
+{
+    const mat4 marks = mat4(1.0);
+    return values.x > 0.0 ? marks[0] : values.y > 0.0 ? marks[1] : values.z > 0.0 ? marks[2] : marks[3];
 }
 
 // The finest cascade takes as much as it covers, the next as much of the rest; what none takes is lit.
@@ -101,10 +109,10 @@ float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
     float light = rest;
     if (rest < 1.0) do
     {
-        int i = shares.x > 0.0 ? 0 : shares.y > 0.0 ? 1 : shares.z > 0.0 ? 2 : 3;
-        light += shares[i] * ReadCascade(uint(cascades[i]), position, lift);
-        shares[i] = 0.0;
-    } while (any(greaterThan(shares, vec4(0.0))));
+        vec4 next = MarkFirstPositive(shares);
+        light += dot(shares, next) * ReadCascade(uint(dot(vec4(cascades), next)), position, lift);
+        shares -= shares * next;
+    } while (dot(shares, vec4(1.0)) > 0.0);
     return light;
 }
 

@@ -34,14 +34,14 @@ struct Lookup
 {
     vec2 uv, dx, dy;
     bool varies; // a constant: neighbouring pixels may have other materials. Only then dx and dy count
-    int maps;    // a constant: the slots that can hold a texture at all
+    int maps;    // a constant: the bits of FEATURE_MATERIAL that the material can need at all
 };
 
 vec4 ReadMap(uint material, int slot, Lookup lookup, vec4 missing)
 {
     if (!HasSlot(material, slot, lookup.maps)) return missing;
     uvec2 map = MATERIAL_TEXTURE(material, slot);
-    vec2 uv = ScrollTexCoords(material, lookup.uv);
+    vec2 uv = ScrollTexCoords(material, lookup.uv, lookup.maps);
     return lookup.varies ? SampleVarying(map, uv, lookup.dx, lookup.dy) : SampleTexture(map, uv);
 }
 
@@ -55,6 +55,7 @@ vec4 ReadColor(uint material, Lookup lookup, vec4 tint)
         color *= vec4(alphaOnly ? vec3(1.0) : DecodeColor(texel.rgb), texel.a);
     }
     color.a *= ReadMap(material, SLOT_OPACITY, lookup, vec4(1.0)).r;
+    if ((lookup.maps & FEATURE_FINISH) == 0) return vec4(max(color.rgb, 0.0), color.a);
     vec3 grey = vec3(dot(color.rgb, vec3(0.2126, 0.7152, 0.0722)));
     return vec4(max(mix(grey, color.rgb, MATERIAL(material).saturation), 0.0), color.a);
 }
@@ -68,10 +69,20 @@ vec3 ReadNormal(uint material, Lookup lookup, Place place, float scale)
     return normalize((place.tangent * bent.x - place.bitangent * bent.y) * scale + place.normal * max(bent.z, 1e-4));
 }
 
+// What a material has whose rarer settings are left alone. As constants they cost nothing, here or in the lighting.
+void DropFinish(inout Surface surface)
+{
+    surface.emission = vec3(0.0);
+    surface.reflectance = vec3(0.04);
+    surface.occlusion = 1.0;
+    surface.flags = 0u;
+}
+
 Surface ReadSurface(uint material, Lookup lookup, Place place, vec4 tint)
 {
     vec2 strengths = unpackHalf2x16(MATERIAL(material).occlusionNormalScale);
-    vec4 specular = MATERIAL(material).specular;
+    bool finished = (lookup.maps & FEATURE_FINISH) != 0;
+    vec4 specular = finished ? MATERIAL(material).specular : vec4(0.0);
     vec4 factors = ReadMap(material, SLOT_METALLIC_ROUGHNESS, lookup, vec4(1.0));
     float roughness = MATERIAL(material).roughness * factors.g;
 
@@ -87,6 +98,7 @@ Surface ReadSurface(uint material, Lookup lookup, Place place, vec4 tint)
     surface.occlusion = mix(1.0, ReadMap(material, SLOT_OCCLUSION, lookup, factors).r, strengths.x);
     surface.thickness = MATERIAL(material).thickness;
     surface.flags = MATERIAL(material).flags;
+    if (!finished) DropFinish(surface);
     return surface;
 }
 

@@ -175,13 +175,16 @@ ivec2 GetTextureSize(uvec2 handle)
 #define UNIT_CASES_12(S) UNIT_CASES_8(S) UNIT_CASE(8u, S) UNIT_CASE(9u, S) UNIT_CASE(10u, S) UNIT_CASE(11u, S)
 
 // llvmpipe runs every case of a switch, but takes any index on which the pixels that it shades together agree. So there
-// the statement runs once for each unit that they have between them.
+// the statement runs once for each unit that they have between them; a test at the loop's head would make it run
+// once more.
 #define WITH_EACH_UNIT(STATEMENT)                                                                                      \
-    for (bool waiting = true; waiting;)                                                                                \
     {                                                                                                                  \
-        uint own = GetUnit(handle), unit = readFirstInvocationARB(own);                                                \
-        STATEMENT;                                                                                                     \
-        waiting = unit != own;                                                                                         \
+        uint own = GetUnit(handle), unit;                                                                              \
+        do                                                                                                             \
+        {                                                                                                              \
+            unit = readFirstInvocationARB(own);                                                                        \
+            if (unit == own) STATEMENT;                                                                                \
+        } while (unit != own);                                                                                         \
     }
 
 #if SOFTWARE_RENDERER

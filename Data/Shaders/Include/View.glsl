@@ -27,7 +27,7 @@ bool HasRenderFlag(uint flag)
 
 bool IsOrthographic()
 {
-    return CameraProjectionMode == ORTHOGRAPHIC;
+    return USES(FEATURE_ORTHOGRAPHIC) && CameraProjectionMode == ORTHOGRAPHIC;
 }
 
 vec3 GetCameraPosition()

@@ -20,15 +20,16 @@ Surface ReadGround(TerrainFrame frame, vec3 normal)
     {
         Coat coat = TakeCoat(paint, In.terrain, normal);
         Lookup lookup = Lookup(ProjectCoat(coat, place), ProjectCoat(coat, dx), ProjectCoat(coat, dy), true,
-                               FEATURES & FEATURE_MAPS);
+                               FEATURES & FEATURE_MATERIAL);
         Place onto = Place(place, normal, coat.tangent - normal * dot(normal, coat.tangent),
                            coat.bitangent - normal * dot(normal, coat.bitangent), lookup.uv);
         sum += coat.share;
         surface = MixSurfaces(surface, ReadSurface(coat.material, lookup, onto, tint), coat.share / sum);
     } while (HasCoat(paint));
 
+    if (!USES(FEATURE_FINISH)) DropFinish(surface);
     surface.normal = normalize(frame.rotation * surface.normal);
-    surface.emission *= GetNodeEmission(In.terrain);
+    if (USES(FEATURE_FINISH)) surface.emission *= GetNodeEmission(In.terrain);
     return surface;
 }
 

@@ -22,7 +22,7 @@ vec3 GetDisplacement(vec3 grid, uint terrain)
     {
         Coat coat = TakeCoat(paint, terrain, normal);
         if (!HasSlot(coat.material, SLOT_DISPLACEMENT, FEATURES)) continue;
-        vec2 uv = ScrollTexCoords(coat.material, ProjectCoat(coat, place));
+        vec2 uv = ScrollTexCoords(coat.material, ProjectCoat(coat, place), FEATURES);
         float height = SampleVaryingLevel(MATERIAL_TEXTURE(coat.material, SLOT_DISPLACEMENT), uv, 0.0).r;
         vec2 displacement = MATERIAL(coat.material).displacement;
 

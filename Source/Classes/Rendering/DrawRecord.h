@@ -8,7 +8,7 @@
 namespace Corvane::Culling
 {
 
-/// The instances of one mesh, ready for the draw-indirect buffer. The first five words are OpenGL's command.
+/// Instances of one mesh, ready for the draw-indirect buffer. The first five words are OpenGL's command.
 struct DrawRecord
 {
     bool operator==(const DrawRecord&) const = default;

@@ -11,9 +11,11 @@ namespace Corvane::Render
 /// features that is asked for, with the others left out. Too many bits cost time, too few spoil the picture.
 enum ShaderFeature : uint32_t
 {
-    // Of a batch: bit n, for n up to 6, says that one of its materials has a texture in slot n.
+    // Of a draw: bit n, for n up to 6, says that one of its materials has a texture in slot n.
     FEATURE_MAPS = 0x7F,
     FEATURE_BLENDED = 0x80,
+    FEATURE_FINISH = 0x800000, // emission, occlusion, specular, saturation, scrolling or a lighting mode is set
+    FEATURE_MATERIAL = FEATURE_MAPS | FEATURE_FINISH,
 
     // Of a camera.
     FEATURE_SUNS = 0x100,
@@ -28,11 +30,16 @@ enum ShaderFeature : uint32_t
     FEATURE_EXTRA_IMAGES = 0x20000, // more is drawn into than the colour
     FEATURE_CLIPPING = 0x40000,     // a clip plane, or a sprite with a clip region
     FEATURE_TURNING_SPRITES = 0x80000,
+    FEATURE_ORTHOGRAPHIC = 0x200000,
+    FEATURE_AIMED_LAMPS = 0x400000, // spot and box lights
 
     // Of a terrain.
     FEATURE_HOLES = 0x100000,
 
-    FEATURE_ALL = 0x1FFFFF,
+    // Those that come and go as a camera moves.
+    FEATURE_LOCAL_LIGHTS = FEATURE_LAMPS | FEATURE_AIMED_LAMPS | FEATURE_LAMP_SHADOWS | FEATURE_DECALS | FEATURE_PROBES,
+
+    FEATURE_ALL = 0xFFFFFF,
 };
 
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 namespace Corvane::Culling
 {
@@ -20,6 +21,9 @@ namespace
 constexpr int OnlyWithoutTessellation = 3, OnlyWithTessellation = 4;
 
 constexpr int32_t SkyOrder = -1;
+
+/// In one draw record, so that a driver can be told to begin with the pixels of a crowd before it has all its vertices.
+constexpr size_t MostInstances = 2048;
 
 /// Slot 0 holds the default block.
 uint32_t GetMaterialId(const RenderMaterial* material)
@@ -38,6 +42,15 @@ uint32_t CountIndices(const RenderMesh& mesh, const RenderPipelineSettings& key)
     return IsTriangulated(mesh, key) ? mesh.secondindexcount : mesh.indexcount;
 }
 
+/// Meshes with the same lie side by side in a batch, so that one program of a software driver serves them all.
+uint32_t GetFeatures(const RenderMesh& mesh)
+{
+    uint32_t features = 0;
+    for (const auto& material : mesh.materials)
+        if (material) features |= material->GetFeatures();
+    return features;
+}
+
 void AddSaturating(int& counter, int64_t amount)
 {
     counter = static_cast<int>(std::min<int64_t>(counter + amount, INT32_MAX));
@@ -51,7 +64,7 @@ bool ViewBuilder::Draw::operator<(const Draw& other) const
     if (batch->pass != other.batch->pass) return batch->pass < other.batch->pass;
     if (key < other.key) return true;
     if (other.key < key) return false;
-    return batch->sorted ? batch < other.batch : mesh < other.mesh;
+    return batch->sorted ? batch < other.batch : std::tie(features, mesh) < std::tie(other.features, other.mesh);
 }
 
 ViewBuilder::ViewBuilder(VisibilityList& list, CameraVisibilityList& view, const RenderWorld& world,
@@ -112,7 +125,8 @@ void ViewBuilder::AddSurface(const SurfaceBatch& batch)
     auto key = MakeKey(batch, *mesh);
     if (!key || CountIndices(*mesh, *key) == 0) return;
     if (key->blend && camera.refraction) view.refractionNeeded = true;
-    draws.push_back({ std::move(*key), &batch, std::move(mesh) });
+    const uint32_t features = GetFeatures(*mesh);
+    draws.push_back({ std::move(*key), &batch, std::move(mesh), features });
 }
 
 std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& batch, const RenderMesh& mesh) const
@@ -142,6 +156,14 @@ std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& b
 
 void ViewBuilder::Write(const Draw& draw)
 {
+    const auto instances = std::span(view.instances).subspan(draw.batch->first, draw.batch->count);
+    for (size_t first = 0; first < instances.size(); first += MostInstances)
+        WriteRecord(draw, instances.subspan(first, std::min(instances.size() - first, MostInstances)));
+    Count(draw);
+}
+
+void ViewBuilder::WriteRecord(const Draw& draw, std::span<const uint16_t> instances)
+{
     const RenderMesh& mesh = *draw.mesh;
     const auto& material = mesh.materials[0] ? mesh.materials[0] : defaultMaterial;
 
@@ -156,7 +178,7 @@ void ViewBuilder::Write(const Draw& draw)
 
     list.drawRecords.push_back({
         .count = CountIndices(mesh, draw.key),
-        .instanceCount = draw.batch->count,
+        .instanceCount = static_cast<uint32_t>(instances.size()),
         .firstIndex = static_cast<uint32_t>(IsTriangulated(mesh, draw.key) ? mesh.secondindexstart : mesh.indexstart),
         .baseVertex = mesh.vertexstart,
         .baseInstance = static_cast<uint32_t>(list.instanceData.size()),
@@ -167,8 +189,7 @@ void ViewBuilder::Write(const Draw& draw)
     });
     list.meshes.push_back(draw.mesh);
     list.materials.push_back(material);
-    WriteInstances(MakeHeader(draw), *draw.batch);
-    Count(draw);
+    WriteInstances(MakeHeader(draw), instances);
 }
 
 InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
@@ -186,15 +207,15 @@ InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
     return header;
 }
 
-void ViewBuilder::WriteInstances(const InstanceHeader& header, const SurfaceBatch& batch)
+void ViewBuilder::WriteInstances(const InstanceHeader& header, std::span<const uint16_t> instances)
 {
     constexpr size_t HeaderWords = sizeof(InstanceHeader) / sizeof(uint16_t), Alignment = 8;
 
     const size_t start = list.instanceData.size();
-    list.instanceData.resize(start + HeaderWords + (batch.count + Alignment - 1) / Alignment * Alignment);
+    list.instanceData.resize(start + HeaderWords + (instances.size() + Alignment - 1) / Alignment * Alignment);
     uint16_t* block = list.instanceData.data() + start;
     std::memcpy(block, &header, sizeof header);
-    std::copy_n(view.instances.begin() + batch.first, batch.count, block + HeaderWords);
+    std::ranges::copy(instances, block + HeaderWords);
 }
 
 void ViewBuilder::Count(const Draw& draw)

@@ -2,6 +2,8 @@
 
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <span>
+
 namespace Corvane::Culling
 {
 
@@ -24,6 +26,7 @@ private:
         Render::RenderPipelineSettings key;
         const SurfaceBatch* batch;
         std::shared_ptr<Render::RenderMesh> mesh;
+        uint32_t features; // of its materials
     };
 
     float GetTessellation() const;
@@ -32,7 +35,8 @@ private:
     std::optional<Render::RenderPipelineSettings> MakeKey(const SurfaceBatch& batch,
                                                           const Render::RenderMesh& mesh) const;
     void Write(const Draw& draw);
-    void WriteInstances(const InstanceHeader& header, const SurfaceBatch& batch);
+    void WriteRecord(const Draw& draw, std::span<const uint16_t> instances);
+    void WriteInstances(const InstanceHeader& header, std::span<const uint16_t> instances);
     InstanceHeader MakeHeader(const Draw& draw);
     void Count(const Draw& draw);
 

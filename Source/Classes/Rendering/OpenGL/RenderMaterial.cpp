@@ -23,6 +23,18 @@ static void Store(float (&target)[N], const std::array<float, N>& values)
     std::ranges::copy(values, target);
 }
 
+/// The twin of `DropFinish` in Surface.glsl.
+static bool HasFinish(const MaterialBlock& block)
+{
+    const auto isset = [](const auto& values) { return std::ranges::any_of(values, [](float v) { return v != 0; }); };
+    const auto isneutral = [](float factor) { return factor == 0 || factor == 1; }; // 0: not set
+    const float* const specular = block.specular;
+    const bool plainspecular =
+        specular[0] == specular[1] && specular[1] == specular[2] && isneutral(specular[0]) && isneutral(specular[3]);
+    return isset(block.emission) || isset(block.texturescroll) || !plainspecular || block.saturation != 1 ||
+           block.occlusion != 0 || block.flags & (MaterialBlock::NOT_DIRECTIONAL | MaterialBlock::LIT_BACK_FACES);
+}
+
 void RenderMaterial::Initialize()
 {
     twin = std::make_shared<CullingMaterial>();
@@ -252,9 +264,9 @@ RenderShader* RenderMaterial::GetShader(ShaderVariant variant, bool tessellated)
 
 uint32_t RenderMaterial::GetFeatures() const
 {
-    if (!terrain) return filledslots & FEATURE_MAPS;
+    if (!terrain) return (filledslots & FEATURE_MAPS) | (HasFinish(block) ? uint32_t(FEATURE_FINISH) : 0);
     uint32_t features = textures[TERRAINSLOT_HOLES] ? uint32_t(FEATURE_HOLES) : 0;
-    for (const auto& layer : terrain->layers) features |= layer->filledslots & FEATURE_MAPS;
+    for (const auto& layer : terrain->layers) features |= layer->GetFeatures();
     return features;
 }
 

@@ -78,7 +78,7 @@ public:
     void BindTextures() const; ///< for a family without handles
 
     void BindTerrain(RenderShader& shader) const; ///< its layers' textures, and the uniforms that tell of its maps
-    uint32_t GetFeatures() const;                 ///< the ShaderFeatures that its textures need
+    uint32_t GetFeatures() const;                 ///< the ShaderFeatures that it needs
 
     int GetIndex() const { return index; } ///< -1 before `Initialize` and after `Release`. Any thread may ask
 

@@ -4,8 +4,11 @@
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/OpenGL/TexturePools.h"
 
 #include <algorithm>
+#include <bit>
+#include <string_view>
 
 namespace Corvane::Render
 {
@@ -47,6 +50,33 @@ int Store(const std::vector<T>& elements, std::shared_ptr<Core::IDHandle>& range
     return range->GetID();
 }
 
+/// For each vertex the first one that has its position.
+std::vector<uint32_t> FindFirstAtPosition(const std::vector<GPUVertex>& vertices)
+{
+    constexpr uint32_t Empty = UINT32_MAX;
+    const auto placeof = [&](uint32_t vertex)
+    { return std::string_view(reinterpret_cast<const char*>(vertices[vertex].position), sizeof(GPUVertex::position)); };
+
+    std::vector<uint32_t> firsts(vertices.size()), table(std::bit_ceil(2 * vertices.size()), Empty);
+    for (uint32_t vertex = 0; vertex < vertices.size(); ++vertex)
+    {
+        size_t entry = std::hash<std::string_view>()(placeof(vertex)) & (table.size() - 1);
+        while (table[entry] != Empty && placeof(table[entry]) != placeof(vertex))
+            entry = (entry + 1) & (table.size() - 1);
+        if (table[entry] == Empty) table[entry] = vertex;
+        firsts[vertex] = table[entry];
+    }
+    return firsts;
+}
+
+void StoreWelded(std::vector<uint32_t> indices, int start, const std::vector<uint32_t>& firsts, GPUBuffer& buffer)
+{
+    if (start < 0) return;
+    for (uint32_t& index : indices)
+        if (index < firsts.size()) index = firsts[index];
+    buffer.Write(uint64_t(start) * sizeof(uint32_t), std::as_bytes(std::span(indices)));
+}
+
 /// The list that is being drawn still asks for as many indices as before: the surplus becomes empty primitives.
 void PadIndices(std::vector<uint32_t>& indices, int before)
 {
@@ -77,6 +107,12 @@ void RenderMesh::Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> i
         vertexstart = Store(vertices, vertexrange, *free.vertices, buffers.vertices);
         indexstart = Store(indices, indexrange, *free.indices, buffers.indices);
         secondindexstart = Store(secondindices, secondindexrange, *free.indices, buffers.indices);
+        if (TexturePools::Get().IsSoftware())
+        {
+            const std::vector<uint32_t> firsts = FindFirstAtPosition(vertices);
+            StoreWelded(std::move(indices), indexstart, firsts, buffers.weldedindices);
+            StoreWelded(std::move(secondindices), secondindexstart, firsts, buffers.weldedindices);
+        }
         primitivedatastart =
             Store(primitivedata, primitiverange, *free.primitives, buffers.storage[STORAGE_PRIMITIVES]);
         boundsmin = min;

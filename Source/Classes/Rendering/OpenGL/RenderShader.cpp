@@ -6,8 +6,10 @@
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/TexturePools.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <string_view>
 
 namespace Corvane::Render
 {
@@ -112,6 +114,11 @@ void SendWords(GLuint program, int location, const UniformType& type, int count,
                     glProgramUniform4iv }[index](program, location, count, static_cast<const GLint*>(words));
 }
 
+bool IsSpirv(const std::shared_ptr<RenderShaderModule>& module)
+{
+    return module && module->IsSpirv();
+}
+
 GLint GetProgramInteger(GLuint program, GLenum name)
 {
     GLint value = 0;
@@ -132,6 +139,22 @@ WString GetLog(GLuint program)
     GLsizei length = 0;
     glGetProgramInfoLog(program, static_cast<GLsizei>(log.size()), &length, log.data());
     return WString(log.substr(0, length)).Trim();
+}
+
+/// Whether nothing but the attribute at location 0 tells the vertices of an instance apart.
+bool HasOnlyPositionInput(GLuint program)
+{
+    GLint count = 0;
+    glGetProgramInterfaceiv(program, GL_PROGRAM_INPUT, GL_ACTIVE_RESOURCES, &count);
+    for (int i = 0; i < count; ++i)
+    {
+        char text[32] = {};
+        glGetProgramResourceName(program, GL_PROGRAM_INPUT, i, sizeof text, nullptr, text);
+        const std::string_view name = text;
+        if (name.starts_with("gl_InstanceID") || name.starts_with("gl_BaseInstance")) continue;
+        if (GetResourceInteger(program, GL_PROGRAM_INPUT, i, GL_LOCATION) != 0) return false;
+    }
+    return true;
 }
 
 int MeasureBlock(GLuint program, const char* name)
@@ -230,6 +253,7 @@ bool RenderShader::LinkProgram()
     }
 
     ReadUniforms();
+    onlypositions = std::ranges::none_of(modules, IsSpirv) && HasOnlyPositionInput(program);
     if (modules[STAGE_COMPUTE])
     {
         GLint size[3] = {};
@@ -248,7 +272,7 @@ void RenderShader::Report(const std::vector<WString>& lines)
 
 void RenderShader::ReadUniforms()
 {
-    if (std::ranges::any_of(modules, [](const auto& module) { return module && module->IsSpirv(); }))
+    if (std::ranges::any_of(modules, IsSpirv))
     {
         // The linker may have dropped what a module still reads, and GL refuses such a location.
         std::set<int> kept;

@@ -4,6 +4,7 @@
 #include "Core/Timer.h"
 #include "Files/Buffer.h"
 #include "Files/System.h"
+#include "Platform/Heap.h"
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
@@ -179,6 +180,7 @@ bool RenderingThreadManager::Start()
         return false;
     }
     TexturePools::Get().Start(GetCaps().bindlesstextures);
+    if (TexturePools::Get().IsSoftware()) Platform::KeepFreedMemory(); // it allocates each frame's triangles anew
     buffers.Initialize();
     state = State::STARTED;
     return true;

@@ -38,6 +38,10 @@ struct SharedBuffers
     GPUBuffer indices;  // of 32 bits
     GPUBuffer draws;    // the visibility list's draw records
 
+    /// Laid out like `indices`, but vertices in one place all count as the first of them: a program that reads only
+    /// positions shades 8 corners of a box and not 24. Kept for a software driver alone.
+    GPUBuffer weldedindices;
+
 private:
     /// A software driver reads textures five times as fast as storage buffers, so there the first buffers are also
     /// offered as textures of 16-byte rows, from this unit on.

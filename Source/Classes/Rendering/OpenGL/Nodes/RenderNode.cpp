@@ -118,16 +118,31 @@ void RenderNode::SetCell(const std::shared_ptr<RenderOctreeNode>& cell)
     Post(culling, &CullingNode::SetCell, cell ? cell->culling : nullptr, CullingNode::DefaultDistanceClass);
 }
 
-void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
+void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
 {
     color = newcolor;
     emission = newemission;
-    if (!isStatic)
-    {
-        if (IsFinite(newmatrix)) matrix = newmatrix;
-        Post(culling, &CullingNode::SetMatrix, newmatrix);
-    }
+    if (!isStatic && IsFinite(newmatrix)) matrix = newmatrix;
     Changed();
+}
+
+void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
+{
+    TakeMatrix(newmatrix, newcolor, newemission);
+    if (!isStatic) Post(culling, &CullingNode::SetMatrix, newmatrix);
+}
+
+void RenderNode::Move(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission, const Aabb& global,
+                      const Aabb& recursive)
+{
+    TakeMatrix(newmatrix, newcolor, newemission);
+    CullingNode::GetManager().AddCommand(
+        [twin = culling, moves = !isStatic, newmatrix, global, recursive]
+        {
+            if (moves) twin->SetMatrix(newmatrix);
+            twin->SetBounds(global, CullingNode::GLOBAL_BOUNDS);
+            twin->SetBounds(recursive, CullingNode::RECURSIVE_BOUNDS);
+        });
 }
 
 void RenderNode::Carry(const Mat4& place)

@@ -53,6 +53,10 @@ public:
     void SetMatrix(const Mat4& matrix, const Vec4& color, const Vec3& emission); ///< a static node keeps its matrix
     void SnapTransform() { Changed(); }
     void SetBounds(const Aabb& box, int index); ///< 0 global, 1 recursive, 2 local
+
+    /// `SetMatrix` and the first two boxes, with one command to the twin.
+    void Move(const Mat4& matrix, const Vec4& color, const Vec3& emission, const Aabb& global, const Aabb& recursive);
+
     virtual void SetStatic(bool value);
     void AttachToVrDevice(int device, const Mat4& offset); ///< 0 and 1 the hands, 2 the headset, -1 none
     void SetVrDeviceModel(int hand, std::vector<std::shared_ptr<RenderNode>> components); ///< by their numbers
@@ -117,6 +121,8 @@ protected:
 
 private:
     friend class RenderWorld;
+
+    void TakeMatrix(const Mat4& matrix, const Vec4& color, const Vec3& emission);
 
     static constexpr size_t Unchanged = SIZE_MAX;
 

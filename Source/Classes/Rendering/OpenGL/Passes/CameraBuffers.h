@@ -41,7 +41,7 @@ public:
     bool offscreen = false; // the scene goes into `working`
     bool transparencypass = false;
 
-    /// Every ShaderFeature that the camera has needed: programs are not compiled anew as lamps come and go.
+    /// The FEATURE_LOCAL_LIGHTS that the camera has met: programs are not compiled anew as lamps come and go.
     uint32_t features = 0;
 
     std::shared_ptr<RenderBuffer> working;          // colour, the extra images without gaps, depth

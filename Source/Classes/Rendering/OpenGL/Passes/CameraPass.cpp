@@ -32,14 +32,18 @@ CameraBuffers& GetBuffers(RenderCamera& camera)
 
 uint32_t GetLightFeatures(const RenderLight& light)
 {
-    if (light.descriptor.isCascade) return FEATURE_SUN_SHADOWS;
+    if (light.descriptor.isCascade) return light.shadowMap ? uint32_t(FEATURE_SUN_SHADOWS) : 0;
     switch (light.descriptor.type)
     {
     case LIGHT_DECAL: return FEATURE_DECALS;
     case LIGHT_PROBE: return FEATURE_PROBES;
     case LIGHT_DIRECTIONAL: return FEATURE_SUNS;
-    default: return light.castShadows ? FEATURE_LAMPS | FEATURE_LAMP_SHADOWS : uint32_t(FEATURE_LAMPS);
+    default: break;
     }
+    uint32_t features = FEATURE_LAMPS;
+    if (light.descriptor.type != LIGHT_POINT) features |= FEATURE_AIMED_LAMPS;
+    if (light.castShadows) features |= FEATURE_LAMP_SHADOWS;
+    return features;
 }
 
 bool IsSound(const iVec4& viewport)
@@ -70,7 +74,8 @@ void CameraPass::Draw()
     if (!IsSound(pass.viewport) || !target.IsComplete()) return;
     buffers.Prepare(camera, iVec2(region.z, region.w), view.refractionNeeded);
     pass.flags = GetFlags();
-    pass.features = buffers.features |= GetFeatures();
+    pass.features = GetFeatures() | buffers.features;
+    buffers.features = pass.features & FEATURE_LOCAL_LIGHTS;
     pass.prepass = camera.depthPrepass;
     pass.transparencypass = buffers.transparencypass;
 
@@ -110,6 +115,7 @@ uint32_t CameraPass::GetFeatures() const
         { pass.flags & RENDERFLAG_REFLECTION, FEATURE_REFLECTION },
         { pass.flags & (RENDERFLAG_EXTRA_IMAGES | RENDERFLAG_REFLECTION), FEATURE_EXTRA_IMAGES },
         { camera.HasFog(), FEATURE_FOG },
+        { camera.projectionMode == PROJECTION_ORTHOGRAPHIC, FEATURE_ORTHOGRAPHIC },
         { camera.HasClipPlane() || frame.world.hasClipRegions, FEATURE_CLIPPING },
         { frame.world.hasTurningSprites, FEATURE_TURNING_SPRITES },
     };

@@ -29,6 +29,7 @@ namespace
 {
 
 constexpr int ClipDistances = 5; // the camera's plane and the sides of a sprite's region
+constexpr uint32_t PlacingFeatures = FEATURE_CLIPPING | FEATURE_TURNING_SPRITES | FEATURE_ORTHOGRAPHIC;
 
 bool IsDepthOnly(ScenePass::Kind kind)
 {
@@ -52,6 +53,14 @@ std::array<const RenderMaterial*, RenderMesh::MaterialSlots> GetMaterials(const 
     if (count == 1) return { list.materials[record].get() };
     const auto& slots = list.meshes[record]->materials;
     return { list.materials[record].get(), slots[1].get(), slots[2].get(), slots[3].get() };
+}
+
+/// A software driver shades vertices on the calling thread, and its other threads begin with the pixels only at a
+/// flush. One after each such draw lets both work at once; for less it costs more than it gains.
+bool IsLong(const DrawRecord& record)
+{
+    constexpr uint64_t Indices = 1 << 16;
+    return uint64_t(record.count) * record.instanceCount >= Indices;
 }
 
 void SetClipping(bool enabled)
@@ -85,7 +94,7 @@ void ScenePass::Draw(Kind kind, const std::vector<ShaderBatch>& batches) const
         if (!Takes(kind, batch.settings)) continue;
 
         // The sky's cube needs a unit that probes may hold.
-        const bool needslights = !IsDepthOnly(kind) && frame.list.meshes[batch.firstRecord] != frame.world.skyBox;
+        const bool needslights = !IsDepthOnly(kind) && !IsSky(batch.firstRecord);
         if (!std::exchange(begun, true) || lit != needslights) BeginTextures(lit = needslights);
         DrawBatch(kind, batch);
     }
@@ -104,6 +113,11 @@ void ScenePass::RestoreState()
     glBlendEquation(GL_FUNC_ADD);
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     glDisable(GL_POLYGON_OFFSET_FILL);
+}
+
+bool ScenePass::IsSky(uint32_t record) const
+{
+    return frame.list.meshes[record] == frame.world.skyBox;
 }
 
 bool ScenePass::Takes(Kind kind, const RenderPipelineSettings& settings) const
@@ -158,30 +172,64 @@ void ScenePass::BeginTextures(bool lit) const
     }
 }
 
+/// On a software driver a mesh would pay for the textures of all others in its call, so unlike ones are drawn apart.
 void ScenePass::DrawBatch(Kind kind, const ShaderBatch& batch) const
 {
-    const RenderPipelineSettings& settings = batch.settings;
-    RenderShader* const shader = FindShader(kind, batch);
+    const uint32_t end = batch.firstRecord + batch.recordCount;
+    Run run{ batch.settings, batch.firstRecord, end };
+    if (!TexturePools::Get().IsSoftware()) return DrawRun(kind, run);
+    for (; run.first < end; run.first = run.end)
+    {
+        const uint32_t shared = GetFeatures(kind, run.settings, run.first);
+        bool flush = false;
+        for (run.end = run.first; run.end < end && !flush; ++run.end)
+        {
+            if (GetFeatures(kind, run.settings, run.end) != shared) break;
+            flush = !IsDepthOnly(kind) && IsLong(frame.list.drawRecords[run.end]);
+        }
+        DrawRun(kind, run);
+        if (flush) glFlush();
+    }
+}
+
+void ScenePass::DrawRun(Kind kind, const Run& run) const
+{
+    const RenderPipelineSettings& settings = run.settings;
+    RenderShader* const shader = FindShader(kind, run);
     if (!shader) return;
-    SetState(kind, settings, FollowsPrepass(kind, settings) && FindShader(DEPTH, batch));
+    SetState(kind, settings, FollowsPrepass(kind, settings) && FindShader(DEPTH, run));
     shader->Use();
     SetUniforms(*shader, kind, settings.blend);
 
+    // After a pre-pass the sky need only be shaded where the depth is still as it was cleared.
+    const bool gapsonly = kind == COLOR && prepass && IsSky(run.first) && view.camera->clearMode & CLEAR_DEPTH;
+    if (gapsonly)
+    {
+        glEnable(GL_DEPTH_TEST);
+        glDepthRange(1, 1);
+    }
+    SharedBuffers& buffers = RenderingThreadManager::Get().buffers;
+    const bool welded = buffers.weldedindices.GetHandle() && shader->ReadsOnlyPositions();
+    if (welded) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers.weldedindices.GetHandle());
+
     const GLenum mode = IsTessellated(settings) ? GL_PATCHES : GetPrimitiveMode(settings.primitiveSize);
     if (settings.shaderFamily.lock()->bindlesstextures)
-        DrawTogether(mode, batch, ReadsTextures(kind, settings));
+        DrawTogether(mode, run, ReadsTextures(kind, settings));
     else
-        DrawOneByOne(mode, batch, *shader);
+        DrawOneByOne(mode, run, *shader);
+
+    if (welded) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers.indices.GetHandle());
+    if (gapsonly) glDepthRange(0, 1);
 }
 
 /// Linked, or null.
-RenderShader* ScenePass::FindShader(Kind kind, const ShaderBatch& batch) const
+RenderShader* ScenePass::FindShader(Kind kind, const Run& run) const
 {
-    const RenderPipelineSettings& settings = batch.settings;
+    const RenderPipelineSettings& settings = run.settings;
     const VertexVariant vertex = settings.subVariantA   ? VertexVariant::ANIMATION
                                  : settings.subVariantB ? VertexVariant::PARTICLES
                                                         : VertexVariant::PLAIN;
-    return FindShader(kind, settings, vertex, GetFeatures(kind, batch));
+    return FindShader(kind, settings, vertex, GetFeatures(kind, settings, run.first));
 }
 
 RenderShader* ScenePass::FindShader(Kind kind, const RenderPipelineSettings& settings, VertexVariant vertex,
@@ -198,20 +246,18 @@ RenderShader* ScenePass::FindShader(Kind kind, const RenderPipelineSettings& set
     };
     RenderShader* const general = family->ChooseShader(variant, IsTessellated(settings));
     if (!general) return nullptr;
-    const uint32_t others = IsDepthOnly(kind) ? features & (FEATURE_CLIPPING | FEATURE_TURNING_SPRITES)
-                                              : features | (settings.blend ? uint32_t(FEATURE_BLENDED) : 0);
+    const uint32_t others =
+        IsDepthOnly(kind) ? features & PlacingFeatures : features | (settings.blend ? uint32_t(FEATURE_BLENDED) : 0);
     RenderShader& shader = general->GetVariant(maps | others);
     return shader.Link() ? &shader : nullptr;
 }
 
-uint32_t ScenePass::GetFeatures(Kind kind, const ShaderBatch& batch) const
+uint32_t ScenePass::GetFeatures(Kind kind, const RenderPipelineSettings& settings, uint32_t record) const
 {
     uint32_t maps = 0;
-    for (uint32_t record = batch.firstRecord; record < batch.firstRecord + batch.recordCount; ++record)
-        for (const RenderMaterial* material : GetMaterials(frame.list, record, batch.settings.variant))
-            if (material) maps |= material->GetFeatures();
-    if (!ReadsTextures(kind, batch.settings)) maps &= ~FEATURE_MAPS;
-    return maps;
+    for (const RenderMaterial* material : GetMaterials(frame.list, record, settings.variant))
+        if (material) maps |= material->GetFeatures();
+    return ReadsTextures(kind, settings) ? maps : maps & ~FEATURE_MATERIAL;
 }
 
 /// See Tessellation.glsl.
@@ -239,6 +285,7 @@ void ScenePass::SetUniforms(RenderShader& shader, Kind kind, bool blended) const
     shader.SetUniform("CameraTessellation", view.tessellation);
     shader.SetUniform("SplitView", GetSplitView());
     shader.SetUniform("PassIndex", face);
+    shader.SetUniform("ProjectionView", camera.projectionView[face]);
     shader.SetUniform("BufferSize", iVec2(viewport.z, viewport.w));
     shader.SetUniform("DrawViewport", viewport);
     shader.SetUniform("LightGridOffset", view.lightIndexOffset);
@@ -282,10 +329,10 @@ void ScenePass::SetState(Kind kind, const RenderPipelineSettings& settings, bool
 }
 
 /// In one call, unless the textures need more units than there are.
-void ScenePass::DrawTogether(uint32_t mode, const ShaderBatch& batch, bool textured) const
+void ScenePass::DrawTogether(uint32_t mode, const Run& run, bool textured) const
 {
     TexturePools& pools = TexturePools::Get();
-    uint32_t first = batch.firstRecord;
+    uint32_t first = run.first;
     const auto drawupto = [&](uint32_t end)
     {
         pools.Bind();
@@ -295,21 +342,20 @@ void ScenePass::DrawTogether(uint32_t mode, const ShaderBatch& batch, bool textu
         first = end;
     };
 
-    const uint32_t end = batch.firstRecord + batch.recordCount;
-    for (uint32_t record = first; textured && !pools.HasRoomForAll() && record < end; ++record)
+    for (uint32_t record = first; textured && !pools.HasRoomForAll() && record < run.end; ++record)
     {
-        const auto materials = GetMaterials(frame.list, record, batch.settings.variant);
+        const auto materials = GetMaterials(frame.list, record, run.settings.variant);
         if (pools.Add(materials)) continue;
         drawupto(record);
         pools.Add(materials);
     }
-    drawupto(end);
+    drawupto(run.end);
 }
 
-void ScenePass::DrawOneByOne(uint32_t mode, const ShaderBatch& batch, RenderShader& shader) const
+void ScenePass::DrawOneByOne(uint32_t mode, const Run& run, RenderShader& shader) const
 {
     TexturePools::Get().Bind();
-    for (uint32_t index = batch.firstRecord; index < batch.firstRecord + batch.recordCount; ++index)
+    for (uint32_t index = run.first; index < run.end; ++index)
     {
         const DrawRecord& record = frame.list.drawRecords[index];
         if (!frame.list.materials[index]) continue;
@@ -351,7 +397,7 @@ void ScenePass::DrawGroup(Kind kind, const RenderMeshLayer& layer, const RenderM
 {
     const RenderPipelineSettings& settings = group.settings;
     uint32_t maps = 0;
-    for (const RenderMaterial* material : group.materials) maps |= material->filledslots & FEATURE_MAPS;
+    for (const RenderMaterial* material : group.materials) maps |= material->GetFeatures();
     const auto find = [&](Kind pass)
     { return FindShader(pass, settings, VertexVariant::MESHLAYER, ReadsTextures(pass, settings) ? maps : 0); };
 

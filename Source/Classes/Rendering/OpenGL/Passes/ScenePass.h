@@ -65,20 +65,29 @@ struct ScenePass
     std::vector<const RenderMeshLayer*> meshlayers{};
 
 private:
+    /// Neighbouring draw records of a batch that take the same program.
+    struct Run
+    {
+        const RenderPipelineSettings& settings;
+        uint32_t first, end;
+    };
+
+    bool IsSky(uint32_t record) const;
     bool Takes(Kind kind, const RenderPipelineSettings& settings) const;
     void CallHooks(Kind kind) const;
     void BeginTextures(bool lit) const;
     void DrawBatch(Kind kind, const Culling::ShaderBatch& batch) const;
-    RenderShader* FindShader(Kind kind, const Culling::ShaderBatch& batch) const;
+    void DrawRun(Kind kind, const Run& run) const;
+    RenderShader* FindShader(Kind kind, const Run& run) const;
     RenderShader* FindShader(Kind kind, const RenderPipelineSettings& settings, VertexVariant vertex,
                              uint32_t maps) const;
-    uint32_t GetFeatures(Kind kind, const Culling::ShaderBatch& batch) const; ///< of its materials
+    uint32_t GetFeatures(Kind kind, const RenderPipelineSettings& settings, uint32_t record) const; ///< its materials'
     iVec3 GetSplitView() const;
     void SetUniforms(RenderShader& shader, Kind kind, bool blended) const;
     void SetState(Kind kind, const RenderPipelineSettings& settings, bool depthknown) const;
     bool FollowsPrepass(Kind kind, const RenderPipelineSettings& settings) const;
-    void DrawTogether(uint32_t mode, const Culling::ShaderBatch& batch, bool textured) const;
-    void DrawOneByOne(uint32_t mode, const Culling::ShaderBatch& batch, RenderShader& shader) const;
+    void DrawTogether(uint32_t mode, const Run& run, bool textured) const;
+    void DrawOneByOne(uint32_t mode, const Run& run, RenderShader& shader) const;
     void DrawMeshLayers(Kind kind) const;
     void DrawGroup(Kind kind, const RenderMeshLayer& layer, const RenderMeshLayer::Group& group) const;
 };

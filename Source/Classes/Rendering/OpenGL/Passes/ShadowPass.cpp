@@ -52,6 +52,7 @@ void DrawShadow(const Frame& frame, const View& view)
     ScenePass pass{ .frame = frame, .view = view };
     pass.flags = RENDERFLAG_NO_PROBES | RENDERFLAG_NO_EFFECTS | RENDERFLAG_NO_LIGHT_GRID | RENDERFLAG_FLIPPED;
     if (frame.world.hasTurningSprites) pass.features = FEATURE_TURNING_SPRITES;
+    if (light.projectionMode == PROJECTION_ORTHOGRAPHIC) pass.features |= FEATURE_ORTHOGRAPHIC;
     for (; pass.face < light.CountFaces(); ++pass.face)
     {
         if (fillcache && Begin(pass, light.staticShadowBuffers[pass.face].get())) DrawStaticCasters(pass);
