@@ -152,6 +152,46 @@ TEST_F(Drawing, ThePictureFollowsMaterialsModelsAndTheTerrain)
     EXPECT_TRUE(Shows([](const Picture& picture) { return picture.Average(0, 0, 320, 240).x == 0; }));
 }
 
+TEST_F(Drawing, BlendedInstancesShowWhatIsBehindThem)
+{
+    terrain->ClearHeightmap();
+    const auto model = CreateMarker(RED, 4, 1);
+    const auto glass = model->GetMesh(0)->GetMaterial();
+    glass->SetColor(1, 0, 0, 0.5f);
+    glass->SetTransparent(true);
+    const auto layer = terrain->AddMeshLayer(model, 8);
+    layer->SetSeed(1);
+    layer->SetInstanceVisible(4, 4, true);
+    LookDown(GetPoint(*layer, iVec2(4, 4), 6));
+    camera->SetClearColor(0, 0, 1);
+    for (const bool prepass : { false, true })
+    {
+        layer->SetRenderLayers(0);
+        camera->SetDepthPrepass(prepass);
+        ASSERT_TRUE(ShowsColor(160, 120, BLUE));
+        layer->SetRenderLayers(1);
+        EXPECT_TRUE(
+            Shows([](const Picture& picture) { return picture.Center().x > 0.3f && picture.Center().z > 0.3f; }));
+    }
+}
+
+TEST_F(Drawing, TooManyCellsInViewAreReportedOnceAndTheRestIsDrawn)
+{
+    LookDown(Vec3(0, 40, 0));
+    const auto model = CreateMarker(RED);
+    for (int level = 1; level < 4; ++level) model->AddMesh(model->GetMesh(0), level);
+    terrain->AddMeshLayer(model, 64.0f / InstanceGrid::MostCells);
+    const auto sparse = terrain->AddMeshLayer(CreateMarker(GREEN), 8);
+    sparse->SetSeed(1);
+    sparse->Fill();
+    ASSERT_TRUE(ShowsAny(GREEN));
+    sparse->Clear();
+    ASSERT_TRUE(ShowsAny(GREEN, false));
+    EXPECT_EQ(log.GetErrors(),
+              std::vector<std::string>{ "Error: A mesh layer has too many cells within its view distance" });
+    log.Clear();
+}
+
 TEST_F(Drawing, ShadowsComeAndGoUnderALampAtRest)
 {
     terrain->ClearHeightmap();

@@ -151,11 +151,37 @@ TEST_F(Placement, FillKeepsToTheConstraints)
         const Vec3 foot = GetPoint(*layer, cell, 0);
         const float slope = terrain->GetSlope(foot), height = terrain->GetElevation(foot);
         const float clearance = std::min({ slope - 10, 25 - slope, (4 - height) * 20 });
-        if (std::abs(clearance) < 5) continue; // a triangle of the terrain is up to 4.4 degrees off the smooth ground
+        if (std::abs(clearance) < 0.05f) continue;
         EXPECT_EQ(layer->GetInstanceVisible(cell.x, cell.y), clearance > 0);
         ++(clearance > 0 ? planted : bare);
     }
     EXPECT_GT(std::min(planted, bare), 20);
+}
+
+TEST_F(Placement, NothingStandsOverAHoleOrBesideATerrainThatHasShrunk)
+{
+    Sites[1].Take(*terrain);
+    layer->SetSpacing(3);
+    for (int n = 0; n < 20 * 20; ++n) terrain->SetTileHidden(10 + n % 20, 30 + n / 20, true);
+    layer->SetPickMode(0, PICK_NONE);
+    layer->Fill();
+    int bare = 0;
+    for (const iVec2& cell : layer->GetInstancesInRect(Vec4(-60, -36, 120, 72)))
+    {
+        const Vec3 foot = GetPoint(*layer, cell, 0);
+        const bool grounded = world->Pick(foot + Vec3(0, 9, 0), foot - Vec3(0, 9, 0)).success;
+        EXPECT_EQ(layer->GetInstanceVisible(cell.x, cell.y), grounded);
+        bare += !grounded;
+    }
+    EXPECT_GT(bare, 50);
+
+    const Aabb everywhere(Vec3(-500), Vec3(500));
+    const std::vector<iVec2> all = layer->GetInstancesInArea(everywhere);
+    terrain->SetScale(0.5f);
+    const std::vector<iVec2> left = layer->GetInstancesInArea(everywhere);
+    EXPECT_EQ(left, FindCells(*layer, [](int x, int z) { return x < 11 && z < 11; }));
+    Sites[1].Take(*terrain);
+    EXPECT_EQ(layer->GetInstancesInArea(everywhere), all);
 }
 
 TEST_F(Placement, QueriesFindWhatALoopOverAllCellsFinds)

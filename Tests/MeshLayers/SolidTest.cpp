@@ -36,6 +36,14 @@ protected:
         Step(240);
     }
 
+    bool FallsAsleep()
+    {
+        world->RecordStats(true);
+        Step(5);
+        for (int step = 0; step < 2000 && world->physicsstats.activebodies > 0; ++step) Step(1);
+        return world->physicsstats.activebodies == 0;
+    }
+
     bool RestsOnTop() const { return std::abs(crate->GetPosition().y - GetPoint(*layer, cell, 5).y - 0.5f) < 0.15f; }
     bool LiesOnTheGround() const
     {
@@ -84,11 +92,33 @@ TEST_F(SolidLayer, ASleepingBodyFallsWhenItsInstanceGoes)
     {
         Plant(Sites[0]);
         Drop();
-        ASSERT_TRUE(RestsOnTop()) << name;
+        ASSERT_TRUE(RestsOnTop() && FallsAsleep()) << name;
         const float before = crate->GetPosition().y;
         remove();
         Step(90);
         EXPECT_LT(crate->GetPosition().y, before - 2.5f) << name;
+    }
+}
+
+TEST_F(SolidLayer, AnEditWakesOnlyWhatIsNear)
+{
+    for (const Site& site : Sites)
+    {
+        Plant(site);
+        Drop();
+        ASSERT_TRUE(FallsAsleep()) << site.name;
+
+        layer->SetInstanceVisible(0, 7, true);
+        terrain->SetHeight(1, 60, 3);
+        Step(3);
+        EXPECT_EQ(world->physicsstats.activebodies, 0) << site.name;
+
+        // The one cell under its foot lowers the whole instance.
+        const Vec3 foot = terrain->matrix.Inverse() * GetPoint(*layer, cell, 0) + Vec3(32, 0, 32);
+        const float before = crate->GetPosition().y;
+        for (int n = 0; n < 4; ++n) terrain->SetHeight(int(foot.x) + n % 2, int(foot.z) + n / 2, foot.y - 1);
+        Step(90);
+        EXPECT_LT(crate->GetPosition().y, before - 0.8f) << site.name;
     }
 }
 

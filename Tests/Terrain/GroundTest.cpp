@@ -156,6 +156,37 @@ TEST_F(Ground, NormalsHaveTheWholeScale)
     EXPECT_FALSE(world->Pick(Vec3(20, 9, 7), Vec3(20, -9, 7)).success);
 }
 
+TEST_F(Ground, LevelGroundHasNoSlopeAndNormalsCanBeRenewedAtOnce)
+{
+    world->Update();
+    EXPECT_EQ(terrain->GetNormal(9, 9), Vec3(0, 1, 0));
+    EXPECT_EQ(terrain->GetSlope(9, 9), 0);
+
+    Sculpt(*terrain, [](float x, float) { return x; });
+    terrain->UpdateNormals(-5, 8, 15, 500);
+    EXPECT_NEAR(terrain->GetSlope(9, 9), 45, 0.5f);
+    EXPECT_EQ(terrain->GetSlope(10, 9), 0);
+    terrain->ClearHeightmap();
+    terrain->UpdateNormals();
+    EXPECT_EQ(terrain->GetSlope(9, 9), 0);
+}
+
+TEST_F(Ground, TheFlatMeshesOfTilesStayOutOfCollidersAndMergedModels)
+{
+    const auto box = CreateBox(world);
+    terrain->SetParent(box);
+    ASSERT_TRUE(box->BuildCollider());
+    EXPECT_LT(box->collider->bounds.radius, 2);
+    ASSERT_TRUE(box->BuildConvexCollider());
+    EXPECT_LT(box->collider->bounds.radius, 2);
+    box->Collapse();
+    EXPECT_LT(box->localbounds.radius, 2);
+
+    terrain->SetCollider(nullptr);
+    EXPECT_TRUE(terrain->BuildCollider());
+    EXPECT_EQ(terrain->collider, terrain->GetHeightField());
+}
+
 TEST_F(Ground, PicksAndElevationsAgreeWithTheExtractedTriangles)
 {
     Sculpt(*terrain, RollingHills);

@@ -1,3 +1,4 @@
+#include "Entities/Pivot.h"
 #include "Files/Stream.h"
 #include "Math/Math.h"
 #include "Terrain/TerrainTile.h"
@@ -83,6 +84,35 @@ TEST_F(TerrainFile, AMapGivesTheSameGroundBack)
         EXPECT_TRUE(land->tiles[1]->hidden);
         land->SetTileHidden(70, 5, false);
         EXPECT_FALSE(land->tiles[1]->hidden);
+        ASSERT_TRUE(loaded->Reload(GetPath("land.map")));
+    }
+}
+
+TEST_F(TerrainFile, KidsKeepTheirPlacesWhenTheVerticalScaleIsBaked)
+{
+    terrain->SetScale(2, 4, 2);
+    const auto hut = CreatePivot(world), lamp = CreatePivot(world);
+    hut->SetPosition(10, 24, -6);
+    hut->SetRotation(0, 30, 0);
+    lamp->SetPosition(11, 27, -6);
+    lamp->SetMass(1);
+    lamp->SetParent(hut);
+    hut->SetParent(terrain);
+    ASSERT_TRUE(scene->Save(GetPath("land.map")));
+
+    const auto loaded = LoadMap(world, GetPath("land.map"));
+    const auto land = loaded->entities.at(0);
+    const auto guest = CreatePivot(world); // no file knows of it
+    guest->SetPosition(0, 5, 0);
+    guest->SetParent(land);
+    for (int round = 0; round < 3; ++round)
+    {
+        const auto loadedhut = land->kids.at(2);
+        EXPECT_LT(loadedhut->GetPosition(true).DistanceToPoint(hut->GetPosition(true)), 1e-3f) << round;
+        EXPECT_LT(loadedhut->GetScale(true).DistanceToPoint(Vec3(1)), 1e-3f) << round;
+        EXPECT_LT(loadedhut->kids.at(0)->GetPosition(true).DistanceToPoint(lamp->GetPosition(true)), 1e-3f) << round;
+        EXPECT_EQ(guest->GetPosition(true), Vec3(0, 5, 0));
+        if (round == 1) loadedhut->Staticize();
         ASSERT_TRUE(loaded->Reload(GetPath("land.map")));
     }
 }

@@ -4,6 +4,7 @@
 #include "Math/Transform.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
+#include "Terrain/TerrainTile.h"
 #include "World/World.h"
 
 #include <algorithm>
@@ -21,10 +22,16 @@ Vec3 ToOmega(const Quat& turn)
     return axis.Normalize() * (2 * std::atan2(axis.Length(), std::abs(turn.w)));
 }
 
+/// The meshes of a terrain's tile are flat, whatever the ground is like.
+const Model* AsShapedModel(const Entity& entity)
+{
+    return dynamic_cast<const TerrainTile*>(&entity) ? nullptr : dynamic_cast<const Model*>(&entity);
+}
+
 void CollectPolygons(const Entity& entity, std::vector<Collider::Polygon>& polygons, const Entity& target,
                      bool recursive)
 {
-    if (const auto model = dynamic_cast<const Model*>(&entity))
+    if (const auto model = AsShapedModel(entity))
     {
         const Mat4 carry = &entity == &target ? Mat4() : target.matrix.Inverse() * entity.matrix;
         for (const auto& mesh : model->lods.front()->meshes)
@@ -171,7 +178,7 @@ std::vector<Collision> Entity::Collide(const std::shared_ptr<Entity>& other, int
 void Entity::CollectMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& relative,
                            bool separate, bool recursive)
 {
-    const auto model = dynamic_cast<const Model*>(this);
+    const auto model = AsShapedModel(*this);
     if (model && !hidden) CollectModelMeshes(*model, meshes, relative ? relative->matrix : Mat4(), separate);
     if (!recursive) return;
     for (const auto& kid : kids) kid->CollectMeshes(meshes, relative, separate, true);

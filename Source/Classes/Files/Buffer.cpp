@@ -3,6 +3,7 @@
 #include "Files/Lookup.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "Platform/Memory.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -137,6 +138,7 @@ std::shared_ptr<Buffer> CreateUnfilledBuffer(uint64_t size)
 {
     auto buffer = std::make_shared<Buffer>();
     if (size > 0 && !buffer->Reserve(size)) throw std::bad_alloc();
+    Platform::PreferLargePages(buffer->memory, size);
     buffer->size = size;
     return buffer;
 }
@@ -148,6 +150,7 @@ std::shared_ptr<Buffer> CreateBuffer(uint64_t size)
     // Large blocks come from the system as zeros: nothing is touched before it is used.
     buffer->memory = static_cast<char*>(std::calloc(size, 1));
     if (!buffer->memory) throw std::bad_alloc();
+    Platform::PreferLargePages(buffer->memory, size);
     buffer->size = buffer->capacity = size;
     return buffer;
 }

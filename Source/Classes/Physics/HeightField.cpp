@@ -12,14 +12,13 @@ namespace Corvane::Physics
 
 constexpr float HIGHEST_HALF = 65504;
 
-HeightField::HeightField(int columns, int rows)
-    : columns(columns), rows(rows), elevations(size_t(columns) * rows), holes(elevations.size())
-{
-}
+HeightField::HeightField(int columns, int rows) : columns(columns), rows(rows) {}
 
-size_t HeightField::GetIndex(int x, int z) const
+template<class T>
+T HeightField::Read(const std::vector<T>& samples, int x, int z) const
 {
-    return size_t(std::clamp(z, 0, rows - 1)) * columns + std::clamp(x, 0, columns - 1);
+    if (samples.empty()) return 0;
+    return samples[size_t(std::clamp(z, 0, rows - 1)) * columns + std::clamp(x, 0, columns - 1)];
 }
 
 template<class T>
@@ -29,6 +28,7 @@ void HeightField::Write(std::vector<T>& samples, const iVec2& corner, const iVec
     const int64_t left = std::max(corner.x, 0), right = std::min<int64_t>(int64_t(corner.x) + extent.x, columns);
     const int64_t top = std::max(corner.y, 0), bottom = std::min<int64_t>(int64_t(corner.y) + extent.y, rows);
     std::unique_lock guard(lock);
+    samples.resize(size_t(columns) * rows);
     for (int64_t z = top; z < bottom && left < right; ++z)
         std::copy_n(&values[(z - corner.y) * extent.x + left - corner.x], right - left, &samples[z * columns + left]);
 }
@@ -46,7 +46,7 @@ void HeightField::SetHoles(const iVec2& corner, const iVec2& extent, std::span<c
 float HeightField::GetElevation(int x, int z) const
 {
     std::shared_lock guard(lock);
-    return HalfToFloat(elevations[GetIndex(x, z)]);
+    return HalfToFloat(Read(elevations, x, z));
 }
 
 Aabb HeightField::GetBounds(const Vec3& scale) const
@@ -67,14 +67,14 @@ void HeightField::FindTriangles(const Aabb& box, const Vec3& scale, const Triang
     {
         for (int x = std::max(cell(low.x), 0); x <= std::min(cell(high.x), columns - 1); ++x)
         {
-            if (holes[GetIndex(x, z)]) continue;
+            if (Read(holes, x, z)) continue;
             for (const auto& triangle : TerrainGrid::CellTriangles)
             {
                 std::array<Vec3, 3> corners;
                 for (int n = 0; n < 3; ++n)
                 {
                     const int cx = x + triangle[n][0], cz = z + triangle[n][1];
-                    corners[n] = (Vec3(cx, HalfToFloat(elevations[GetIndex(cx, cz)]), cz) - middle) * scale;
+                    corners[n] = (Vec3(cx, HalfToFloat(Read(elevations, cx, cz)), cz) - middle) * scale;
                 }
                 const auto [bottom, top] = std::minmax({ corners[0].y, corners[1].y, corners[2].y });
                 const bool finite = std::isfinite(corners[0].y + corners[1].y + corners[2].y);

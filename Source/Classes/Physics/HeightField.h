@@ -33,10 +33,11 @@ public:
 private:
     template<class T>
     void Write(std::vector<T>& samples, const iVec2& corner, const iVec2& extent, std::span<const T> values);
-    size_t GetIndex(int x, int z) const;
+    template<class T>
+    T Read(const std::vector<T>& samples, int x, int z) const;
 
     mutable std::shared_mutex lock;
-    std::vector<uint16_t> elevations;
+    std::vector<uint16_t> elevations; // both empty, and all 0, until they are first written
     std::vector<uint8_t> holes;
 };
 

@@ -29,17 +29,27 @@ InstanceGrid::Cells InstanceGrid::GetCells(const Vec2& low, const Vec2& high) co
     const float margin = largestoffset + Rounding * spacing;
     const Vec2 first = (low - GetOrigin() - Vec2(margin)) / spacing,
                last = (high - GetOrigin() + Vec2(margin)) / spacing;
-    if (!(first.x <= last.x && first.y <= last.y)) return {};
+    if (!(first.x <= last.x && first.y <= last.y && spacing > 0)) return {};
 
+    // The counts stay as they are when the terrain shrinks.
     const auto onto = [](float cell, int count) { return static_cast<int>(std::clamp<float>(cell, 0, count)); };
-    return { { onto(std::ceil(first.x), counts.x), onto(std::ceil(first.y), counts.y) },
-             { onto(last.x + 1, counts.x), onto(last.y + 1, counts.y) } };
+    const Vec2 covered = GetOrigin() / spacing * -2 + Vec2(0.5f + Rounding);
+    const iVec2 end(onto(covered.x, counts.x), onto(covered.y, counts.y));
+    return { { onto(std::ceil(first.x), end.x), onto(std::ceil(first.y), end.y) },
+             { onto(last.x + 1, end.x), onto(last.y + 1, end.y) } };
 }
 
 Vec2 InstanceGrid::GetPlace(int x, int z) const
 {
     const Vec4& offset = GetNoiseEntry(x, z).t;
     return Vec2(x * spacing, z * spacing) + GetOrigin() + Vec2(offset.x, offset.z);
+}
+
+Vec2 InstanceGrid::GetTerrainPoint(const Vec2& place) const
+{
+    const auto onto = [](float coordinate, int points) // not-a-number becomes 0
+    { return std::max(0.0f, std::min(coordinate + points * 0.5f, points - 1.0f)); };
+    return { onto(place.x / scale.x, resolution.x), onto(place.y / scale.z, resolution.y) };
 }
 
 /// A share of the turn that pitches up to the normal and then yaws downhill.

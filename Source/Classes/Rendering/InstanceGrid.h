@@ -63,14 +63,13 @@ public:
 
     bool Contains(int x, int z) const { return x >= 0 && z >= 0 && x < counts.x && z < counts.y; }
 
-    /// At least those whose instances stand in this rectangle of x and z, and none off the grid.
+    /// At least those whose instances stand in this rectangle of x and z, and none off the grid or the terrain.
     Cells GetCells(const Vec2& low, const Vec2& high) const;
 
-    Vec2 GetOrigin() const
-    {
-        return { -(resolution.x / 2) * scale.x, -(resolution.y / 2) * scale.z };
-    }                                  ///< of cell 0, 0
-    Vec2 GetPlace(int x, int z) const; ///< the x and z of a cell's instance
+    /// Of cell 0, 0.
+    Vec2 GetOrigin() const { return { -(resolution.x / 2) * scale.x, -(resolution.y / 2) * scale.z }; }
+    Vec2 GetPlace(int x, int z) const;             ///< the x and z of a cell's instance
+    Vec2 GetTerrainPoint(const Vec2& place) const; ///< the nearest coordinates on the terrain's grid
 
     template<class Heights>
     float GetHeight(const Vec2& place, const Heights& heights) const;
@@ -97,9 +96,8 @@ private:
 template<class Heights>
 float InstanceGrid::GetHeight(const Vec2& place, const Heights& heights) const
 {
-    const auto onto = [](float coordinate, int points) // not-a-number becomes 0
-    { return std::max(0.0f, std::min(coordinate + points * 0.5f, points - 1.0f)); };
-    const float u = onto(place.x / scale.x, resolution.x), v = onto(place.y / scale.z, resolution.y);
+    const Vec2 point = GetTerrainPoint(place);
+    const float u = point.x, v = point.y;
     const int x = static_cast<int>(u), nextx = std::min(x + 1, resolution.x - 1);
     const int z = static_cast<int>(v), nextz = std::min(z + 1, resolution.y - 1);
     const auto mix = [](float a, float b, float share) { return a + (b - a) * share; };

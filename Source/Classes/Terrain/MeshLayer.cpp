@@ -3,6 +3,7 @@
 #include "Files/System.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
+#include "Math/Transform.h"
 #include "Models/Model.h"
 #include "Models/ModelBase.h"
 #include "Physics/Collider.h"
@@ -11,7 +12,10 @@
 #include "Physics/Simulation/PhysicsThreadManager.h"
 #include "Rendering/OpenGL/Nodes/RenderMeshLayer.h"
 #include "Terrain/Terrain.h"
+#include "Terrain/TerrainGrid.h"
 #include "World/World.h"
+
+#include <algorithm>
 
 namespace Corvane
 {
@@ -86,7 +90,7 @@ bool MeshLayer::Attach(const std::shared_ptr<Terrain>& owner, float spacing)
         physics->world = home->physicsworld;
         physics->entity = owner;
     }
-    changes |= CHANGED_GROUND;
+    changes |= CHANGED_TERRAIN;
     Seed(static_cast<int>(Millisecs()));
     SetSeed(static_cast<int>(Random(0, 999)));
     return true;
@@ -290,9 +294,19 @@ void MeshLayer::SendVariations()
     changes |= CHANGED_LOOKS;
 }
 
-void MeshLayer::InvalidateGround()
+void MeshLayer::InvalidateGround(const TerrainRegion& points)
 {
-    changes |= CHANGED_GROUND;
+    constexpr int SPREAD = 2; // a point shapes the cells around it, and instances lean by their neighbours
+    const Vec2 step(grid.scale.x, grid.scale.z), margin(grid.GetLargestOffset());
+    Disturb(grid.GetOrigin() + Vec2(points.x0 - SPREAD, points.y0 - SPREAD) * step - margin,
+            grid.GetOrigin() + Vec2(points.x1 + SPREAD, points.y1 + SPREAD) * step + margin);
+    changes |= CHANGED_LOOKS;
+}
+
+void MeshLayer::Disturb(const Vec2& low, const Vec2& high)
+{
+    const Aabb area(Vec3(low.x, 0, low.y), Vec3(high.x, 0, high.y));
+    disturbed = disturbed ? disturbed->Merged(area) : area;
 }
 
 void MeshLayer::Update()
@@ -302,19 +316,20 @@ void MeshLayer::Update()
     if (!owner || !home) return;
 
     const bool hidden = owner->GetHidden(true);
-    if (Differs(terrainmatrix, owner->matrix) || hidden != terrainhidden) changes |= CHANGED_GROUND;
+    if (Differs(terrainmatrix, owner->matrix) || hidden != terrainhidden) changes |= CHANGED_TERRAIN;
     if (changes == 0) return;
     terrainmatrix = owner->matrix;
     terrainhidden = hidden;
-    if (changes != CHANGED_LOOKS) UpdatePhysics(*home, *owner);
+    UpdatePhysics(*home, *owner);
     UpdateShadows(*home, *owner);
     changes = 0;
+    disturbed.reset();
 }
 
 void MeshLayer::UpdatePhysics(World& home, Terrain& owner)
 {
     Core::ThreadManager& manager = *home.physicsmanager;
-    if (changes & (CHANGED_GRID | CHANGED_GROUND))
+    if (changes & (CHANGED_GRID | CHANGED_TERRAIN))
     {
         const auto& ground = owner.GetHeightField();
         manager.Post(physics, &PhysicsMeshLayer::SetGround, GetGrid(owner),
@@ -327,8 +342,19 @@ void MeshLayer::UpdatePhysics(World& home, Terrain& owner)
         std::ranges::transform(variations, std::back_inserter(solids), DescribeSolid);
         manager.Post(physics, &PhysicsMeshLayer::SetSubLayers, std::move(solids), CopyMap(variationmap));
     }
-    if (changes & CHANGED_VISIBILITY) manager.Post(physics, &PhysicsMeshLayer::SetMask, CopyMap(visibilitymap));
-    manager.Post(physics, &PhysicsMeshLayer::Rebuild);
+    if (changes & (CHANGED_VISIBILITY | CHANGED_CELLS))
+        manager.Post(physics, &PhysicsMeshLayer::SetMask, CopyMap(visibilitymap));
+
+    if (changes & ~(CHANGED_CELLS | CHANGED_LOOKS))
+    {
+        manager.Post(physics, &PhysicsMeshLayer::Rebuild);
+    }
+    else if (disturbed) // bodies elsewhere sleep on
+    {
+        const Vec3 reach = Vec3(0, TerrainGrid::HIGHEST * grid.scale.y, 0) + GetReach();
+        const Aabb box(disturbed->min - reach, disturbed->max + reach);
+        manager.Post(physics, &PhysicsMeshLayer::ShapeChanged, TransformAabb(box, GetFrame(), Mat4(), true));
+    }
 }
 
 void MeshLayer::UpdateShadows(World& home, Terrain& owner)

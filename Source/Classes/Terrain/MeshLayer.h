@@ -13,6 +13,7 @@ class BlockReader;
 class Pixmap;
 class Terrain;
 class Texture;
+struct TerrainRegion;
 
 namespace Physics
 {
@@ -93,7 +94,7 @@ public:
     void SetHeightConstraints(float minimum, float maximum) { heightconstraints = { minimum, maximum }; }
     Vec2 GetSlopeConstraints() const { return slopeconstraints; }
     Vec2 GetHeightConstraints() const { return heightconstraints; }
-    void Fill();
+    void Fill(); ///< but not over the holes that the terrain has now
     void Clear();
     void SetInstanceVisible(int x, int z, bool visible);
     bool GetInstanceVisible(int x, int z) const;
@@ -128,9 +129,9 @@ public:
     std::shared_ptr<Terrain> GetTerrain() const { return terrain.lock(); }
     std::shared_ptr<World> GetWorld() const;
     bool Attach(const std::shared_ptr<Terrain>& terrain, float spacing); ///< false when the spacing is refused
-    void ReleaseMirrors();   ///< for good: it leaves the terrain, the picture and the simulation
-    void InvalidateGround(); ///< the terrain's heights have changed
-    void Update();           ///< tells physics and the lights what has changed, the terrain's place too
+    void ReleaseMirrors(); ///< for good: it leaves the terrain, the picture and the simulation
+    void InvalidateGround(const TerrainRegion& points); ///< their heights have changed
+    void Update(); ///< tells physics and the lights what has changed, the terrain's place too
 
     WString name;
 
@@ -149,8 +150,9 @@ private:
         CHANGED_GRID = 1,
         CHANGED_VARIATIONS = 2,
         CHANGED_VISIBILITY = 4,
-        CHANGED_GROUND = 8,
-        CHANGED_LOOKS = 16, // of no concern to physics
+        CHANGED_TERRAIN = 8, // its place, or whether it is hidden
+        CHANGED_CELLS = 16,  // the visibility of single instances, all within `disturbed`
+        CHANGED_LOOKS = 32,  // of no concern to physics
     };
 
     // MeshLayer.cpp
@@ -159,6 +161,7 @@ private:
     void UpdateBounds();
     void InvalidateTerrainBounds() const;
     void SendVariations();
+    void Disturb(const Vec2& low, const Vec2& high);
     void UpdatePhysics(World& world, Terrain& terrain);
     void UpdateShadows(World& world, Terrain& terrain);
 
@@ -171,6 +174,7 @@ private:
     void SetVisibilityMap(std::shared_ptr<Pixmap> map);
     void SendVisibility();
     void PlantWithinConstraints(const Terrain& terrain, bool anyslope);
+    void ClearHoles(const Terrain& terrain);
 
     // MeshLayerQueries.cpp
     template<class Test>
@@ -193,6 +197,7 @@ private:
 
     // As of the last `Update`.
     int changes = 0;
+    std::optional<Aabb> disturbed; // holds the x and z of the instances that have come, gone or moved
     Mat4 terrainmatrix;
     bool terrainhidden = false;
     std::optional<Aabb> shadowbounds; // while instances cast shadows

@@ -6,7 +6,6 @@
 #include "Rendering/OpenGL/Nodes/RenderMeshLayer.h"
 #include "Terrain/TerrainGround.h"
 
-#include <numbers>
 #include <random>
 
 namespace Corvane
@@ -231,7 +230,9 @@ void MeshLayer::SetInstanceVisible(int x, int z, bool visible)
     GetByte(*visibilitymap, x, z) ^= 1 << x % 8;
     visibilitymap->Invalidate();
     visibilitytexture->SetSubPixels(visibilitymap, x / 8, z, 1, 1, x / 8, z);
-    changes |= CHANGED_VISIBILITY;
+    const Vec2 place = grid.GetPlace(x, z);
+    Disturb(place, place);
+    changes |= CHANGED_CELLS;
 }
 
 void MeshLayer::Clear()
@@ -249,25 +250,39 @@ void MeshLayer::Fill()
     const bool anywhere = anyslope && std::isnan(heightconstraints.x) && std::isnan(heightconstraints.y);
     std::ranges::fill(GetTexels<uint8_t>(*visibilitymap), anywhere ? 255 : 0);
     if (!anywhere) PlantWithinConstraints(*owner, anyslope);
+    if (owner->GetGround().visibilitymap) ClearHoles(*owner);
     SendVisibility();
 }
 
-void MeshLayer::PlantWithinConstraints(const Terrain& owner, bool anyslope)
+void MeshLayer::ClearHoles(const Terrain& owner)
 {
     const InstanceGrid& cells = GetGrid(owner);
-    const TerrainHeights heights = owner.GetGround().GetHeights();
-    const auto slope = [&](const Vec2& place)
-    { return std::acos(std::min(cells.GetNormal(place, heights).y, 1.0f)) * 180 / std::numbers::pi_v<float>; };
-
     for (int z = 0; z < cells.counts.y; ++z)
     {
         for (int x = 0; x < cells.counts.x; ++x)
         {
-            const Vec2 place = cells.GetPlace(x, z);
-            if (!IsWithin(cells.GetHeight(place, heights), heightconstraints)) continue;
-            if (anyslope || IsWithin(slope(place), slopeconstraints)) GetByte(*visibilitymap, x, z) |= 1 << x % 8;
+            const Vec2 point = cells.GetTerrainPoint(cells.GetPlace(x, z));
+            if (owner.GetGround().IsHidden(int(point.x), int(point.y))) GetByte(*visibilitymap, x, z) &= ~(1 << x % 8);
         }
     }
+}
+
+void MeshLayer::PlantWithinConstraints(const Terrain& owner, bool anyslope)
+{
+    using namespace TerrainGrid;
+    const InstanceGrid& cells = GetGrid(owner);
+    const TerrainHeights heights = owner.GetGround().GetHeights();
+    const auto allows = [&](const Vec2& point)
+    {
+        const int x = static_cast<int>(point.x), y = static_cast<int>(point.y);
+        const Facet facet = GetFacet(heights, x, y, point.x - x, point.y - y);
+        return IsWithin(float(facet.GetHeight(point.x - x, point.y - y)) * cells.scale.y, heightconstraints) &&
+               (anyslope || IsWithin(SlopeFromNormal(NormalFromFacet(facet, cells.scale)), slopeconstraints));
+    };
+
+    for (int z = 0; z < cells.counts.y; ++z)
+        for (int x = 0; x < cells.counts.x; ++x)
+            if (allows(cells.GetTerrainPoint(cells.GetPlace(x, z)))) GetByte(*visibilitymap, x, z) |= 1 << x % 8;
 }
 
 }

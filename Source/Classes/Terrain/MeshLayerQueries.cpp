@@ -65,12 +65,7 @@ float MeshLayer::GetReach() const
 
 float MeshLayer::GetOverhang() const
 {
-    const auto owner = terrain.lock();
-    if (!owner || variations.empty() || !visibilitymap) return 0;
-
-    // The cells stay as they are when the terrain shrinks under them.
-    const Vec2 last = Vec2(grid.counts.x - 1, grid.counts.y - 1) * grid.spacing + GetGrid(*owner).GetOrigin() * 2;
-    return GetReach() + grid.GetLargestOffset() + std::max({ last.x, last.y, 0.0f });
+    return variations.empty() || !visibilitymap ? 0 : GetReach() + grid.GetLargestOffset();
 }
 
 template<class Test>

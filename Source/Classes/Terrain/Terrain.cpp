@@ -181,6 +181,12 @@ void Terrain::SetCollider(std::shared_ptr<Collider> shape)
     Entity::SetCollider(shape && shape->kind == COLLIDER_HEIGHTFIELD ? heightfield : std::move(shape));
 }
 
+bool Terrain::BuildCollider()
+{
+    if (!collider) SetCollider(heightfield);
+    return true;
+}
+
 void Terrain::Staticize(bool recursive)
 {
     Update();

@@ -102,6 +102,8 @@ public:
     Vec3 GetNormal(const iVec2& point) const { return GetNormal(point.x, point.y); }
     float GetSlope(int x, int y) const;
     float GetSlope(const iVec2& point) const { return GetSlope(point.x, point.y); }
+    void UpdateNormals(int x, int y, int width, int height); ///< now; the first time all of them
+    void UpdateNormals() { UpdateNormals(0, 0, resolution.x, resolution.y); }
 
     // Of the triangle under a position in the world, hole or not. Beside the terrain the ground is level at 0.
     float GetElevation(const Vec3& position) const;
@@ -156,6 +158,7 @@ public:
     void SyncPhysics();    ///< heights and holes
     void SyncNavigation(); ///< has the navigation tiles over the sculpted region rebuilt
 
+    bool BuildCollider(); ///< gives one without a collider its height field back
     using Entity::SetCollider;
     void SetCollider(std::shared_ptr<Collider> collider) override; ///< any height field stands for its own
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override; ///< as its only layer
@@ -231,7 +234,6 @@ private:
     void MarkPaint(const TerrainRegion& cells);
     void MarkVisibility(const TerrainRegion& points);
     Aabb GetWorldBox(const TerrainRegion& points, float bottom, float top) const;
-    void UpdateNormals(TerrainRegion points);
     void UpdatePaint();
     void UpdateTileBounds();
     void SendLayers();

@@ -7,6 +7,9 @@
 #include "World/Scenes/BlockReader.h"
 #include "World/Scenes/Scene.h"
 
+#include <cmath>
+#include <unordered_set>
+
 namespace Corvane
 {
 
@@ -156,6 +159,25 @@ float ReadVerticalScale(json& object)
     return value && value->is_number_float() ? ToFloat(*value) : 1;
 }
 
+/// The file has placed them under a scale that the terrain no longer has. Others were not moved by the load.
+void StretchListedKids(Entity& terrain, const json& list, float factor)
+{
+    if (!list.is_array() || factor == 1 || !std::isnormal(factor)) return;
+    std::unordered_set<std::string> listed;
+    for (const json& object : list) listed.emplace(GetText(object, "uuid"));
+
+    const Mat4 stretch(Vec3(), Vec3(), Vec3(1, factor, 1));
+    for (const auto& kid : std::vector(terrain.kids))
+    {
+        if (kid->uuid.empty() || !listed.contains(kid->uuid)) continue;
+        const bool wasstatic = std::exchange(kid->isstatic, false); // a load moves static ones too
+        kid->SetMatrix(stretch * kid->GetMatrix(false), false);
+        kid->isstatic = wasstatic;
+        kid->UpdateMatrix(true); // with the bodies below it
+        kid->Sync();
+    }
+}
+
 std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene)
 {
     if (value.is_number()) return scene ? scene->GetMaterial(ToInt(value)) : nullptr;
@@ -236,7 +258,9 @@ bool Terrain::Load(json& object, std::shared_ptr<Stream> stream, std::shared_ptr
 
     const std::vector<bool> kept = LoadLayers(GetMember(member, "layers"), scene.get());
     ReadBlocks(*ground, *blocks, reader);
-    if ((*blocks)[HEIGHTS]) HeightsReplaced(ReadVerticalScale(object));
+    const float verticalscale = ReadVerticalScale(object);
+    StretchListedKids(*this, GetMember(object, "kids"), verticalscale);
+    if ((*blocks)[HEIGHTS]) HeightsReplaced(verticalscale);
     if ((*blocks)[HOLES]) HolesReplaced();
     if ((*blocks)[MATERIALS] || (*blocks)[ALPHAS])
     {

@@ -15,6 +15,7 @@ namespace Corvane::TerrainGrid
 
 constexpr int TILE_SIZE = 64; // cells along a tile's side
 constexpr float HIGHEST = 65504;
+constexpr uint32_t LEVEL_NORMAL = 0x80808080; // as a texel of the normal map
 
 /// The two triangles of a cell, as steps from its point. They face up and share the diagonal from (0, 0) to (1, 1).
 inline constexpr int CellTriangles[2][3][2] = { { { 0, 0 }, { 0, 1 }, { 1, 1 } }, { { 0, 0 }, { 1, 1 }, { 1, 0 } } };
@@ -51,6 +52,18 @@ inline Vec3 NormalFromRise(float x, float z)
     return { -x * y, y, -z * y };
 }
 
+/// The normal of a triangle on a terrain of that scale, which must not be 0.
+inline Vec3 NormalFromFacet(const Facet& facet, const Vec3& scale)
+{
+    return NormalFromRise(float(facet.alongx) * scale.y / scale.x, float(facet.alongy) * scale.y / scale.z);
+}
+
+/// In degrees.
+inline float SlopeFromNormal(const Vec3& normal)
+{
+    return std::acos(std::min(normal.y, 1.0f)) * 57.29578f;
+}
+
 /// The normal at a point, from the raw heights of its four neighbours and the terrain's scale, which must not be 0.
 inline Vec3 NormalFromHeights(float left, float right, float back, float front, const Vec3& scale)
 {
@@ -64,8 +77,10 @@ inline uint32_t EncodeNormal(const Vec3& normal)
     return encode(normal.x) | encode(normal.z) << 8 | 0x80800000;
 }
 
+/// No byte stands for exactly 0, yet level ground must have no slope.
 inline Vec3 DecodeNormal(uint32_t texel)
 {
+    if (texel == LEVEL_NORMAL) return { 0, 1, 0 };
     const float x = float(texel & 0xFF) * 0.003921569f * 2 - 1, z = float(texel >> 8 & 0xFF) * 0.003921569f * 2 - 1;
     return { x, std::sqrt(std::max(0.0f, 1 - x * x - z * z)), z };
 }

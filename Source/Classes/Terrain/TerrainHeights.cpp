@@ -19,11 +19,6 @@ uint16_t ToHeight(float value)
     return std::isnan(value) ? 0 : FloatToHalf(std::clamp(value, -HIGHEST, HIGHEST));
 }
 
-float ToSlope(const Vec3& normal)
-{
-    return std::acos(std::min(normal.y, 1.0f)) * 57.29578f;
-}
-
 /// The mean direction of the two edges that meet at a point, as steps across and up. At the border there is only one.
 Vec2 GetTangent(float spacing, float before, float here, float after, bool first, bool last)
 {
@@ -94,19 +89,17 @@ Vec3 Terrain::GetNormal(const Vec3& point) const
     const std::optional<Vec2> place = Locate(point);
     if (!place) return UP;
     const int x = std::min(int(place->x), resolution.x - 1), y = std::min(int(place->y), resolution.y - 1);
-    const Facet facet = GetFacet(ground->GetHeights(), x, y, place->x - x, place->y - y);
-    const Vec3 size = GetNormalScale();
-    return NormalFromRise(float(facet.alongx) * size.y / size.x, float(facet.alongy) * size.y / size.z);
+    return NormalFromFacet(GetFacet(ground->GetHeights(), x, y, place->x - x, place->y - y), GetNormalScale());
 }
 
 float Terrain::GetSlope(int x, int y) const
 {
-    return ToSlope(GetNormal(x, y));
+    return SlopeFromNormal(GetNormal(x, y));
 }
 
 float Terrain::GetSlope(const Vec3& point) const
 {
-    return ToSlope(GetNormal(point));
+    return SlopeFromNormal(GetNormal(point));
 }
 
 std::shared_ptr<Mesh> Terrain::ExtractMesh(const Aabb& box) const

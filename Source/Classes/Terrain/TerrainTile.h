@@ -6,7 +6,8 @@ namespace Corvane
 {
 
 /// Draws 64 x 64 cells of a terrain. Its meshes are flat and shared: the shaders raise them. So it has no use apart
-/// from its terrain, and stays out of what is done to all kids: it takes no material, and is neither picked nor copied.
+/// from its terrain, and stays out of what is done to all kids: it takes no material, and is neither picked, merged
+/// nor copied.
 class TerrainTile final : public Model
 {
 public:
@@ -17,6 +18,7 @@ public:
 
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     void SetMaterial(std::shared_ptr<Material>, bool) override {}
+    void RecurseKids(std::shared_ptr<Object>) override {}
     bool Pick(const Vec3&, const Vec3&, PickInfo&, float, bool, bool, PickFilter, std::shared_ptr<Object>) override
     {
         return false;

@@ -16,6 +16,8 @@
 #include "Terrain/TerrainTile.h"
 #include "World/World.h"
 
+#include <cstring>
+
 namespace Corvane
 {
 
@@ -64,9 +66,14 @@ std::shared_ptr<std::vector<Texel>> CopyRegion(const std::shared_ptr<Pixmap>& ma
 
 void ComputeNormals(TerrainGround& ground, const TerrainRegion& points)
 {
-    const uint32_t level = EncodeNormal(Vec3(0, 1, 0));
     const auto normals = GetTexels<uint32_t>(*ground.normalmap);
-    if (!ground.heightmap) return void(std::ranges::fill(normals, level));
+    if (ground.lowest == ground.highest) // so it is without a map
+    {
+        for (int y = points.y0; y <= points.y1; ++y)
+            std::memset(&normals[ground.GetIndex(points.x0, y)], LEVEL_NORMAL & 0xFF,
+                        points.GetWidth() * sizeof(uint32_t));
+        return;
+    }
 
     const auto halves = GetTexels<uint16_t>(*ground.heightmap);
     const auto getrow = [&](int y) { return &halves[ground.GetIndex(0, std::clamp(y, 0, ground.resolution.y - 1))]; };
@@ -80,7 +87,7 @@ void ComputeNormals(TerrainGround& ground, const TerrainRegion& points)
         {
             const uint16_t left = row[std::max(x - 1, 0)], right = row[std::min(x + 1, last)];
             if (left == right && back[x] == front[x])
-                texels[x] = level;
+                texels[x] = LEVEL_NORMAL;
             else
                 texels[x] = EncodeNormal(NormalFromHeights(HalfToFloat(left), HalfToFloat(right), HalfToFloat(back[x]),
                                                            HalfToFloat(front[x]), scale));
@@ -138,7 +145,7 @@ void Terrain::MarkHeights(const TerrainRegion& points)
         user->physicsheightregion.Merge(points);
         user->RequestPhysicsSync();
         user->MarkNavigation(points);
-        for (const auto& layer : user->meshlayers) layer->InvalidateGround();
+        for (const auto& layer : user->meshlayers) layer->InvalidateGround(points);
     }
 }
 
@@ -199,24 +206,34 @@ void Terrain::Update()
     if (!heights.IsEmpty() || !holes.IsEmpty())
         for (Terrain* user : ground->users) user->QueueShadowUpdate();
 
-    if (const Terrain& owner = *ground->users.front(); !owner.FitsNormalMap())
-    {
-        ground->normalscale = owner.GetNormalScale();
-        ground->layersdirty = true;
-        UpdateNormals(ground->GetWhole());
-    }
+    if (!ground->users.front()->FitsNormalMap())
+        UpdateNormals();
     else if (!heights.IsEmpty())
-        UpdateNormals({ heights.x0 - 1, heights.y0 - 1, heights.x1 + 1, heights.y1 + 1 });
+        UpdateNormals(heights.x0 - 1, heights.y0 - 1, heights.GetWidth() + 2, heights.GetHeight() + 2);
 
     if (!ground->paintregion.IsEmpty()) UpdatePaint();
     if (std::exchange(ground->layersdirty, false)) SendLayers();
     UpdateTileBounds();
 }
 
-void Terrain::UpdateNormals(TerrainRegion points)
+void Terrain::UpdateNormals(int x, int y, int width, int height)
 {
-    points = ground->normalmap ? points.Clip(ground->GetWhole()) : ground->GetWhole();
-    if (!ground->normalmap) ground->normalmap = CreatePixmap(resolution, TEXTURE_RGBA);
+    if (tiles.empty()) return;
+    TerrainRegion points = ground->GetWhole();
+    if (const Terrain& owner = *ground->users.front(); !owner.FitsNormalMap())
+    {
+        ground->normalscale = owner.GetNormalScale();
+        ground->layersdirty = true; // the terrain's update is due already
+    }
+    else if (ground->normalmap)
+    {
+        points = points.Clip({ x, y, x + width - 1, y + height - 1 });
+    }
+    if (points.IsEmpty()) return;
+
+    if (!ground->normalmap)
+        ground->normalmap = CreatePixmap(resolution, TEXTURE_RGBA,
+                                         CreateUnfilledBuffer(sizeof(uint32_t) * resolution.x * resolution.y));
 
     ComputeNormals(*ground, points);
     Upload(*ground, ground->normalmap, points, TERRAINSLOT_NORMALS, TEXTUREFILTER_LINEAR);

@@ -32,7 +32,8 @@ struct PhysicsMeshSubLayer
 class PhysicsMeshLayer : public PhysicsNode
 {
 public:
-    // Commands. Each row of them ends in `Rebuild`. The maps are copies that nobody changes.
+    // Commands. Each row of them ends in `Rebuild`; after a few bits `ShapeChanged` is enough. The maps are
+    // copies that nobody changes.
     void SetGround(InstanceGrid grid, std::shared_ptr<const HeightField> heights, const Mat4& terrainmatrix);
     void SetSubLayers(std::vector<PhysicsMeshSubLayer> sublayers, std::shared_ptr<const Pixmap> variationmap);
     void SetMask(std::shared_ptr<const Pixmap> bits) { mask = std::move(bits); }

@@ -1,0 +1,19 @@
+#include "Platform/Memory.h"
+
+#include <cstdint>
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace Corvane::Platform
+{
+
+void PreferLargePages(void* memory, size_t bytes)
+{
+    constexpr size_t SMALLEST = 4 << 20; // holds a whole large page wherever it begins
+    if (bytes < SMALLEST) return;
+    const size_t offset = reinterpret_cast<uintptr_t>(memory) % sysconf(_SC_PAGESIZE);
+    madvise(static_cast<char*>(memory) - offset, offset + bytes, MADV_HUGEPAGE); // a refusal does no harm
+}
+
+}
