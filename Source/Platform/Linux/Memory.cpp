@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -14,6 +15,14 @@ void PreferLargePages(void* memory, size_t bytes)
     if (bytes < SMALLEST) return;
     const size_t offset = reinterpret_cast<uintptr_t>(memory) % sysconf(_SC_PAGESIZE);
     madvise(static_cast<char*>(memory) - offset, offset + bytes, MADV_HUGEPAGE); // a refusal does no harm
+}
+
+// The C library raises both limits by itself, up to these values, but only when it sees one block of that size go.
+void KeepFreedMemory()
+{
+    constexpr int LargestHeapBlock = 32 << 20;
+    mallopt(M_MMAP_THRESHOLD, LargestHeapBlock);
+    mallopt(M_TRIM_THRESHOLD, 2 * LargestHeapBlock);
 }
 
 }

@@ -4,7 +4,7 @@
 #include "Core/Timer.h"
 #include "Files/Buffer.h"
 #include "Files/System.h"
-#include "Platform/Heap.h"
+#include "Platform/Memory.h"
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
