@@ -280,3 +280,16 @@ TEST_F(Binding, ErrorsOfTheScript)
                   "assert(not pcall(function() return s:GetMass() end) and s.hp == nil)"),
               "");
 }
+
+TEST_F(Binding, GarbageOfObjectsDoesNotGrowWithTime)
+{
+    EXPECT_EQ(Run(R"(
+        collectgarbage()
+        local live, most = collectgarbage("count"), 0
+        for _ = 1, 200000 do
+            CreateShape()
+            most = math.max(most, collectgarbage("count"))
+        end
+        assert(most < 6 * live, most / live))"),
+              "");
+}

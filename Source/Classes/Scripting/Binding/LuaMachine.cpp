@@ -177,12 +177,17 @@ static void ReplaceLibraryFunctions(lua_State* L)
     }
 }
 
+/// In percent of what the last cycle has left. That counts the dead values which still wait for their finalizers, as
+/// those of all engine objects do. With the usual 200 each cycle would wait longer than the one before, without end.
+constexpr int CollectorPause = 150;
+
 std::shared_ptr<LuaMachine> LuaMachine::Open()
 {
     auto machine = std::make_shared<LuaMachine>();
     lua_State* L = luaL_newstate();
     if (!L) throw std::bad_alloc();
     *static_cast<LuaMachine**>(lua_getextraspace(L)) = machine.get(); // coroutines get a copy
+    lua_gc(L, LUA_GCINC, CollectorPause, 0, 0);
     luaL_openlibs(L);
     ReplaceLibraryFunctions(L);
     machine->main = L;
