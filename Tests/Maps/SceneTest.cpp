@@ -440,6 +440,20 @@ TEST_F(Maps, AReloadRestoresTheDefaultsThatASaveLeavesOut)
     ExpectSameMap("a.map", "b.map");
 }
 
+TEST_F(Maps, AKidWithAMassIsSavedWhereItsParentLeftIt)
+{
+    const auto cart = CreatePivot(world), crate = CreatePivot(world);
+    crate->SetParent(cart);
+    crate->SetPosition(1, 2, 0);
+    crate->SetMass(5);
+    cart->SetPosition(10, 0, 0);
+    ASSERT_TRUE(MakeScene({ cart })->Save(u"a.map"));
+
+    const auto elsewhere = CreateWorld();
+    const auto loaded = LoadMap(elsewhere, u"a.map");
+    EXPECT_EQ(loaded->entities.at(0)->kids.at(0)->GetPosition(true), Vec3(1, 2, 0));
+}
+
 TEST_F(Maps, AFailedLoadGivesTheWorldItsUuidsBack)
 {
     const auto scene = LoadEntities(R"({ "uuid": "1" })");

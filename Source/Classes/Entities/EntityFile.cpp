@@ -78,6 +78,11 @@ void WriteSceneData(const Entity& entity, Json& object, const char* key)
 
 void WritePlace(Entity& entity, Json& object)
 {
+    // A kid with a mass stays behind when its parent moves, and while it sleeps nothing renews its local values.
+    const auto parent = entity.GetParent();
+    if (parent && entity.mass != 0 && entity.matrix != parent->matrix * entity.GetMatrix(false))
+        entity.UpdateLocalTransform();
+
     const Quat& q = entity.quaternion;
     if (!entity.prefabuuid.empty()) object["prefabuuid"] = std::string(entity.prefabuuid);
     object["navobstacle"] = entity.GetNavObstacle();
