@@ -2,7 +2,9 @@
 #include "Files/Json.h"
 #include "Files/Package.h"
 #include "Physics/Collider.h"
+#include "Terrain/Terrain.h"
 #include "Tests/Formats/Formats.h"
+#include "World/World.h"
 
 #include <nlohmann/json.hpp>
 
@@ -285,6 +287,21 @@ TEST_F(ModelFile, ModelsOfEveryFormatFindTheirFilesInAPackage)
         EXPECT_TRUE(loaded->Save(u"b.mdl") && loaded->Save(u"b.gltf")) << path;
     }
     EXPECT_THAT(log.GetErrors(), IsEmpty());
+}
+
+TEST_F(ModelFile, TheFlatTilesOfATerrainAreLeftOut)
+{
+    const auto world = CreateWorld();
+    const auto model = CreateModel(world);
+    CreateTerrain(world, 64)->SetParent(model);
+    ASSERT_FALSE(model->kids.at(0)->kids.empty());
+    for (const char16_t* path : { u"island.mdl", u"island.glb" })
+    {
+        ASSERT_TRUE(model->Save(path));
+        const auto loaded = LoadModel(nullptr, path);
+        ASSERT_TRUE(loaded);
+        EXPECT_THAT(loaded->kids.at(0)->kids, IsEmpty());
+    }
 }
 
 TEST_F(ModelFile, AFailedSaveLeavesTheOldFiles)

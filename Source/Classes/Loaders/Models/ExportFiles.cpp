@@ -6,6 +6,7 @@
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
+#include "Terrain/TerrainTile.h"
 
 namespace Corvane::Core
 {
@@ -33,6 +34,14 @@ bool Holds(const WString& path, Buffer& content)
     return present && GetBytes(*present) == GetBytes(content);
 }
 
+}
+
+std::vector<Entity*> GetExportedKids(const Entity& entity)
+{
+    std::vector<Entity*> kids;
+    for (const auto& kid : entity.kids)
+        if (!dynamic_cast<const TerrainTile*>(kid.get())) kids.push_back(kid.get());
+    return kids;
 }
 
 std::string_view GetBytes(Buffer& buffer)

@@ -7,10 +7,14 @@
 namespace Corvane
 {
 
+class Entity;
 class Texture;
 
 namespace Core
 {
+
+/// All but the tiles of a terrain, whose meshes are flat without its shaders.
+std::vector<Entity*> GetExportedKids(const Entity& entity);
 
 /// The files that make up one exported model. All of them take the places of the old ones, or none does.
 ///

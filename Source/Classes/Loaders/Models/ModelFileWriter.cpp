@@ -6,6 +6,7 @@
 #include "Files/Stream.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Material.h"
+#include "Loaders/Models/ExportFiles.h"
 #include "Loaders/Models/ModelFileLayout.h"
 #include "Loaders/Models/ModelRecords.h"
 #include "Models/Animation/Skeleton.h"
@@ -173,8 +174,9 @@ void ModelFileWriter::WriteNode(const Entity& root, const Entity& entity)
     WriteAnimations(skeleton);
     WriteCollider(entity.collider.get());
     WriteTag("KIDS");
-    WriteCount(entity.kids.size());
-    for (const auto& kid : entity.kids) WriteNode(root, *kid);
+    const std::vector<Entity*> kids = GetExportedKids(entity);
+    WriteCount(kids.size());
+    for (Entity* kid : kids) WriteNode(root, *kid);
 }
 
 void ModelFileWriter::WriteLods(const Model* model, const Skeleton* skeleton)
@@ -370,7 +372,7 @@ void ModelFileWriter::ReserveMaterialFiles(const Entity& entity, int depth)
         for (const auto& lod : model->lods)
             for (const auto& mesh : lod->meshes)
                 if (mesh->materials[0]) mesh->materials[0]->ReserveFiles(files);
-    for (const auto& kid : entity.kids) ReserveMaterialFiles(*kid, depth + 1);
+    for (Entity* kid : GetExportedKids(entity)) ReserveMaterialFiles(*kid, depth + 1);
 }
 
 WString ModelFileWriter::NameMaterial(const std::shared_ptr<Material>& material)

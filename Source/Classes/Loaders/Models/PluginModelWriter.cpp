@@ -6,6 +6,7 @@
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Material.h"
+#include "Loaders/Models/ExportFiles.h"
 #include "Loaders/Plugin.h"
 #include "Models/Model.h"
 #include "PluginSDK/Gmf.h"
@@ -116,8 +117,8 @@ void FillGmf(GMFFile& file, const Entity& model)
         const auto [entity, parent] = waiting.back();
         waiting.pop_back();
         const int number = filler.AddNode(*entity, parent);
-        for (auto kid = entity->kids.rbegin(); kid != entity->kids.rend(); ++kid)
-            waiting.emplace_back(kid->get(), number);
+        const std::vector<Entity*> kids = GetExportedKids(*entity);
+        for (auto kid = kids.rbegin(); kid != kids.rend(); ++kid) waiting.emplace_back(*kid, number);
     }
 }
 

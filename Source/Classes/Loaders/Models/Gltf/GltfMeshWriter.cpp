@@ -4,6 +4,7 @@
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Graphics/Materials/Material.h"
+#include "Loaders/Models/ExportFiles.h"
 #include "Loaders/Models/Gltf/GltfFormat.h"
 #include "Math/Math.h"
 #include "Models/Mesh.h"
@@ -167,7 +168,7 @@ bool WriteNodes(Entity& entity, std::span<const std::shared_ptr<Mesh>> meshes, j
     }
 
     const size_t index = Append(document, "nodes", std::move(node));
-    for (const auto& kid : entity.kids)
+    for (Entity* kid : Core::GetExportedKids(entity))
     {
         if (kids == Kids::SAVED && !kid->IsSaved()) continue;
         document["nodes"][index]["children"].push_back(document["nodes"].size());
