@@ -1,6 +1,8 @@
 #include "Tests/Animation/Rig.h"
 #include "Tests/Support/Stage.h"
 
+#include <set>
+
 using namespace Corvane;
 
 namespace
@@ -23,6 +25,16 @@ std::shared_ptr<Model> CreatePuppet()
     puppet->SetSkeleton(skeleton);
     puppet->GetMesh(0)->SetSkinned(true);
     return puppet;
+}
+
+/// A puppet lives for a few frames only, and a slow renderer would report it when it is gone.
+void AnimateAll(World& world)
+{
+    std::set<std::shared_ptr<Animation::AnimSkeleton>> skeletons; // models may share one
+    for (const auto& entity : world.GetEntities())
+        if (const auto model = std::dynamic_pointer_cast<Model>(entity); model && model->skeleton)
+            skeletons.insert(model->skeleton->animskeleton);
+    world.SetAnimatedSkeletons({ skeletons.begin(), skeletons.end() });
 }
 
 }
@@ -86,9 +98,9 @@ TEST_F(Misuse, AnyCallsInAnyOrderWhileTwoWorldsAreAnimated)
                 << testing::PrintToString(log.GetLines());
         }
         EXPECT_TRUE(RunLua("Frame()"));
+        AnimateAll(*world);
     };
     int rounds = 0;
-    patience = 120000;
     EXPECT_TRUE(RunUntil([&] { return round(), ++rounds >= 150 && GetLuaGlobal<int>("heard") > 20; }));
     log.Clear();
 }

@@ -38,8 +38,8 @@ public:
     std::shared_ptr<World> world;
     std::shared_ptr<Camera> camera;
     Picture picture;
-    int frequency = 60;        // of the loop
-    uint64_t patience = 40000; // milliseconds; a software renderer compiles its shaders slowly
+    int frequency = 60;         // of the loop
+    uint64_t patience = 120000; // milliseconds; a software renderer compiles its shaders slowly
 };
 
 }

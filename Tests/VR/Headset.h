@@ -47,7 +47,7 @@ public:
     using Stage::TearDown;
 
 protected:
-    explicit Headset(int samples = 1) : Stage(320, 160, samples) { patience = 20000; }
+    explicit Headset(int samples = 1) : Stage(320, 160, samples) {}
 
     /// Also as the script's `hmd`, `left` and `right`.
     void PutOn()

@@ -1,7 +1,9 @@
 #include "Core/GameEngine.h"
 #include "Physics/Joint.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Tests/World/Fixture.h"
 
+#include <atomic>
 #include <filesystem>
 
 using namespace Corvane;
@@ -111,7 +113,9 @@ TEST_F(WorldTest, AWorldLeavesNothingBehindWhicheverDiesFirst)
     const auto countthreads = []
     { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/task")); };
     Step(1);
-    Frame();
+    std::atomic<bool> started = false; // the driver has threads of its own
+    GameEngine::Get()->renderingmanager->AddCommand([&] { started = true; });
+    while (!started) Frame();
     const auto threads = countthreads();
     const size_t managers = GameEngine::Get()->physicsmanagers.size();
 
@@ -129,7 +133,7 @@ TEST_F(WorldTest, AWorldLeavesNothingBehindWhicheverDiesFirst)
     Step(1);
 
     const auto gone = [&] { return std::ranges::all_of(parts, &std::weak_ptr<void>::expired); };
-    for (const uint64_t end = Millisecs() + 20000; Millisecs() < end && !(gone() && countthreads() <= threads + 1);)
+    for (const uint64_t end = Millisecs() + 60000; Millisecs() < end && !(gone() && countthreads() <= threads + 1);)
         Frame();
     EXPECT_TRUE(gone());
     EXPECT_LE(countthreads(), threads + 1); // the culling thread may have started since

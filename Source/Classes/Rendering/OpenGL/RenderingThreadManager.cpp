@@ -16,6 +16,7 @@
 #include "Rendering/OpenGL/TexturePools.h"
 #include "Rendering/VR/VRSystem.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -72,7 +73,8 @@ void CountFrame(RenderWorld& world)
     if (world.sampleTime != 0)
     {
         if (now < world.sampleTime + 1000) return;
-        world.stats.framerate = static_cast<int>(std::lround(world.sampleFrames * 1000.0 / (now - world.sampleTime)));
+        const auto rate = static_cast<int>(std::lround(world.sampleFrames * 1000.0 / (now - world.sampleTime)));
+        world.stats.framerate = std::max(rate, 1); // 0 says that none has been measured
     }
     world.sampleTime = now;
     world.sampleFrames = 0;
