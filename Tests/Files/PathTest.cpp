@@ -311,6 +311,9 @@ TEST_F(PathTest, SpecialFoldersFollowTheDesktop)
         "# comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
     EXPECT_EQ(GetPath(PATH_DESKTOP), WString(home + "/Schreibtisch"));
     EXPECT_TRUE(fs::is_directory(home + "/Schreibtisch"));
+    setenv("XDG_DESKTOP_DIR", (home + "/demo").c_str(), true);
+    EXPECT_EQ(GetPath(PATH_DESKTOP), WString(home + "/demo"));
+    unsetenv("XDG_DESKTOP_DIR");
     EXPECT_EQ(GetPath(PATH_PROGRAMDATA), WString(getenv("XDG_DATA_HOME")));
     EXPECT_EQ(GetPath(3), u"");
     EXPECT_EQ(AppDir() + u"/" + StripDir(AppPath()), AppPath());

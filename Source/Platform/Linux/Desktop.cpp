@@ -56,9 +56,10 @@ std::string GetEnvironment(const char* name, const std::string& otherwise)
     return value && *value ? value : otherwise;
 }
 
-/// A folder from the desktop's settings, where it stands as: XDG_DESKTOP_DIR="$HOME/Desktop"
+/// A folder from the environment, else from the desktop's settings, where it stands as: XDG_DESKTOP_DIR="$HOME/Desktop"
 std::string ReadUserFolder(const std::string& name, const std::string& home)
 {
+    if (std::string path = GetEnvironment(name.c_str(), ""); !path.empty()) return path;
     std::ifstream settings(GetEnvironment("XDG_CONFIG_HOME", home + "/.config") + "/user-dirs.dirs");
     const std::string start = name + "=\"", variable = "$HOME";
     for (std::string line; std::getline(settings, line);)
