@@ -129,6 +129,7 @@ TEST_F(Speakers, EveryReverbHasATailAndTheSlotsSufficeInTurn)
         speaker->SetFilter(AUDIOFILTER_NONE);
         if (filter < 3) Audio::Reverb::FreeUnused();
     }
+    EXPECT_TRUE(SetHrtf(true) && SetHrtf(false)); // the device can still be reset
     EXPECT_FALSE(speaker->SetFilter(static_cast<AudioFilter>(71)));
     EXPECT_THAT(log.GetErrors(), testing::ElementsAre("Error: Unknown audio filter"));
 

@@ -4,6 +4,7 @@
 
 #include <AL/efx-presets.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <map>
 
@@ -67,27 +68,28 @@ void Describe(ALuint effect, const Preset& preset)
     alEffectfv(effect, AL_EAXREVERB_LATE_REVERB_PAN, preset.flLateReverbPan);
 }
 
-/// 0 when all are in use.
-ALuint TakeSlot()
+/// A new one, or one that no speaker holds; empty when all are in use. None is deleted to make room for another:
+/// OpenAL Soft would crash when the device is reset.
+std::shared_ptr<Reverb> TakeSlot()
 {
     ALuint slot = 0;
-    const auto generate = [&] { alGenAuxiliaryEffectSlots(1, &slot); };
-    if (Try(generate) == AL_NO_ERROR) return slot;
-    Reverb::FreeUnused();
-    return Try(generate) == AL_NO_ERROR ? slot : 0;
+    if (Try([&] { alGenAuxiliaryEffectSlots(1, &slot); }) == AL_NO_ERROR) return std::make_shared<Reverb>(slot);
+    auto& slots = GetSlots();
+    const auto unused = std::ranges::find_if(slots, [](const auto& entry) { return entry.second.use_count() == 1; });
+    return unused != slots.end() ? slots.extract(unused).mapped() : nullptr;
 }
 
-/// The slot, or 0. It keeps a copy of the effect.
-ALuint LoadReverbEffect(const Preset& preset)
+/// Empty when it cannot be made. The slot keeps a copy of the effect.
+std::shared_ptr<Reverb> LoadReverbEffect(const Preset& preset)
 {
     ALuint effect = 0;
     const ALenum error = Try([&] { alGenEffects(1, &effect), Describe(effect, preset); });
     if (error != AL_NO_ERROR) std::fprintf(stderr, "OpenAL error: %s\n", alGetString(error));
 
-    const ALuint slot = error == AL_NO_ERROR ? TakeSlot() : 0;
-    if (slot) alAuxiliaryEffectSloti(slot, AL_EFFECTSLOT_EFFECT, static_cast<ALint>(effect));
+    const auto reverb = error == AL_NO_ERROR ? TakeSlot() : nullptr;
+    if (reverb) alAuxiliaryEffectSloti(reverb->slot, AL_EFFECTSLOT_EFFECT, static_cast<ALint>(effect));
     alDeleteEffects(1, &effect);
-    return slot;
+    return reverb;
 }
 
 }
@@ -108,8 +110,8 @@ bool Reverb::IsKnown(AudioFilter filter)
 std::shared_ptr<Reverb> Reverb::Get(AudioFilter filter)
 {
     if (const auto known = GetSlots().find(filter); known != GetSlots().end()) return known->second;
-    const ALuint slot = LoadReverbEffect(Presets[filter - 1]);
-    return slot ? GetSlots()[filter] = std::make_shared<Reverb>(slot) : nullptr;
+    const auto reverb = LoadReverbEffect(Presets[filter - 1]);
+    return reverb ? GetSlots()[filter] = reverb : nullptr;
 }
 
 void Reverb::FreeUnused()
