@@ -52,6 +52,7 @@ TEST_F(SoundFiles, SoundLikeTheToneThatTheyHold)
         { "chained Ogg", ToOgg(MakeToneWav(0.3f)) + ToOgg(MakeToneWav(0.2f), 2) + ToOgg(stereo, 3), SOUND_MONO16 },
         { "MP3", ToMp3(stereo), SOUND_STEREO16 },
         { "tagged MP3", ToMp3(MakeToneWav(0.5f, 1, 22050), "-V2 --add-id3v2 --tt Title"), SOUND_MONO16 },
+        { "free-format MP3", ToMp3(stereo, "--freeformat -b 205"), SOUND_STEREO16 },
         { "MP3 that changes", ToMp3(stereo) + ToMp3(MakeToneWav(0.5f, 1, 22050)), SOUND_STEREO16 },
     };
     for (const auto& [name, file, format] : cases)
@@ -73,8 +74,9 @@ TEST_F(SoundFiles, SoundLikeTheToneThatTheyHold)
 TEST_F(SoundFiles, WhatIsRefusedSaysWhyAndDoesNotComeBackAsNoise)
 {
     const std::string mp3 = ToMp3(MakeToneWav(0.5f)), data = MakeChunk("data", mp3);
-    std::string noise(1 << 20, 0), holed = ToOgg(MakeToneWav(20));
+    std::string noise(1 << 20, 0), pattern, holed = ToOgg(MakeToneWav(20));
     std::ranges::generate(noise, std::mt19937(1));
+    for (int i = 0; i < 4096; i++) pattern += "\xFF\xFB\4\4"; // such a header needs frames of some size behind it
     holed[holed.size() / 2] ^= 1;
     const std::pair<std::string, const char*> cases[] = {
         { MakeWav(MakeFormat(1, 24) + data), "Unsupported bit rate 24." },
@@ -87,6 +89,7 @@ TEST_F(SoundFiles, WhatIsRefusedSaysWhyAndDoesNotComeBackAsNoise)
         { MakeWav(MakeFormat(1, 16, 0) + data), nullptr },
         { "OggS" + mp3, nullptr },
         { noise, nullptr },
+        { pattern, nullptr },
         { "", nullptr },
     };
     for (const auto& [file, reason] : cases)

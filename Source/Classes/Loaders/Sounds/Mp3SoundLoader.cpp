@@ -15,7 +15,7 @@ namespace
 using Bytes = std::basic_string_view<uint8_t>;
 
 constexpr int ProvingFrames = 4;
-constexpr size_t HeaderSize = 4, EndTagSize = 128;
+constexpr size_t HeaderSize = 4, EndTagSize = 128, LeastFreeSize = 24, MostFreeSize = 2880;
 
 /// Kilobits a second, by a header's index from 1 on: the layers 1, 2 and 3 of MPEG 1, then 1 and the others of MPEG 2.
 constexpr int BitRates[5][14] = {
@@ -34,33 +34,47 @@ struct Frame
     size_t size;
 };
 
-std::optional<Frame> ReadFrameHeader(Bytes data)
+/// In a free format the headers do not tell the size: it is `freesize`, but for the padding.
+std::optional<Frame> ReadFrameHeader(Bytes data, size_t freesize)
 {
     if (data.size() < HeaderSize || data[0] != 0xFF || data[1] < 0xE0) return {};
     const int version = data[1] >> 3 & 3, layer = 4 - (data[1] >> 1 & 3);
     const int rateindex = data[2] >> 4, frequencyindex = data[2] >> 2 & 3, padding = data[2] >> 1 & 1;
-    if (version == 1 || layer == 4 || rateindex == 0 || rateindex == 15 || frequencyindex == 3) return {};
+    if (version == 1 || layer == 4 || rateindex == 15 || frequencyindex == 3 || (rateindex == 0) != (freesize != 0))
+        return {};
 
+    const int kind = (data[1] & 0x1E) << 2 | frequencyindex;
+    if (freesize) return Frame{ kind, freesize + padding * (layer == 1 ? 4 : 1) };
     const bool first = version == 3;
     const int frequency = Frequencies[frequencyindex] / (first ? 1 : version == 2 ? 2 : 4);
     const int bitrate = 1000 * BitRates[first ? layer - 1 : layer == 1 ? 3 : 4][rateindex - 1];
     const int size = layer == 1 ? (12 * bitrate / frequency + padding) * 4
                                 : (layer == 3 && !first ? 72 : 144) * bitrate / frequency + padding;
-    return Frame{ (data[1] & 0x1E) << 2 | frequencyindex, static_cast<size_t>(size) };
+    return Frame{ kind, static_cast<size_t>(size) };
 }
 
 /// Whether enough frames of one kind follow each other without a gap, or, where that counts, fewer reach the end.
-bool BeginsWithFrames(Bytes data, bool mayend)
+bool BeginsWithFrames(Bytes data, bool mayend, size_t freesize)
 {
-    const auto first = ReadFrameHeader(data);
+    const auto first = ReadFrameHeader(data, freesize);
     for (int count = 0; first && count < ProvingFrames; count++)
     {
-        const auto frame = ReadFrameHeader(data);
+        const auto frame = ReadFrameHeader(data, freesize);
         if (!frame || frame->kind != first->kind || frame->size > data.size()) return false;
         data.remove_prefix(frame->size);
         if (mayend && (data.empty() || (data.size() == EndTagSize && data[0] == 'T'))) return true;
     }
     return first.has_value();
+}
+
+/// The size of a free format's frames without padding: the next header of their kind tells. 0 for another format.
+size_t MeasureFreeFrames(Bytes data)
+{
+    const auto first = ReadFrameHeader(data, HeaderSize);
+    for (size_t size = HeaderSize; first && size <= MostFreeSize && size < data.size(); size++)
+        if (const auto next = ReadFrameHeader(data.substr(size), HeaderSize); next && next->kind == first->kind)
+            return size < LeastFreeSize ? 0 : size - (first->size - HeaderSize);
+    return 0;
 }
 
 Bytes SkipTag(Bytes data)
@@ -77,8 +91,9 @@ Bytes SkipTag(Bytes data)
 Bytes FindFrames(Bytes data)
 {
     data = SkipTag(data);
+    if (const size_t size = MeasureFreeFrames(data); size && BeginsWithFrames(data, true, size)) return data;
     for (size_t start = 0; start != data.npos; start = data.find(0xFF, start + 1))
-        if (BeginsWithFrames(data.substr(start), start == 0)) return data.substr(start);
+        if (BeginsWithFrames(data.substr(start), start == 0, 0)) return data.substr(start);
     return {};
 }
 
