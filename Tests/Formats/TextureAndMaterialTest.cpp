@@ -84,11 +84,15 @@ TEST_F(Formats, BlocksOfAnySizeLoadFromDdsWithTheSideFile)
 
 TEST_F(Formats, OldMaterialKeysHaveTheirEffects)
 {
+    const auto IsInvisible = [](Material& m) { return m.GetAlphaMask() && m.GetColor().w == 0; };
     const std::pair<const char*, bool (*)(Material&)> cases[] = {
         { "blendmode=4\r\n Diffuse = 1, 0,0 ,1",
           [](Material& m) { return m.GetTransparent() && m.GetColor() == Vec4(1, 0, 0, 0.5f); } },
         { "blendmode=3\ndiffuse=0,1,0,1", [](Material& m) { return m.GetEmission() == Vec3(0, 1, 0); } },
         { "blendmode=6", [](Material& m) { return !m.GetShadow() && !m.GetTransparent(); } },
+        { "caulk=1\nalphamask=0\ndiffuse=1,0,0,1", IsInvisible },
+        { "blendmode=5", IsInvisible },
+        { "shader=x/discard.shader", IsInvisible },
         { "shader=\"Shaders/Model/Leaves.shader\"", [](Material& m) { return m.GetAlphaMask(); } },
         { "shader=x/diffuse+emission.shader", [](Material& m) { return m.GetEmission() == Vec3(1); } },
         { "castshadows=0\ncullbackfaces=x", [](Material& m) { return !m.GetShadow() && !m.GetBackFaceCullMode(); } },

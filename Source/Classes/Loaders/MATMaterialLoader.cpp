@@ -35,7 +35,7 @@ struct OldMaterialReader
     Material& material;
     const int flags;
     String shader = {};
-    bool halftransparent = false, emissive = false; // they depend on the colour, which may come later
+    bool halftransparent = false, emissive = false, invisible = false; // the colour may come later
 };
 
 void OldMaterialReader::ReadPair(const String& key, const String& value)
@@ -49,7 +49,7 @@ void OldMaterialReader::ReadPair(const String& key, const String& value)
     if (key == "castshadows") material.SetShadow(value.ToInt() != 0);
     if (key == "cullbackfaces") material.SetBackFaceCullMode(value.ToInt() != 0);
     if (key == "diffuse") ReadColor(value.Split(","));
-    if (key == "caulk") material.SetShaderFamily(nullptr);
+    invisible |= key == "caulk";
 }
 
 void OldMaterialReader::ReadTexture(const String& value, int slot)
@@ -67,7 +67,7 @@ void OldMaterialReader::ReadBlendMode(int mode)
     halftransparent |= mode == BLEND_HALF;
     if (mode == BLEND_ALPHA || mode == BLEND_HALF) material.SetTransparent(true);
     if (mode != BLEND_INVISIBLE && mode != BLEND_HIDDEN) return;
-    material.SetShaderFamily(nullptr);
+    invisible = true;
     material.SetShadow(false);
 }
 
@@ -81,9 +81,12 @@ void OldMaterialReader::Finish()
 {
     const Vec3 color = material.GetColor().xyz();
     if (halftransparent) material.SetColor(Vec4(color, 0.5f));
-    if (shader == "discard") material.SetShaderFamily(nullptr);
     if (shader == "leaves" || shader.Find("alphamask") >= 0) material.SetAlphaMask(true);
     if (emissive || shader.Find("emission") >= 0) material.SetEmission(color);
+    if (!invisible && shader != "discard") return;
+    material.SetShaderFamily(nullptr);
+    material.SetAlphaMask(true); // without a family it would be drawn with the default one
+    material.SetColor(Vec4(color, 0));
 }
 
 }
