@@ -362,6 +362,10 @@ TEST_F(TreeViewTest, SortsItsNodes)
                   { return std::pair(String(a).Lower(), a) < std::pair(String(b).Lower(), b); });
         ASSERT_EQ(order, sorted) << step;
     }
+    const Widget removed = tree->root->kids.front();
+    tree->root->ClearNodes();
+    removed->SetText(u"c");
+    EXPECT_EQ(tree->CountRows(), 0);
 }
 
 TEST_F(TreeViewTest, RefusesWhatMakesNoSense)

@@ -59,7 +59,9 @@ void TreeViewNode::PlaceNode(std::shared_ptr<Widget> node)
     const bool others = std::exchange(sorted, sort);
     if (!sort) return;
     if (!others) return std::sort(kids.begin(), kids.end(), ComesFirst);
-    kids.erase(std::find(kids.rbegin(), kids.rend(), node).base() - 1); // new ones stand at the end
+    const auto place = std::find(kids.rbegin(), kids.rend(), node); // new ones stand at the end
+    if (place == kids.rend()) return;                               // it was removed, and still knows its parent
+    kids.erase(std::next(place).base());
     kids.insert(std::upper_bound(kids.begin(), kids.end(), node, ComesFirst), node);
 }
 
