@@ -51,6 +51,7 @@ void MakeCertificate()
 
 ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
 {
+    ChangeDir(std::filesystem::temp_directory_path().string()); // an earlier test may have left its own
     setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
     Hub::ReplyPatience = Patience;
     DeleteDir(Hub::GetProductFolder(), true);

@@ -149,7 +149,10 @@ TEST_P(Script, EndsWithoutAnError)
     const fs::path file = sample.file.empty() ? folder / "Script.lua" : sample.file;
     if (sample.file.empty()) Put(file, sample.text);
 
-    const auto process = CreateProcess(AppDir() + u"/CorvaneScript", "\"" + file.string() + "\"");
+    // A process starts in its program's folder, which is no place for what a script writes.
+    const WString program = AppDir() + u"/CorvaneScript";
+    const auto process = CreateProcess(u"/usr/bin/env", "-C \"" + folder.string() + "\" \"" + program.ToUtf8() +
+                                                            "\" \"" + file.string() + "\"");
     ASSERT_TRUE(process);
     const bool ended = Watch(*process);
     const int code = ended ? process->Wait() : process->Close();
