@@ -36,6 +36,9 @@ bool IsLocked(const std::string& folder); ///< whether some program holds a lock
 
 std::string GetCurrentFolder(); ///< empty when it cannot be read
 
+/// The path without a link on the way. Its last part may be missing; empty when more is.
+std::string FindPlace(const std::string& path);
+
 /// An open regular file. Every call names its position; nothing is buffered.
 class File
 {
@@ -72,13 +75,19 @@ private:
 ///     FileReplacement replacement(path);
 ///     return replacement.Write(data, size) && replacement.Commit();
 ///
-/// Until `Commit` succeeds the old file stays as it is, whatever happens. Links are followed; the access rights stay.
+/// Until `Commit` succeeds the old file stays as it is, whatever happens. The access rights stay.
 class FileReplacement
 {
 public:
-    explicit FileReplacement(const std::string& path) : FileReplacement(path, File()) {}
-    FileReplacement(const std::string& path, const File& model); ///< a new file gets the model's access rights
-    ~FileReplacement();                                          ///< drops what was not committed
+    enum Links
+    {
+        FOLLOW,
+        REPLACE, // a link gives way to the file
+    };
+
+    explicit FileReplacement(const std::string& path, Links links = FOLLOW) : FileReplacement(path, File(), links) {}
+    FileReplacement(const std::string& path, const File& model, Links links = FOLLOW); ///< a new file gets its rights
+    ~FileReplacement();                                                                ///< drops what was not committed
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 

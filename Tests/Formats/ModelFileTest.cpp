@@ -1,6 +1,8 @@
 #include "Entities/Pivot.h"
 #include "Files/Json.h"
+#include "Files/Lookup.h"
 #include "Files/Package.h"
+#include "Graphics/Materials/ShaderFamily.h"
 #include "Physics/Collider.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Formats/Formats.h"
@@ -265,6 +267,93 @@ TEST_F(ModelFile, NoPictureTakesThePlaceOfAnother)
         EXPECT_EQ(LoadPixmap(loaded->GetMesh(i)->GetMaterial()->textures[uses[i].second]->path)->ReadPixel(0, 0),
                   i + 1u);
     EXPECT_EQ(LoadPixmap(u"used.dds", LOAD_UNMANAGED)->ReadPixel(0, 0), 9u);
+}
+
+TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
+{
+    const std::pair<const char*, bool> files[] = {
+        { "Cars/near.mat", true }, { "Work/Own.mat", true },     { "Cars/linked.mat", true },
+        { "thesis.mat", false },   { "diary.mat", false },       { "Work/list.json", false },
+        { "Work/old.mat", false }, { "Work/packed.mat", false }, { "Work/hidden.mat", false },
+    };
+    const std::string text = R"({"material": {"roughness": 0.5}})";
+    for (const auto& [path, renewed] : files) Put(path, text);
+    Put("Work/old.mat", "//Taldric Material File\r\nalphamask=1\r\n");
+    Put("Mod/hidden.mat", text);
+    std::filesystem::create_symlink("../Cars/linked.mat", "Work/inside.mat");
+    std::filesystem::create_symlink("../diary.mat", "Work/outside.mat");
+    std::map<std::string, std::string> before;
+    for (const auto& [path, renewed] : files) before[path] = Get(path);
+    ChangeDir(u"Work");
+    const auto written = CreatePackage(u"mod.zip");
+    written->AddFile(u"packed.mat", MakeBuffer(text));
+    ASSERT_TRUE(written->Close());
+
+    const auto model = CreateModel(nullptr);
+    const auto add = [&](const std::shared_ptr<Material>& material)
+    {
+        ASSERT_TRUE(material);
+        material->SetRoughness(0.25f);
+        model->AddMesh()->SetMaterial(material);
+    };
+    for (const char* path :
+         { "../Cars/near.mat", "own.MAT", "inside.mat", "./../thesis.mat", "outside.mat", "list.json", "old.mat" })
+        add(LoadMaterial(path));
+    add(LoadMaterial(LoadPackage(u"mod.zip")->ReadFile(u"packed.mat")));
+    GameEngine::Get()->overlays = { u"../Mod" };
+    add(LoadMaterial(u"hidden.mat"));
+    GameEngine::Get()->overlays.clear();
+
+    ASSERT_TRUE(model->Save(u"../Cars/car.mdl"));
+    ChangeDir(u"..");
+    for (const auto& [path, renewed] : files) EXPECT_EQ(Get(path) != before[path], renewed) << path;
+    EXPECT_TRUE(std::filesystem::is_symlink("Work/inside.mat"));
+}
+
+TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
+{
+    Put("notes.json", "mine");
+    CreateDir(u"Work");
+    ChangeDir(u"Work");
+    for (const char* path : { "wood.mat", "glass.dds" }) Put(path, "mine");
+    std::filesystem::create_symlink("../notes.json", "a.mdl.meta");
+    std::filesystem::create_symlink("../new.mat", "steel.mat");
+    const auto model = CreateModel(nullptr);
+    for (const char* name : { "wood", "glass", "steel" })
+    {
+        model->AddMesh()->SetMaterial(CreateMaterial());
+        model->GetMesh(model->CountMeshes() - 1)->GetMaterial()->name = name;
+        model->GetMesh(model->CountMeshes() - 1)->GetMaterial()->SetTexture(MakeTexture(1), 0);
+    }
+    for (int round = 0; round < 2; round++) // the second save replaces the files of the first
+    {
+        ASSERT_TRUE(model->Save(u"a.mdl"));
+        EXPECT_THAT(List(), ElementsAre("a.mdl", "a.mdl.meta", "glass.dds", "glass.mat", "glass_2.dds", "steel.dds",
+                                        "steel.mat", "wood.mat", "wood2.dds", "wood2.mat"));
+    }
+    EXPECT_EQ(Get("wood.mat") + Get("glass.dds") + Get("../notes.json"), "mineminemine");
+    EXPECT_THAT(List(".."), ElementsAre("Work", "notes.json"));
+}
+
+TEST_F(ModelFile, ItsSideFilesStartNoDownload)
+{
+    const WString picture = u"http://127.0.0.1:9/a.dds", family = u"http://127.0.0.1:9/a.fam";
+    const auto model = MakeTriangle();
+    model->SetMaterial(CreateMaterial());
+    ASSERT_TRUE(model->Save(u"a.mdl"));
+    Put("a1.mat", R"({"material": {"texture0": "http://127.0.0.1:9/a.dds", "shaderfamily": "./a.fam"}})");
+    Put("a.fam", R"({"shaderfamily": {"root": "http://127.0.0.1:9/a.fam"}})");
+
+    // What the web cache holds needs no server.
+    Put(Core::GetWebCachePath(family), R"({"shaderfamily": {}})");
+    ASSERT_TRUE(MakeTexture(1)->mipchain[0]->Save(u"a.dds"));
+    Put(Core::GetWebCachePath(picture), Get("a.dds"));
+    auto material = LoadMaterial(u"a1.mat");
+    EXPECT_TRUE(material->textures[0] && material->GetShaderFamily()->path.ends_with(u"a.fam"));
+    material = nullptr;
+
+    material = LoadModel(nullptr, u"a.mdl")->GetMesh(0)->GetMaterial();
+    EXPECT_FALSE(material->textures[0] || material->GetShaderFamily()->path.ends_with(u"a.fam"));
 }
 
 TEST_F(ModelFile, ModelsOfEveryFormatFindTheirFilesInAPackage)

@@ -5,17 +5,34 @@
 #include "Files/Path.h"
 #include "Platform/FileSystem.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace Corvane
 {
 
-FileTransaction::FileTransaction() = default;
+FileTransaction::FileTransaction(const WString& target) : target(RealPath(target)) {}
+FileTransaction::FileTransaction(FileTransaction&&) = default;
+FileTransaction& FileTransaction::operator=(FileTransaction&&) = default;
 FileTransaction::~FileTransaction() = default;
+
+WString FileTransaction::FindPlace(const WString& path) const
+{
+    const std::string place = Platform::FindPlace(Core::GetPathToWrite(path));
+    const auto covers = [&](const WString& folder)
+    {
+        const std::string root = Platform::FindPlace(Core::GetDiskPath(folder));
+        return !root.empty() && place.starts_with(root.ends_with('/') ? root : root + '/');
+    };
+    return covers(CurrentDir()) || (!target.empty() && covers(ExtractDir(target) + u"/")) ? place : std::string();
+}
 
 bool FileTransaction::Add(const WString& path, std::initializer_list<std::string_view> pieces)
 {
-    auto file = std::make_unique<Platform::FileReplacement>(Core::GetPathToWrite(path));
+    using Platform::FileReplacement;
+    const bool reachable = RealPath(path) == target || !FindPlace(path).empty();
+    auto file = std::make_unique<FileReplacement>(Core::GetPathToWrite(path),
+                                                  reachable ? FileReplacement::FOLLOW : FileReplacement::REPLACE);
     for (const std::string_view piece : pieces)
         if (!file->Write(piece.data(), piece.size())) return false;
     if (!file->Close()) return false; // a save may have more files than a process can keep open
@@ -45,6 +62,24 @@ void FileTransaction::Reserve(const WString& path)
 bool FileTransaction::IsFree(const WString& path) const
 {
     return !taken.contains(RealPath(path).Lower());
+}
+
+bool FileTransaction::IsFree(const WString& path, const WString& owner)
+{
+    if (!IsFree(path)) return false;
+    if (FileType(path, 0) == 0) return true;
+    const auto [entry, isnew] = owners.try_emplace(owner);
+    if (isnew && FileType(owner, 0) == 1) entry->second = LoadBuffer(owner);
+    if (!entry->second) return false;
+    const std::string name = "./" + StripDir(path).ToUtf8();
+    const char *const first = entry->second->Data(), *const last = first + entry->second->GetSize();
+    return std::search(first, last, std::boyer_moore_horspool_searcher(name.begin(), name.end())) != last;
+}
+
+bool FileTransaction::IsOfTarget(const WString& path) const
+{
+    const WString name = StripExt(RealPath(path)), stem = StripExt(target);
+    return name.starts_with(stem) && name.find_first_not_of(u"0123456789", stem.size()) == name.npos;
 }
 
 bool FileTransaction::Commit()

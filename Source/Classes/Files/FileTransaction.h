@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <set>
 #include <string_view>
 #include <vector>
@@ -20,15 +21,21 @@ class FileReplacement;
 
 /// Files that belong together: all of them take the places of the old ones, or none does.
 ///
-///     FileTransaction files;
+///     FileTransaction files(u"car.gltf");
 ///     return files.Add(u"car.bin", *vertices) && files.Add(u"car.gltf", { text }) && files.Commit();
 ///
-/// Each is written beside its place at once. What is not committed leaves no trace.
+/// Each is written beside its place at once. What is not committed leaves no trace. Only the target is a file that the
+/// caller has named. For the others a link is followed only to a place that the save may reach, else it is replaced.
 class FileTransaction
 {
 public:
-    FileTransaction();
+    explicit FileTransaction(const WString& target = WString());
+    FileTransaction(FileTransaction&&);
+    FileTransaction& operator=(FileTransaction&&);
     ~FileTransaction();
+
+    /// Where a file lies when links are followed. Empty unless that is below the target's folder or the current one.
+    WString FindPlace(const WString& path) const;
 
     bool Add(const WString& path, std::initializer_list<std::string_view> pieces);
     bool Add(const WString& path, Buffer& content);
@@ -42,6 +49,13 @@ public:
     /// Whether the path has been neither added nor reserved, in any letter case.
     bool IsFree(const WString& path) const;
 
+    /// The same for a file beside `owner`, which is to name it. One that exists is free only when the old version of
+    /// the owner names it: else it is somebody else's.
+    bool IsFree(const WString& path, const WString& owner);
+
+    /// Whether the caller has chosen the name: it is the target's, perhaps with a number.
+    bool IsOfTarget(const WString& path) const;
+
     /// In the order of `Add`: the file that names the others should come last. When one cannot take its place, the old
     /// ones are put back.
     bool Commit();
@@ -49,6 +63,8 @@ public:
 private:
     std::vector<std::unique_ptr<Platform::FileReplacement>> files;
     std::set<std::u16string> taken; // real paths in lower case
+    std::map<std::u16string, std::shared_ptr<Buffer>> owners; // their old versions
+    WString target;
 };
 
 }

@@ -145,6 +145,7 @@ FoundPath FindPath(const WString& realpath)
 {
     if (IsUrl(realpath))
     {
+        if (LocalReadScope::IsActive()) return {};
         std::string cached = Core::GetWebCachePath(realpath);
         const FileInfo info = Platform::GetFileInfo(cached);
         return { std::move(cached), info };
@@ -170,7 +171,7 @@ Platform::File OpenOnDisk(const WString& realpath)
     return found.info ? Platform::File(found.path, Platform::File::READ) : Platform::File();
 }
 
-thread_local int scriptreads = 0;
+thread_local int scriptreads = 0, localreads = 0;
 
 }
 
@@ -202,9 +203,10 @@ FoundFile OpenForReading(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     if (realpath.empty()) return {};
+    if (IsUrl(realpath) && LocalReadScope::IsActive()) return {};
     if (IsUrl(realpath)) return { Platform::File(FetchIntoWebCache(realpath), Platform::File::READ), nullptr };
     for (const WString& place : GetPlaces(realpath))
-        if (Platform::File file = OpenOnDisk(place)) return { std::move(file), nullptr };
+        if (Platform::File file = OpenOnDisk(place)) return { std::move(file), nullptr, place == realpath };
     for (const auto& package : GetPackages(flags))
     {
         if (ScriptReadScope::IsActive() && package->IsRestricted()) continue;
@@ -230,11 +232,29 @@ bool ScriptReadScope::IsActive()
     return scriptreads > 0;
 }
 
+LocalReadScope::LocalReadScope()
+{
+    ++localreads;
+}
+
+LocalReadScope::~LocalReadScope()
+{
+    --localreads;
+}
+
+bool LocalReadScope::IsActive()
+{
+    return localreads > 0;
+}
+
 std::shared_ptr<Stream> ReadFile(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     Core::FoundFile found = Core::OpenForReading(realpath, flags);
-    return found.file ? Core::CreateFileStream(std::move(found.file), realpath, false) : found.entry;
+    if (!found.file) return found.entry;
+    const auto stream = Core::CreateFileStream(std::move(found.file), realpath, false);
+    stream->ondisk = found.inplace;
+    return stream;
 }
 
 int FileType(const WString& path, int flags)

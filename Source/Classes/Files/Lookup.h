@@ -25,6 +25,7 @@ struct FoundFile
 {
     Platform::File file;
     std::shared_ptr<BufferStream> entry;
+    bool inplace = false; // the file lies where its path says, not in an overlay folder or the web cache
 };
 
 FoundFile OpenForReading(const WString& path, int flags);

@@ -53,6 +53,7 @@ public:
 
     WString path;        // that it was opened under
     WString packagepath; // of the package that it was read from, else empty
+    bool ondisk = false; // it reads the very file that a save to its path would replace
 
 protected:
     /// What can be read at the position without copying; loads or waits when nothing is there. Empty at the end.
@@ -115,6 +116,17 @@ struct ScriptReadScope
     ~ScriptReadScope();
     ScriptReadScope(const ScriptReadScope&) = delete;
     ScriptReadScope& operator=(const ScriptReadScope&) = delete;
+
+    static bool IsActive();
+};
+
+/// While one lives, no file is found under a web address on its thread: what a local file names starts no download.
+struct LocalReadScope
+{
+    LocalReadScope();
+    ~LocalReadScope();
+    LocalReadScope(const LocalReadScope&) = delete;
+    LocalReadScope& operator=(const LocalReadScope&) = delete;
 
     static bool IsActive();
 };

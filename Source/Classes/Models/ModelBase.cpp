@@ -5,6 +5,7 @@
 #include "Models/Model.h"
 #include "Physics/Collider.h"
 
+#include <optional>
 #include <utility>
 
 namespace Corvane
@@ -59,6 +60,8 @@ bool ModelBase::Load(std::shared_ptr<Stream> stream, int flags)
     if (!stream) return false;
     if (!(flags & LOAD_QUIET) && !stream->path.empty()) PrintAssetLine("Loading model", stream->path, CurrentDir());
 
+    std::optional<LocalReadScope> local; // for its materials, their textures and shaders too
+    if (!IsUrl(stream->path)) local.emplace();
     const uint64_t start = stream->GetPosition();
     for (const auto& loader : std::vector(GameEngine::Get()->modelloaders))
     {

@@ -152,7 +152,16 @@ void Remove(std::string& path)
 
 }
 
-FileReplacement::FileReplacement(const std::string& path, const File& model) : target(FollowLinks(path))
+std::string FindPlace(const std::string& path)
+{
+    const std::filesystem::path end = FollowLinks(path);
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::canonical(end.parent_path(), error);
+    return error ? std::string() : (folder / end.filename()).string();
+}
+
+FileReplacement::FileReplacement(const std::string& path, const File& model, Links links)
+    : target(links == FOLLOW ? FollowLinks(path) : path)
 {
     if (target.empty()) return;
     const FileInfo old = GetFileInfo(target);

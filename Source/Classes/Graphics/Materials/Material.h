@@ -139,6 +139,7 @@ public:
     std::array<std::shared_ptr<Texture>, TextureSlots> textures; // write them with `SetTexture`
     Core::WeakSet<Terrain> terrains;                             // that have it in a layer
     const std::shared_ptr<Render::RenderMaterial> render;
+    WString jsonpath; // of the JSON file on the disk that it was read from, else empty
 
 private:
     template<class T, class Operation>

@@ -289,7 +289,10 @@ std::optional<bool> ReadBuiltInFormat(Material& material, const std::shared_ptr<
     if (const json root = ParseJson(stream->Eof() ? String() : stream->ReadString()); root.is_object())
     {
         const json& object = GetMember(root, "material");
-        return object.is_object() && material.LoadJson(object, stream->Eof() ? nullptr : stream, flags, stream->path);
+        if (!object.is_object() || !material.LoadJson(object, stream->Eof() ? nullptr : stream, flags, stream->path))
+            return false;
+        if (stream->ondisk) material.jsonpath = RealPath(stream->path);
+        return true;
     }
     for (const std::shared_ptr<Loader>& candidate : GameEngine::Get()->materialloaders)
     {
@@ -405,13 +408,16 @@ Mipchain Compress(const Texture& texture, TextureFormat format)
     return compressed;
 }
 
-/// A name that another picture of the same save has gets a number: slot 6 of "car1" and slot 0 of "car16" would meet.
-WString ChooseTextureFile(const FileTransaction& files, int slot, const WString& path)
+/// A name that another picture has gets a number, also within one save: slot 6 of "car1" and slot 0 of "car16" would
+/// meet.
+WString ChooseTextureFile(FileTransaction& files, int slot, const WString& path)
 {
     const WString stem =
         StripExt(path) + (slot < std::ssize(FILE_SUFFIXES) ? WString(FILE_SUFFIXES[slot]) : WString(slot));
+    const auto isfree = [&](const WString& file)
+    { return files.IsOfTarget(path) ? files.IsFree(file) : files.IsFree(file, path); };
     WString file = stem + u".dds";
-    for (int number = 2; !files.IsFree(file); ++number) file = stem + u"_" + WString(number) + u".dds";
+    for (int number = 2; !isfree(file); ++number) file = stem + u"_" + WString(number) + u".dds";
     return file;
 }
 
@@ -463,6 +469,7 @@ bool Material::Load(std::shared_ptr<Stream> stream, int flags)
 {
     const auto kept = textures; // those that the file names again are then still in the cache
     Clear();
+    jsonpath.clear();
     if (!stream) return false;
 
     const auto readconverted = [&](std::span<const char> bytes)
@@ -518,7 +525,7 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
 
 bool Material::Save(const WString& path, int flags)
 {
-    FileTransaction files;
+    FileTransaction files(path);
     ReserveFiles(files);
     return !path.empty() && AddFiles(files, path, flags) && files.Commit();
 }

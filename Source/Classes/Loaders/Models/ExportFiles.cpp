@@ -75,7 +75,7 @@ std::shared_ptr<Buffer> EncodePng(const Texture& texture)
     return pixmap->SaveImage(stream) ? stream->data : nullptr;
 }
 
-ExportFiles::ExportFiles(const WString& modelpath) : folder(ExtractDir(RealPath(modelpath)) + u"/") {}
+ExportFiles::ExportFiles(const WString& modelpath) : folder(ExtractDir(RealPath(modelpath)) + u"/"), files(modelpath) {}
 
 bool ExportFiles::Add(const WString& name, std::initializer_list<std::string_view> pieces)
 {

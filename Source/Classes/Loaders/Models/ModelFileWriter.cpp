@@ -94,6 +94,7 @@ bool SaveModelFile(const std::shared_ptr<Model>& model, const WString& path, int
 bool ModelFileWriter::Save(const std::shared_ptr<Model>& model, const WString& target, int flags)
 {
     path = RealPath(target);
+    files = FileTransaction(path);
     if (!model || FileType(path, 0) == 2 || FileType(ExtractDir(path) + u"/", 0) != 2) return false;
     try
     {
@@ -398,10 +399,17 @@ WString ModelFileWriter::ChooseMaterialFile(const Material& material)
     for (int number = 1;; number++)
     {
         const WString file = stem + (number > 1 ? WString(number) : WString()) + u".mat";
-        if (!files.IsFree(file)) continue;
+        if (!(name.empty() ? files.IsFree(file) : files.IsFree(file, path))) continue;
         files.Reserve(file);
         return file;
     }
+}
+
+/// What a model or a map names as a material may be any file of the user's. Only the one that the material was read
+/// from is renewed.
+bool ModelFileWriter::OwnsFile(const Material& material) const
+{
+    return material.jsonpath == material.path && ExtractExt(files.FindPlace(material.path)).Lower() == "mat";
 }
 
 /// A material whose own file cannot be written is still there to be loaded.
@@ -409,8 +417,10 @@ bool ModelFileWriter::AddMaterials(int flags)
 {
     for (const MaterialFile& file : materials)
     {
+        const bool hasfile = !file.material->path.empty();
+        if (hasfile && !OwnsFile(*file.material)) continue;
         const auto add = [&] { return file.material->AddFiles(files, file.path, flags & SAVE_QUIET); };
-        if (!files.Attempt(add) && file.material->path.empty()) return false;
+        if (!files.Attempt(add) && !hasfile) return false;
     }
     return true;
 }
@@ -427,7 +437,10 @@ void ModelFileWriter::SaveMetaFile() const
     if (!root["metadata"].is_object()) root["metadata"] = nlohmann::json::object();
     nlohmann::json& list = root["metadata"]["materialfiles"] = nlohmann::json::array();
     for (const std::u16string& reference : references) list.push_back(std::string(WString(reference).ToUtf8()));
-    if (!SaveJson(root, metapath)) Print("Error: Failed to save meta data");
+    const auto text = CreateBufferStream();
+    FileTransaction meta(path);
+    if (!WriteJson(root, text) || !meta.Add(metapath, *text->data) || !meta.Commit())
+        Print("Error: Failed to save meta data");
 }
 
 }

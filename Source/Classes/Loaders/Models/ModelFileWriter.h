@@ -27,8 +27,9 @@ namespace Core
 ///
 ///     ModelFileWriter().Save(car, u"Models/car.mdl");
 ///
-/// Materials are saved to their own files, those without one beside the model; "car.mdl.meta" lists the former. The
-/// model is not changed, and a failure leaves all the old files as they were.
+/// Materials without a file are saved beside the model; "car.mdl.meta" lists the others. Of those, each is saved to the
+/// JSON file that it was read from, when that is a ".mat" below the model's folder or the current one. The model is not
+/// changed, and a failure leaves all the old files as they were.
 class ModelFileWriter
 {
 public:
@@ -60,6 +61,7 @@ private:
     void ReserveMaterialFiles(const Entity& entity, int depth);
     WString NameMaterial(const std::shared_ptr<Material>& material);
     WString ChooseMaterialFile(const Material& material);
+    bool OwnsFile(const Material& material) const;
     bool AddMaterials(int flags);
     void SaveMetaFile() const;
 
