@@ -206,6 +206,41 @@ TEST_F(Programs, ASpirvFamilyWithoutHandlesDrawsAMaterialsTextures)
     EXPECT_THAT(TakeRendererLines(), ElementsAre(HasSubstr("Error: Failed to compile"), testing::_));
 }
 
+TEST_F(Programs, SpirvThatIsDamagedOrMeetsTextIsRefused)
+{
+    Put("Own.frag", R"(#version 450
+        layout(location = 0) in vec2 uv;
+        layout(location = 0) out vec4 color;
+        layout(location = 3) uniform vec4 tint;
+        void main() { for (int i = 0; i < 3; ++i) color += tint * uv.xyxy; })");
+    ASSERT_EQ(std::system("glslangValidator -G Screen.vert -o Own.vert.spv > log.txt && glslangValidator -G Own.frag "
+                          "-o Own.frag.spv > log.txt"),
+              0)
+        << Get("log.txt");
+    const auto shader = CreateShader();
+    shader->SetModule(LoadShaderModule(u"Screen.vert"), STAGE_VERTEX);
+    shader->SetModule(LoadShaderModule(u"Own.frag.spv"), STAGE_FRAGMENT);
+    Sync();
+    EXPECT_FALSE(shader->render->Link());
+    EXPECT_THAT(TakeRendererLines(), ElementsAre("Failed to link shader:", HasSubstr("Screen.vert"),
+                                                 HasSubstr("Own.frag.spv"), HasSubstr("Error: OpenGL cannot link")));
+
+    shader->SetModule(LoadShaderModule(u"Own.vert.spv"), STAGE_VERTEX);
+    Sync();
+    EXPECT_TRUE(shader->render->Link());
+    const std::string sound = Get("Own.frag.spv");
+    for (size_t i = 1; i < sound.size(); i++)
+    {
+        if (i / 4 == 4) continue; // a reserved word
+        std::string damaged = sound;
+        damaged[i] ^= 1 << i % 8;
+        Put("Own.frag.spv", i % 9 ? damaged : sound.substr(0, i));
+        shader->modules[STAGE_FRAGMENT]->Reload();
+        Sync();
+        EXPECT_TRUE(shader->render->Link() || TakeRendererLines().size() >= 2) << i;
+    }
+}
+
 TEST_F(Programs, AFamilyFindsItsProgramsByPrimitiveAndFallsBack)
 {
     const auto flat = MakeShader("void main() {}")->render, patches = MakeShader("void main() {}")->render,

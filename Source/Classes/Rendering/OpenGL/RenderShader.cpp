@@ -119,6 +119,11 @@ bool IsSpirv(const std::shared_ptr<RenderShaderModule>& module)
     return module && module->IsSpirv();
 }
 
+bool IsText(const std::shared_ptr<RenderShaderModule>& module)
+{
+    return module && !module->IsSpirv();
+}
+
 GLint GetProgramInteger(GLuint program, GLenum name)
 {
     GLint value = 0;
@@ -230,14 +235,19 @@ bool RenderShader::Use()
 bool RenderShader::LinkProgram()
 {
     if (!std::ranges::all_of(modules, [](const auto& module) { return !module || module->Compile(); })) return false;
-    program = glCreateProgram();
     std::vector<WString> failure = { u"Failed to link shader:" };
     for (const auto& module : modules)
+        if (module) failure.push_back(module->GetPath());
+    if (std::ranges::any_of(modules, IsSpirv) && std::ranges::any_of(modules, IsText)) // drivers do not check this
     {
-        if (!module) continue;
-        glAttachShader(program, module->GetName());
-        failure.push_back(module->GetPath());
+        failure.push_back(u"Error: OpenGL cannot link SPIR-V stages with GLSL ones.");
+        Report(failure);
+        return false;
     }
+
+    program = glCreateProgram();
+    for (const auto& module : modules)
+        if (module) glAttachShader(program, module->GetName());
     glLinkProgram(program);
     if (!GetProgramInteger(program, GL_LINK_STATUS))
     {

@@ -6,6 +6,7 @@
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/TexturePools.h"
 
+#include <spirv-tools/libspirv.hpp>
 #include <spirv_cross/spirv_cross.hpp>
 
 #include <charconv>
@@ -92,16 +93,74 @@ GLenum GetGLType(const spirv_cross::SPIRType& type)
     return types ? types[type.vecsize - 1] : 0;
 }
 
-/// Throws for code that is damaged.
-std::vector<UniformInfo> Reflect(Buffer& source)
+/// Throws for code that is damaged: neither the reflection nor the driver checks what it is given.
+std::vector<uint32_t> ReadSpirv(Buffer& source)
 {
-    std::vector<uint32_t> words((source.GetSize() + 3) / 4);
+    constexpr uint32_t MOST_IDS = 1 << 18; // each costs memory and time, used or not
+    if (source.GetSize() % sizeof(uint32_t)) throw std::runtime_error("The module is cut off.");
+    std::vector<uint32_t> words(source.GetSize() / sizeof(uint32_t));
     std::memcpy(words.data(), source.Data(), source.GetSize());
+
+    std::string fault;
+    spvtools::ValidatorOptions options;
+    options.SetUniversalLimit(spv_validator_limit_max_id_bound, MOST_IDS);
+    spvtools::SpirvTools tools(SPV_ENV_UNIVERSAL_1_6);
+    tools.SetMessageConsumer([&](spv_message_level_t, const char*, const spv_position_t&, const char* message)
+                             { fault = message; });
+    if (!tools.Validate(words.data(), words.size(), options)) throw std::runtime_error(fault);
+    return words;
+}
+
+/// Built-in variables that stages write, and whether the fragment stage does.
+constexpr std::pair<spv::BuiltIn, bool> RESULTS[] = {
+    { spv::BuiltInFragDepth, true },       { spv::BuiltInSampleMask, true },     { spv::BuiltInPosition, false },
+    { spv::BuiltInPointSize, false },      { spv::BuiltInClipDistance, false },  { spv::BuiltInCullDistance, false },
+    { spv::BuiltInPrimitiveId, false },    { spv::BuiltInLayer, false },         { spv::BuiltInViewportIndex, false },
+    { spv::BuiltInTessLevelOuter, false }, { spv::BuiltInTessLevelInner, false }
+};
+constexpr uint32_t FIRST_OF_EXTENSIONS = 4096;
+
+GLenum GetLocationLimit(spv::StorageClass storage, int stage)
+{
+    if (storage == spv::StorageClassUniformConstant) return GL_MAX_UNIFORM_LOCATIONS;
+    if (storage == spv::StorageClassInput && stage == STAGE_VERTEX) return GL_MAX_VERTEX_ATTRIBS;
+    if (storage == spv::StorageClassOutput && stage == STAGE_FRAGMENT) return GL_MAX_DRAW_BUFFERS;
+    return GL_MAX_VARYING_VECTORS;
+}
+
+/// Throws for what the validator leaves to OpenGL and some drivers take unchecked.
+void CheckVariable(const spirv_cross::Compiler& compiler, spirv_cross::VariableID variable, int stage)
+{
+    const spirv_cross::SPIRType& type = compiler.get_type_from_variable(variable);
+    GLint locations = 0;
+    glGetIntegerv(GetLocationLimit(type.storage, stage), &locations);
+    if (compiler.get_decoration(variable, spv::DecorationLocation) >= uint32_t(locations))
+        throw std::runtime_error("A location is out of range.");
+
+    if (type.storage != spv::StorageClassOutput) return;
+    const auto check = [&](uint32_t builtin)
+    {
+        const std::pair result(spv::BuiltIn(builtin), stage == STAGE_FRAGMENT);
+        if (builtin < FIRST_OF_EXTENSIONS && !std::ranges::count(RESULTS, result))
+            throw std::runtime_error("A built-in variable is written that the stage does not have.");
+    };
+    if (compiler.has_decoration(variable, spv::DecorationBuiltIn))
+        check(compiler.get_decoration(variable, spv::DecorationBuiltIn));
+    for (uint32_t i = 0; i < type.member_types.size(); ++i)
+        if (compiler.has_member_decoration(type.self, i, spv::DecorationBuiltIn))
+            check(compiler.get_member_decoration(type.self, i, spv::DecorationBuiltIn));
+}
+
+/// Throws like `ReadSpirv`.
+std::vector<UniformInfo> Reflect(std::vector<uint32_t> words, int stage)
+{
     const spirv_cross::Compiler compiler(std::move(words));
+    compiler.get_entry_point("main", static_cast<spv::ExecutionModel>(stage)); // throws when there is none
 
     std::vector<UniformInfo> uniforms;
     for (const spirv_cross::VariableID variable : compiler.get_active_interface_variables())
     {
+        CheckVariable(compiler, variable, stage);
         const spirv_cross::SPIRType& type = compiler.get_type_from_variable(variable);
         if (type.storage != spv::StorageClassUniformConstant) continue;
         if (!compiler.has_decoration(variable, spv::DecorationLocation)) continue;
@@ -210,7 +269,7 @@ bool RenderShaderModule::LoadSpirv()
     {
         if (!has460 && !device.HasExtension("GL_ARB_gl_spirv"))
             throw std::runtime_error("The graphics driver does not take SPIR-V.");
-        uniforms = Reflect(*source); // before the driver sees it, which trusts what it is given
+        uniforms = Reflect(ReadSpirv(*source), stage);
     }
     catch (const std::exception& error)
     {
