@@ -392,6 +392,30 @@ TEST_F(GltfLoad, ASmallFileCannotFillTheMemoryByRepeatingItself)
     EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("too many times")));
 }
 
+TEST_F(GltfLoad, DracosClaimsMeetTheCapBeforeTheyCostMemory)
+{
+    using namespace std::string_literals;
+    // 2^29 - 1 and 2^17 as Draco packs them, and 2^29 and 2^17 as older versions have them.
+    const std::string faces = "\xFF\xFF\xFF\xFF\1"s, points = "\x80\x80\x8"s;
+    const std::string oldfaces = "\0\0\0\x20"s, oldpoints = "\0\0\2\0"s;
+    const std::string headers[] = {
+        "\2\2\1\1\0\0\0"s + points + faces + "\0"s + faces, // along edges
+        "\2\1\1\1\0\0\0"s + "\0"s + points + faces + "\0"s + faces,
+        "\1\1\1\1\0\0\0"s + "\0\0\0\0"s + oldpoints + oldfaces + "\0"s + oldfaces,
+        "\2\2\1\0\0\0"s + faces + points, // as a list
+        "\2\1\1\0\0\0"s + oldfaces + oldpoints,
+    };
+    for (const std::string& header : headers)
+    {
+        Document document = MakeSquare();
+        GetPrimitive(document) = document.Pack(SQUARE, {}, HALVES);
+        GetPrimitive(document)["extensions"]["KHR_draco_mesh_compression"]["bufferView"] =
+            document.AddView("DRACO" + header + std::string(400, '\0'));
+        EXPECT_FALSE(Load(document));
+        EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("too many times")));
+    }
+}
+
 TEST_F(GltfLoad, DamagedFilesDoNoHarm)
 {
     Document document = MakeSquare();

@@ -1,6 +1,8 @@
 #include "Loaders/Models/Gltf/GltfDraco.h"
 
-#include <draco/compression/decode.h>
+#include <draco/compression/mesh/mesh_edgebreaker_decoder.h>
+#include <draco/compression/mesh/mesh_sequential_decoder.h>
+#include <draco/core/varint_decoding.h>
 
 namespace Corvane::Gltf
 {
@@ -21,6 +23,55 @@ Component GetComponent(const draco::PointAttribute& attribute)
     case draco::DT_FLOAT32: return FLOAT;
     default: RefuseModel("a Draco attribute has an unknown type");
     }
+}
+
+/// Draco reserves memory for what the data claims, and a few bytes can stand for millions of faces. This one charges
+/// the file first.
+template<class Decoder>
+class CappedDecoder : public Decoder
+{
+public:
+    explicit CappedDecoder(File& file) : file(file) {}
+
+protected:
+    bool DecodeConnectivity() override
+    {
+        file.Charge(CountCorners(*this->buffer()));
+        return Decoder::DecodeConnectivity();
+    }
+
+    bool DecodeAllAttributes() override
+    {
+        const draco::PointCloud& cloud = *this->point_cloud();
+        for (int i = 0; i < cloud.num_attributes(); i++)
+            file.Charge(uint64_t(cloud.num_points()) * ((cloud.attribute(i)->num_components() + 3) / 4));
+        return Decoder::DecodeAllAttributes();
+    }
+
+private:
+    /// As the decoder is about to read it. In one of its kinds, counts of vertices stand before that of the faces, and
+    /// behind it how often the corners are stored once more. Older versions do not pack their numbers.
+    uint64_t CountCorners(draco::DecoderBuffer ahead) const
+    {
+        constexpr bool edgebreaker = std::is_same_v<Decoder, draco::MeshEdgebreakerDecoder>;
+        const bool current = this->bitstream_version() >= DRACO_BITSTREAM_VERSION(2, 2);
+        const bool packed = edgebreaker ? this->bitstream_version() >= DRACO_BITSTREAM_VERSION(2, 0) : current;
+        uint32_t faces = 0;
+        uint8_t copies = 0;
+        for (int before = !edgebreaker ? 0 : current ? 1 : 2; before >= 0; before--)
+            if (!(packed ? draco::DecodeVarint(&faces, &ahead) : ahead.Decode(&faces))) return 0;
+        if (edgebreaker) ahead.Decode(&copies);
+        return uint64_t(faces) * 3 * (1 + copies);
+    }
+
+    File& file;
+};
+
+template<class Decoder>
+std::shared_ptr<draco::Mesh> Decode(File& file, draco::DecoderBuffer& buffer)
+{
+    auto mesh = std::make_shared<draco::Mesh>();
+    return CappedDecoder<Decoder>(file).Decode({}, &buffer, mesh.get()).ok() ? mesh : nullptr;
 }
 
 /// Points may share values, and damaged data often decodes: each one is looked up and checked.
@@ -45,10 +96,14 @@ DracoPrimitive::DracoPrimitive(File& file, const json& primitive) : file(file), 
     const std::string_view bytes = file.GetView(GetExtension(primitive, DRACO_EXTENSION));
     draco::DecoderBuffer buffer;
     buffer.Init(bytes.data(), bytes.size());
-    auto decoded = draco::Decoder().DecodeMeshFromBuffer(&buffer);
-    if (!decoded.ok()) RefuseModel("its Draco data is damaged");
-    mesh = std::move(decoded).value();
-    file.Charge(std::max<uint64_t>(uint64_t(mesh->num_faces()) * 3, mesh->num_points()));
+    draco::DecoderBuffer ahead = buffer;
+    draco::DracoHeader header;
+    if (!draco::PointCloudDecoder::DecodeHeader(&ahead, &header).ok()) RefuseModel("its Draco data is damaged");
+    if (header.encoder_method == draco::MESH_EDGEBREAKER_ENCODING)
+        mesh = Decode<draco::MeshEdgebreakerDecoder>(file, buffer);
+    if (header.encoder_method == draco::MESH_SEQUENTIAL_ENCODING)
+        mesh = Decode<draco::MeshSequentialDecoder>(file, buffer);
+    if (!mesh) RefuseModel("its Draco data is damaged");
 }
 
 Accessor DracoPrimitive::GetAttribute(const char* name, int leastwidth, int mostwidth) const
