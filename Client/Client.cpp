@@ -227,6 +227,11 @@ std::optional<int> UpdateClient()
     return 0;
 }
 
+const char* ParseTime(const char* text, const char* format, std::tm& time)
+{
+    return strptime(text, format, &time);
+}
+
 int RunClient()
 {
     std::optional<int> code = StartClient();

@@ -2,6 +2,7 @@
 
 #include "Core/WString.h"
 
+#include <ctime>
 #include <optional>
 
 namespace Corvane
@@ -59,6 +60,10 @@ void ShowSignedIn(bool signedin);
 WString GetDataFile(const WString& name);
 std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
+
+/// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read, or
+/// null for a text that does not fit.
+const char* ParseTime(const char* text, const char* format, std::tm& time);
 
 /// Runs the client until its window is closed and gives the exit code: 0, 1 when it runs already, -1 without a display.
 int RunClient();

@@ -90,6 +90,16 @@ TEST_F(StartTest, SilentServiceDoesNotHoldTheWindow)
     EXPECT_EQ(DefaultChannel, "") << "it has waited for the reply";
 }
 
+TEST(Client, ReadsTimes)
+{
+    const char text[] = "2026-02-03 04:05 Z";
+    std::tm time{};
+    EXPECT_EQ(ParseTime(text, "%Y-%m-%d %H:%M", time), text + 16);
+    EXPECT_EQ(std::tuple(time.tm_year, time.tm_mon, time.tm_mday, time.tm_hour, time.tm_min),
+              std::tuple(126, 1, 3, 4, 5));
+    EXPECT_EQ(ParseTime("yesterday", "%Y", time), nullptr);
+}
+
 TEST_F(StartTest, OneWindowForEachScreen)
 {
     const auto first = StartProcess();

@@ -161,6 +161,20 @@ TEST_F(PopupTest, AComboBoxFollowsItsItemsWhileItIsOpen)
     EXPECT_EQ(Log(), Lines({ "box open 0", "box select 1" }));
 }
 
+TEST_F(PopupTest, AnOpenComboBoxTakesNewColors)
+{
+    const auto box = AddComboBox(10, 10, 2);
+    const auto GetShown = [&] { return std::pair(box->list->color[WIDGETCOLOR_SUNKEN], box->list->scrollbar->color); };
+    box->OpenList();
+    gui->colors[WIDGETCOLOR_POPUP] = Vec4(1, 0, 0, 1);
+    box->RefreshPopupColors();
+    EXPECT_TRUE(box->open);
+    EXPECT_EQ(GetShown(), std::pair(gui->colors[WIDGETCOLOR_POPUP], gui->colors));
+    box->SetPopupColor(0, 1, 0, 1, WIDGETCOLOR_POPUP);
+    EXPECT_TRUE(box->open);
+    EXPECT_EQ(GetShown().first, Vec4(0, 1, 0, 1));
+}
+
 TEST_F(PopupTest, ListsCloseWhenTheirUserGoesElsewhere)
 {
     AddMenu();

@@ -235,31 +235,34 @@ bool Model::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, b
     return true;
 }
 
-std::shared_ptr<Entity> Model::Duplicate(std::shared_ptr<World> target, CopyMode mode, bool recursive, bool start)
+std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, CopyMode mode, bool recursive, bool start)
 {
     const auto copy = CreateModel(target);
-    if (mode == COPY_INSTANCE) copy->base = base;
-    for (int lod = 0; lod < std::min<int>(MAX_LODS, std::ssize(lods)); lod++)
-        for (const auto& mesh : lods[lod]->meshes) copy->AppendMesh(mode == COPY_DEEP ? mesh->Copy() : mesh, lod);
-    copy->SetLodDistance(loddistance.x, loddistance.y, loddistance.z);
-    if (skeleton)
-    {
-        copy->SetSkeleton(skeleton->Copy(std::move(target)));
-        copy->skeleton->UpdateBoneData();
-    }
+    CopyModelData(copy, mode == COPY_DEEP);
     CopyProperties(copy);
     copy->QueueShadowUpdate();
     return FinishCopy(copy, mode, recursive, start);
 }
 
+void Model::CopyModelData(const std::shared_ptr<Model>& target, bool deep)
+{
+    if (!deep) target->base = base;
+    for (int lod = 0; lod < std::min<int>(MAX_LODS, std::ssize(lods)); lod++)
+        for (const auto& mesh : lods[lod]->meshes) target->AppendMesh(deep ? mesh->Copy() : mesh, lod);
+    target->SetLodDistance(loddistance.x, loddistance.y, loddistance.z);
+    if (!skeleton) return;
+    target->SetSkeleton(skeleton->Copy(target->GetWorld()));
+    target->skeleton->UpdateBoneData();
+}
+
 std::shared_ptr<Entity> Model::Copy(std::shared_ptr<World> target, bool recursive, bool start)
 {
-    return Duplicate(std::move(target), COPY_DEEP, recursive, start);
+    return Duplicate(target, COPY_DEEP, recursive, start);
 }
 
 std::shared_ptr<Entity> Model::Instantiate(std::shared_ptr<World> target, bool recursive, bool start)
 {
-    return Duplicate(std::move(target), COPY_INSTANCE, recursive, start);
+    return Duplicate(target, COPY_INSTANCE, recursive, start);
 }
 
 std::shared_ptr<Entity> Model::ConvertToModel(std::shared_ptr<World> target, bool recursive)

@@ -117,6 +117,8 @@ public:
     std::shared_ptr<Entity> Copy(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> Instantiate(std::shared_ptr<World> world, bool recursive = true,
                                         bool start = true) override;
+    /// Gives another model its levels of detail with their meshes, deep copies or the same ones, and a copy of the skeleton.
+    void CopyModelData(const std::shared_ptr<Model>& target, bool deep);
     std::shared_ptr<Entity> ConvertToModel(std::shared_ptr<World> world, bool recursive = true) override;
     bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
               std::shared_ptr<Object> extra) override;
@@ -146,7 +148,7 @@ private:
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void MeshesMoved();
     bool PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
-    std::shared_ptr<Entity> Duplicate(std::shared_ptr<World> world, CopyMode mode, bool recursive, bool start);
+    std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
     bool IsProvidedByFile() const;
 
     Vec3 loddistance{ 16, 32, 64 };

@@ -289,16 +289,21 @@ std::shared_ptr<Entity> Camera::Duplicate(const std::shared_ptr<World>& world)
 {
     const auto copy = CreateCamera(world);
     copy->SetProjectionMode(projectionmode);
-    copy->SetRange(range);
-    copy->SetZoom(zoom);
-    copy->SetClearMode(clearmode);
-    copy->SetClearColor(clearcolor);
-    copy->SetRefraction(refraction);
     copy->ClearPostEffects(); // the world's
-    for (const Effect& entry : posteffects) copy->AddPostEffect(entry.effect);
-    copy->SetRenderTarget(rendertarget);
-    CopyProperties(copy);
+    CopyCameraProperties(copy);
     return copy;
+}
+
+void Camera::CopyCameraProperties(const std::shared_ptr<Camera>& target)
+{
+    target->SetRange(range);
+    target->SetZoom(zoom);
+    target->SetClearMode(clearmode);
+    target->SetClearColor(clearcolor);
+    target->SetRefraction(refraction);
+    for (const Effect& entry : posteffects) target->AddPostEffect(entry.effect);
+    if (rendertarget) target->SetRenderTarget(rendertarget);
+    CopyProperties(target);
 }
 
 }

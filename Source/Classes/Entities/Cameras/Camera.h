@@ -195,6 +195,8 @@ public:
     std::shared_ptr<Entity> Instantiate(std::shared_ptr<World> world, bool recursive = true,
                                         bool start = true) override;
 
+    void CopyCameraProperties(const std::shared_ptr<Camera>& target); ///< what a copy gets, but for its kids
+
     Core::WeakSet<Interface> interfaces;
     Core::WeakSet<DirectionalLight> directionallights; // those that keep cascades for this camera
 

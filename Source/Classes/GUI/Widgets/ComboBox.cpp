@@ -216,6 +216,19 @@ void ComboBox::ClosePopup()
     CloseList();
 }
 
+void ComboBox::RefreshPopupColors()
+{
+    Widget::SyncColor(-1);
+    if (open && popup.gui) popup.Prepare(GetInterface()); // for the scrollbar
+    UpdateList();
+}
+
+void ComboBox::SetPopupColor(float r, float g, float b, float a, int index)
+{
+    SetColor(r, g, b, a, index);
+    UpdateList();
+}
+
 /// Below the box, or above it when there is more room; whole rows, and as wide as the longest text.
 iVec4 ComboBox::GetListShape() const
 {

@@ -29,6 +29,8 @@ class ComboBox : public Widget
 public:
     virtual void OpenList();
     virtual void CloseList();
+    virtual void RefreshPopupColors(); ///< takes the GUI root's colours, also while the list is open
+    virtual void SetPopupColor(float r, float g, float b, float a, int index); ///< likewise
     void ChooseItem(int index); ///< as the user does
 
     int AddItem(const WString& text, bool selected = false) override;

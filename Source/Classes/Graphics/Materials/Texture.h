@@ -60,6 +60,7 @@ public:
     /// Has the renderer work out the smaller levels of every layer. Without `TEXTURE_GENMIPMAPS` only for sides that
     /// are powers of two.
     void BuildMipmaps();
+    void BuildMipmaps(int) { BuildMipmaps(); } ///< no layer can be left out
 
     void RequestFlush(); ///< the next `World::Render` calls `FlushPixels`
     void FlushPixels();  ///< lets go of the copies of what was uploaded

@@ -56,7 +56,7 @@ void Texture::BindClass(lua_State* L)
         .Field("mipchain", &Texture::mipchain)
         .Overload("SetPixels", LuaDefaults(&Corvane::SetPixels, 1, 1))
         .Overload("SetSubPixels", LuaDefaults(&Corvane::SetSubPixels, 1, 1))
-        .Overload("BuildMipmaps", &Texture::BuildMipmaps, [](Texture& texture, int) { texture.BuildMipmaps(); })
+        .Overload("BuildMipmaps", LuaAs<>(&Texture::BuildMipmaps), LuaAs<int>(&Texture::BuildMipmaps))
         .Method("SetClampMode", &Texture::SetClampMode)
         .Method("GetClampMode", &Texture::GetClampMode);
     LuaGlobal(L, "Texture", [](LuaCast<Texture> texture) { return texture.object; });

@@ -51,6 +51,9 @@ public:
     float GetScale() const { return scale; }
     Mat4 GetMatrix(bool global = false) const { return global ? matrix : Mat4(position, quaternion, Vec3(scale)); }
 
+    void SetStoredObject(const std::shared_ptr<Object>& object) { storedobject = object; } ///< free for callers
+    std::shared_ptr<Object> GetStoredObject() const { return storedobject; }
+
     void UpdateMatrix(bool recursive = true); ///< from the local pose
     void UpdateLocal();                       ///< from the matrix
     void UpdateKids();                        ///< matrices and skin of all bones below
@@ -94,7 +97,6 @@ public:
     Mat4 inversebindmatrix;
     KeyFrame restpose;
     Mat4 restmatrix;
-    std::shared_ptr<Object> storedobject; // free for callers
 
 private:
     friend class Skeleton;
@@ -117,6 +119,7 @@ private:
     std::weak_ptr<Bone> parent;
     std::weak_ptr<Skeleton> skeleton;
     std::optional<GivenAngles> givenangles;
+    std::shared_ptr<Object> storedobject;
     int animationindex = -1; // among the bones of the animation side
 };
 
