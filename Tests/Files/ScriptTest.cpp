@@ -1,10 +1,9 @@
 #include "Files/Package.h"
 #include "Folder.h"
+#include "Scripting/Binding/Lua.h"
 #include "Scripting/VirtualMachine.h"
 
 #include "Tests/Support/PrintLog.h"
-
-#include <lua.hpp>
 
 #include <cstring>
 
