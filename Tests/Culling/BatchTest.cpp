@@ -220,8 +220,7 @@ TEST_F(Batches, ReportsTheSkeletonsInView)
     std::vector<std::shared_ptr<RenderModel>> models;
     for (const auto& [id, z] : { std::pair(7, 5.0f), { 7, 6.0f }, { 2, 5.0f }, { 9, -5.0f } })
     {
-        const auto skeleton = std::make_shared<RenderSkeleton>();
-        skeleton->SetId(id);
+        const auto skeleton = std::make_shared<RenderSkeleton>(id);
         models.emplace_back(AddModel(At(0, 0, z), skin))->SetSkeleton(skeleton);
     }
     EXPECT_TRUE(CullOne().settings.subVariantA);

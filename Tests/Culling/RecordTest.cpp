@@ -65,8 +65,7 @@ TEST_F(Records, ANodesRecordGivesBackItsMatrix)
 
 TEST_F(Records, EverySettingReachesTheRecordAndHasItWritten)
 {
-    const auto skeleton = std::make_shared<RenderSkeleton>();
-    skeleton->SetId(12);
+    const auto skeleton = std::make_shared<RenderSkeleton>(12);
     const auto terrain = AddModel(Mat4());
     struct Case
     {

@@ -142,9 +142,13 @@ public:
         child.SetParent(parent);
     }
 
-    void Request() { manager.RequestList(world->culling, buffer, size); }
+    void Request()
+    {
+        RenderingThreadManager::Get().released.BeginList();
+        manager.RequestList(world->culling, buffer, size);
+    }
 
-    /// Waits for the list that was asked for, and builds it.
+    /// Waits for the list that was asked for, and builds it. What no list names any more is gone then.
     std::shared_ptr<VisibilityList> Receive()
     {
         std::shared_ptr<VisibilityList> list;

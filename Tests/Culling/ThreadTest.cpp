@@ -79,6 +79,30 @@ TEST_F(CullingThread, AListKeepsWhatItDrawsAndTheSlotsOfItsNodes)
     EXPECT_TRUE(shape.expired());
 }
 
+TEST_F(CullingThread, AListThatWasAskedForBeforeThingsEndedFindsThemAsTheyWere)
+{
+    const auto camera = AddCamera();
+    auto paint = CreateMaterial(), poster = CreateMaterial();
+    const int index = paint->GetIndex();
+    auto model = AddModel(At(0, 0, 5), CreateMesh(paint));
+    auto decal = AddLight(LIGHT_DECAL, At(0, 0, 5), { -1, 1 }, { 2, 2 });
+    decal->SetMaterial(poster);
+    const std::weak_ptr<Object> ended[] = { paint, poster, model, decal };
+
+    Request();
+    decal->SetMaterial(nullptr); // its record was written with the poster, and is not written again
+    std::exchange(model, nullptr)->Release();
+    std::exchange(decal, nullptr)->Release();
+    std::exchange(paint, nullptr)->Release();
+    std::exchange(poster, nullptr)->Release();
+    const auto list = Receive();
+    EXPECT_EQ(list->drawRecords.at(0).materialId, index);
+    for (const auto& object : ended) EXPECT_FALSE(object.expired()) << "ended " << &object - ended;
+
+    Cull();
+    EXPECT_TRUE(ended[1].expired() && ended[3].expired()); // the others are still this list's
+}
+
 // For the sanitizers above all.
 TEST_F(CullingThread, BearsEndlessChangeAndLeavesNothingBehind)
 {

@@ -152,15 +152,9 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     other->SetHidden(true);
     const auto cutsto = [&](const Vec3& color)
     {
-        for (int frame = 0; frame < 200; ++frame) framebuffer->Capture(); // every one
-        std::vector<Vec3> centers;
-        RunUntil(
-            [&]
-            {
-                for (const auto& pixmap : framebuffer->GetCaptures()) centers.push_back(Picture(pixmap).Center());
-                return !centers.empty() && centers.back() == color;
-            });
-        return !centers.empty() && centers.back() == color && std::ranges::count(centers, BLACK) == 0;
+        const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == color; });
+        return !frames.empty() && frames.back().Center() == color &&
+               std::ranges::count(frames, BLACK, &Picture::Center) == 0;
     };
     const auto rest = [&]
     {

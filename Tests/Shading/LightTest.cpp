@@ -1,6 +1,8 @@
 #include "Entities/Lights/BoxLight.h"
+#include "Entities/Lights/Decal.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
+#include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
 #include "Tests/Shading/Studio.h"
 
@@ -77,18 +79,25 @@ TEST_F(Lights, ASpotLightFadesBetweenItsAnglesAndABoxLightEndsAtItsBox)
     ASSERT_TRUE(Sees({ { Middle, Black } }));
 }
 
-TEST_F(Lights, ACameraWithoutLightingOrLampsSeesAmbientLightAlone)
+TEST_F(Lights, ACameraWithoutLightingSeesAmbientLightAloneAndOneWithoutLampsTheProbesToo)
 {
     world->SetAmbientLight(Blue);
     Keep(CreatePointLight(world, 100), Vec3(0, 0, 1))->SetColor(Opaque(Red));
-    const Sample lit = { Middle, Vec3(0.96f, 0, 1) }, dark = { Middle, Blue };
-    ASSERT_TRUE(Sees({ lit }));
+    const auto probe = Keep(CreateProbe(world), Middle);
+    probe->SetScale(5);
+    probe->SetMaps(MakeCube(Black), MakeCube(Green));
+    const auto soot = CreateMaterial();
+    soot->SetColor(Opaque(Black));
+    Keep(CreateDecal(world), TopRight)->SetMaterial(soot);
+
+    const std::vector<Sample> lit = { { Middle, Vec3(0.96f, 1, 1) }, { TopRight, Black, 0.15f } };
+    ASSERT_TRUE(Sees(lit));
     camera->SetLighting(false);
-    ASSERT_TRUE(Sees({ dark }));
+    ASSERT_TRUE(Sees({ { Middle, Blue }, { TopRight, Blue } }));
     camera->SetLighting(true);
-    ASSERT_TRUE(Sees({ lit }));
+    ASSERT_TRUE(Sees(lit));
     camera->SetRenderMode(RENDERMODE_PROBES);
-    ASSERT_TRUE(Sees({ dark }));
+    ASSERT_TRUE(Sees({ { Middle, Vec3(0, 1, 1) }, { TopRight, Vec3(0, 1, 1) } }));
 }
 
 TEST_F(Lights, EveryKindCastsASoftShadowAndLeavesNoStripesAtAGrazingAngle)

@@ -42,6 +42,24 @@ bool Viewer::RenderUntil(const std::function<bool(const Picture& picture)>& cond
     return false;
 }
 
+std::vector<Picture> Viewer::Watch(const std::function<bool(const Picture& picture)>& last)
+{
+    constexpr int Ahead = 200; // more than are drawn between two rounds of the loop
+    std::vector<Picture> frames;
+    for (int i = 0; i < Ahead; ++i) framebuffer->Capture();
+    RunUntil(
+        [&]
+        {
+            for (const auto& pixmap : framebuffer->GetCaptures())
+            {
+                frames.emplace_back(pixmap);
+                framebuffer->Capture();
+            }
+            return !frames.empty() && last(frames.back());
+        });
+    return frames;
+}
+
 const Picture& Viewer::Capture()
 {
     framebuffer->GetCaptures(); // that somebody else had asked for

@@ -30,6 +30,10 @@ public:
     /// The same for a condition on the window's content. `picture` is the last one that was looked at.
     bool RenderUntil(const std::function<bool(const Picture& picture)>& condition);
 
+    /// Runs the loop until a frame meets the condition, and gives every one that is drawn up to there: what shows for a
+    /// moment is in none of the captures that are asked for one after the other.
+    std::vector<Picture> Watch(const std::function<bool(const Picture& picture)>& last);
+
     /// The next frame that is drawn, which may not show the latest changes yet. Empty when none comes.
     const Picture& Capture();
 

@@ -1,6 +1,7 @@
 #include "Models/Animation/Skeleton.h"
 
 #include "Core/GameEngine.h"
+#include "Core/IDSystem.h"
 #include "Entities/Entity.h"
 #include "Models/Animation/AnimSkeleton.h"
 #include "Models/RequireIndex.h"
@@ -9,7 +10,6 @@
 #include "World/World.h"
 
 #include <algorithm>
-#include <deque>
 #include <utility>
 
 namespace Corvane
@@ -25,13 +25,19 @@ constexpr const char16_t* OUT_OF_RANGE = u"Index out of range.";
 struct Registry
 {
     std::vector<std::weak_ptr<Skeleton>> slots;
-    std::deque<int> free;
+    const std::shared_ptr<Core::IDSystem> numbers = Core::CreateIDSystem();
 };
 
 Registry& GetRegistry()
 {
     static auto& registry = *new Registry; // skeletons may outlive the statics
     return registry;
+}
+
+std::shared_ptr<Render::RenderSkeleton> CreateMirror()
+{
+    const auto slot = GetRegistry().numbers->CreateHandle();
+    return std::make_shared<Render::RenderSkeleton>(slot->GetID(), slot);
 }
 
 void MoveAttachments(Bone& bone)
@@ -70,31 +76,20 @@ std::shared_ptr<Bone> CreateBone(const std::shared_ptr<Skeleton>& skeleton, cons
     return bone;
 }
 
-Skeleton::Skeleton()
-    : animskeleton(std::make_shared<AnimSkeleton>()), renderskeleton(std::make_shared<Render::RenderSkeleton>())
-{
-}
+Skeleton::Skeleton() : animskeleton(std::make_shared<AnimSkeleton>()), renderskeleton(CreateMirror()) {}
 
 void Skeleton::Register()
 {
-    Registry& registry = GetRegistry();
-    if (registry.free.empty())
-    {
-        registry.free.push_back(static_cast<int>(registry.slots.size()));
-        registry.slots.emplace_back();
-        GameEngine::Get()->skeletonslots = static_cast<int>(registry.slots.size());
-    }
-    slot = registry.free.front();
-    registry.free.pop_front();
-    registry.slots[slot] = animskeleton->skeleton = std::static_pointer_cast<Skeleton>(Self());
-    Post(renderskeleton, &Render::RenderSkeleton::SetId, slot);
+    slot = renderskeleton->id;
+    auto& slots = GetRegistry().slots;
+    if (slot >= std::ssize(slots)) slots.resize(slot + 1);
+    slots[slot] = animskeleton->skeleton = std::static_pointer_cast<Skeleton>(Self());
+    GameEngine::Get()->skeletonslots = static_cast<int>(slots.size());
 }
 
 Skeleton::~Skeleton()
 {
-    if (slot < 0) return;
-    GetRegistry().slots[slot].reset();
-    GetRegistry().free.push_back(slot);
+    if (slot >= 0) GetRegistry().slots[slot].reset();
 }
 
 std::shared_ptr<Skeleton> Skeleton::FindBySlot(int slot)

@@ -62,7 +62,7 @@ public:
     /// Word 0: where the directional lights stand. Then for each cell of the grid where its lights stand, or
     /// 0xFFFFFFFF. Each list is a count and as many node ids. Empty for a camera without lighting and for a light.
     std::vector<uint32_t> lightIndices;
-    uint32_t lightIndexOffset = 0; // of their copy in the whole list's
+    uint32_t lightIndexOffset = 0xFFFFFFFF; // of their copy in the whole list's; this: there is none
 
     /// The decals, probes and lights that those name, the directional lights' cascades too: their textures are needed.
     std::vector<std::weak_ptr<Render::RenderLight>> visibleLights;

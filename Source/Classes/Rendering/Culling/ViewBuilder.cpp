@@ -87,6 +87,7 @@ void ViewBuilder::Build()
     std::ranges::sort(order, [](const Draw* a, const Draw* b) { return *a < *b; });
     for (const Draw* draw : order) Write(*draw);
 
+    if (view.lightIndices.empty()) return;
     view.lightIndexOffset = static_cast<uint32_t>(list.lightIndices.size());
     list.lightIndices.insert(list.lightIndices.end(), view.lightIndices.begin(), view.lightIndices.end());
 }
@@ -196,11 +197,7 @@ InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
 {
     InstanceHeader header;
     for (int slot = 0; slot < RenderMesh::MaterialSlots; slot++)
-    {
-        const auto& material = draw.mesh->materials[slot];
-        header.materialIds[slot] = static_cast<uint16_t>(GetMaterialId(material.get()));
-        if (material && slot > 0) list.resources.push_back(material);
-    }
+        header.materialIds[slot] = static_cast<uint16_t>(GetMaterialId(draw.mesh->materials[slot].get()));
     header.materialId = header.materialIds[0];
     header.materialCount = draw.key.variant;
     header.surfaceFlags = static_cast<uint16_t>(draw.batch->flags);

@@ -47,7 +47,6 @@ public:
     std::vector<DrawRecord> drawRecords;
     std::vector<std::shared_ptr<Render::RenderMesh>> meshes;        // one for each draw record
     std::vector<std::shared_ptr<Render::RenderMaterial>> materials; // likewise; empty only without a default material
-    std::vector<std::shared_ptr<Render::RenderMaterial>> resources; // those of the further slots
     std::vector<uint16_t> visibleSkeletons;                         // ascending, each once
 };
 

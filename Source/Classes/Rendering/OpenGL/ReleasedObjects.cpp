@@ -2,6 +2,7 @@
 
 #include "Rendering/OpenGL/GL.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace Corvane::Render
@@ -32,9 +33,16 @@ T ReleasedObjects::Take(T& list)
     return std::exchange(list, {});
 }
 
+bool ReleasedObjects::BeginList()
+{
+    std::lock_guard guard(mutex);
+    std::ranges::move(std::exchange(held, {}), std::back_inserter(outlived));
+    return !outlived.empty();
+}
+
 void ReleasedObjects::DeleteShared()
 {
-    while (!Take(held).empty()) continue; // what dies with them hands over more
+    Take(outlived).clear();
 
     const auto taken = Take(names);
     for (const GLuint buffer : taken[BUFFER]) glDeleteBuffers(1, &buffer);

@@ -46,7 +46,7 @@ void RenderMaterial::Initialize()
 
 void RenderMaterial::Release()
 {
-    index = -1;
+    RenderingThreadManager::Get().released.Hold(Self());
 }
 
 void RenderMaterial::Invalidate()
@@ -215,7 +215,7 @@ void RenderMaterial::SetAlwaysFill()
 
 void RenderMaterial::SetShaderFamily(const std::shared_ptr<RenderShaderFamily>& family)
 {
-    this->family = family;
+    RenderingThreadManager::Get().released.Hold(std::exchange(this->family, family));
     settings.shaderFamily = family;
     settings.familyNumber = family ? family->number : 0;
     SendSettings();

@@ -44,7 +44,7 @@ public:
     };
 
     void Initialize();
-    void Release(); ///< its index is free again once no visibility list holds the twin
+    void Release(); ///< its index is free again once no visibility list names it
 
     void SetColor(const Vec4& color);
     void SetMetalness(float metalness);
@@ -80,7 +80,7 @@ public:
     void BindTerrain(RenderShader& shader) const; ///< its layers' textures, and the uniforms that tell of its maps
     uint32_t GetFeatures() const;                 ///< the ShaderFeatures that it needs
 
-    int GetIndex() const { return index; } ///< -1 before `Initialize` and after `Release`. Any thread may ask
+    int GetIndex() const { return index; } ///< -1 before `Initialize`. Any thread may ask
 
     MaterialBlock block;
     uint32_t filledslots = 0; // a bit for each slot that has a handle

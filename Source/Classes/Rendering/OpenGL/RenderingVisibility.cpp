@@ -81,7 +81,9 @@ void RenderingThreadManager::SyncVisibility()
         ReceiveList();
         if (std::exchange(culled, std::nullopt)) AddErrorOnce(u"Error: Culling thread returned NULL result");
     }
-    if (!list && !culled) DeleteReleasedObjects();
+    if (list || culled) return;
+    do DeleteReleasedObjects();
+    while (released.BeginList()); // what dies hands over more
 }
 
 void RenderingThreadManager::SyncThreads()
@@ -144,6 +146,7 @@ void RenderingThreadManager::SendCullingData()
             if (view->camera->vrEye != 0) vr->PoseTwin(*view->camera);
     culled = next;
     ++requests;
+    released.BeginList();
     culling->RequestList(next.world->culling, next.context->culling, next.context->size);
 }
 

@@ -2,6 +2,11 @@
 
 #include "Rendering/Mirror.h"
 
+namespace Corvane::Core
+{
+class IDHandle;
+}
+
 namespace Corvane::Render
 {
 
@@ -9,9 +14,14 @@ namespace Corvane::Render
 class RenderSkeleton : public Mirror
 {
 public:
-    void SetId(int32_t value) { id = value; } ///< before a node is given the skeleton
+    explicit RenderSkeleton(int32_t id, std::shared_ptr<Core::IDHandle> slot = nullptr) : id(id), slot(std::move(slot))
+    {
+    }
 
-    int32_t id = -1;
+    const int32_t id;
+
+private:
+    const std::shared_ptr<Core::IDHandle> slot; // no other skeleton gets it while a list may name this one
 };
 
 }

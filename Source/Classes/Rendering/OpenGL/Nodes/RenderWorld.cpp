@@ -80,6 +80,11 @@ void RenderWorld::UpdateSky()
     Post(culling, &CullingWorld::SetSkyMaterial, material && background ? material->twin : nullptr);
 }
 
+bool RenderWorld::HasBackground() const
+{
+    return environmentMaps[BackgroundMap] != nullptr;
+}
+
 void RenderWorld::RecordStats(bool enabled)
 {
     if (std::exchange(recordStats, enabled) == enabled) return;

@@ -63,6 +63,7 @@ public:
     WorldBlock WriteWorldBlock();                ///< counts a frame
     std::vector<RenderNode*> TakeChangedNodes(); ///< all have an id; valid until the next command runs
     void RunCallbacks(int32_t id);
+    bool HasBackground() const;
 
     const std::shared_ptr<Culling::CullingWorld> culling;
     std::weak_ptr<World> mainWorld; // only ever locked on the main thread

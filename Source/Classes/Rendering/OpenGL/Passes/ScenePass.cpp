@@ -93,8 +93,11 @@ void ScenePass::Draw(Kind kind, const std::vector<ShaderBatch>& batches) const
         }
         if (!Takes(kind, batch.settings)) continue;
 
+        const bool sky = IsSky(batch.firstRecord);
+        if (sky && !frame.world.HasBackground()) continue; // it has gone since the list was made
+
         // The sky's cube needs a unit that probes may hold.
-        const bool needslights = !IsDepthOnly(kind) && !IsSky(batch.firstRecord);
+        const bool needslights = !IsDepthOnly(kind) && !sky;
         if (!std::exchange(begun, true) || lit != needslights) BeginTextures(lit = needslights);
         DrawBatch(kind, batch);
     }

@@ -1,0 +1,89 @@
+#include "Entities/Lights/Decal.h"
+#include "Models/Animation/Bone.h"
+#include "Models/Animation/Skeleton.h"
+#include "Tests/Renderer/Props.h"
+#include "Tests/Shading/Studio.h"
+
+namespace Corvane::Shading
+{
+
+/// Red things before a blue wall.
+class Ends : public Studio
+{
+protected:
+    Ends()
+    {
+        world->SetAmbientLight(White);
+        paint->SetColor(Opaque(Blue));
+    }
+
+    static std::shared_ptr<Material> MakePaint(const Vec3& left, const Vec3& right)
+    {
+        const auto material = CreateMaterial();
+        material->SetTexture(MakeTexture({ Opaque(left), Opaque(right), Opaque(left), Opaque(right) }));
+        return material;
+    }
+
+    /// Red, and green on the right; its only bone shifts it.
+    void AddSkin(const Vec3& position, float shift)
+    {
+        const auto skeleton = CreateSkeleton(world);
+        const auto bone = CreateBone(skeleton, nullptr, 0);
+        skeleton->SetBindPose();
+        bone->SetPosition(shift, 0, 0);
+        const auto model = AddSquare(position, 0.4f, MakePaint(Red, Green));
+        const auto mesh = model->lods[0]->meshes[0];
+        for (Vertex& vertex : mesh->vertices) vertex.boneweights = { 1, 0, 0, 0 };
+        mesh->SetSkinned(true);
+        mesh->MarkModified();
+        model->SetSkeleton(skeleton);
+    }
+};
+
+TEST_F(Ends, AThingLooksAsBeforeUntilItIsGone)
+{
+    const auto clear = [&] { kept.resize(1); };
+    const std::tuple<const char*, std::function<void()>, std::function<void()>> cases[] = {
+        { "model", [&] { AddSquare(Vec3(0, 0, 1), 0.5f, MakePaint(Red, Red)); }, clear },
+        { "decal", [&] { Keep(CreateDecal(world), Middle)->SetMaterial(MakePaint(Red, Red)); }, clear },
+        { "skin", [&] { AddSkin(Vec3(0, 0, 1), 0.1f); }, [&] { clear(), AddSkin(Vec3(9, 0, 1), -0.1f); } },
+        { "sky",
+          [&]
+          {
+              wall->SetHidden(true);
+              camera->SetClearColor(0, 0, 1);
+              world->SetEnvironmentMap(MakeCube(Red));
+          },
+          [&] { world->SetEnvironmentMap(nullptr); } },
+        { "shader family",
+          [&]
+          {
+              camera->SetClearColor(0, 0, 0);
+              Keep(CreateCard(world, Red, Vec3()), Vec3(0, 0, 1));
+          },
+          [&] { kept.back()->SetMaterial(MakePaint(Blue, Blue)); } },
+    };
+    for (const auto& [name, begin, end] : cases)
+    {
+        for (int round = 0; round < 3; round++)
+        {
+            begin();
+            ASSERT_TRUE(ShowsColor(160, 120, Red)) << name;
+            end();
+            std::vector<std::shared_ptr<Material>> successors; // they take what has become free
+            const auto frames = Watch(
+                [&](const Picture& last)
+                {
+                    successors.push_back(MakePaint(Green, Green));
+                    return IsNear(last.Center(), Blue);
+                });
+            ASSERT_TRUE(!frames.empty() && IsNear(frames.back().Center(), Blue)) << name;
+            for (const Picture& frame : frames)
+                EXPECT_TRUE(IsNear(frame.Center(), Red) || IsNear(frame.Center(), Blue))
+                    << name << ": " << frame.Center().ToString().ToUtf8();
+            clear();
+        }
+    }
+}
+
+}
