@@ -19,6 +19,9 @@
 
 using namespace Corvane;
 
+/// In place of GLX's own: the idle driver of Mesa 25 crashes when a context ends.
+extern "C" void glXDestroyContext(void*, void*) {}
+
 namespace
 {
 
