@@ -144,6 +144,17 @@ TEST_F(Rig, AligningGivesARotationOnEachAxis)
 TEST_F(Rig, AttachedEntitiesFollowUntilTheSkeletonGoes)
 {
     const auto sword = CreatePivot(world);
+    sword->SetPosition(0, 1, 0);
+    model->SetScale(2);
+    ASSERT_TRUE(sword->Attach(model, hand));
+    for (int step = 0; step < 2; step++, Step(0))
+    {
+        EXPECT_EQ(sword->GetScale(true), Vec3(1));
+        EXPECT_THAT(sword->GetPosition(true), IsAt(Vec3(0, 1, 0)));
+    }
+
+    sword->SetPosition(0, 0, 0);
+    model->SetScale(1);
     model->SetPosition(0, 0, 7);
     ASSERT_TRUE(sword->Attach(model, hand));
     arm->SetMatrix(Mat4(Vec3(0, 3, 0), Quat(), Vec3(1)), true);

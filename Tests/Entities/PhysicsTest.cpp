@@ -298,7 +298,7 @@ TEST_F(Bodies, AnAttachedEntityRidesOnItsBone)
     EXPECT_FALSE(sword->Attach(model, u"Foot"));
     EXPECT_FALSE(sword->Attach(model, CreateBone(CreateSkeleton(world), nullptr, 0)));
     ASSERT_TRUE(sword->Attach(model, u"hand"));
-    EXPECT_TRUE(Near(sword->position, Vec3(10, 2, 0)));
+    EXPECT_TRUE(Near(sword->position, Vec3(10, 2, 1)));
     bone->SetPosition(0, 3, 0);
     EXPECT_TRUE(Near(sword->position, Vec3(10, 3, 1)));
     sword->Detach();

@@ -36,7 +36,7 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<B
     if (!model || !model->skeleton || !bone || std::ranges::count(model->skeleton->bones, bone) == 0) return false;
     attachedbone = bone;
     bone->attachments.push_back({ model, GetSelf(), GetMatrix(false) });
-    SetMatrix(model->matrix * bone->matrix);
+    bone->UpdateAttachments();
     return true;
 }
 
