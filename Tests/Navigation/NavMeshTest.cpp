@@ -89,6 +89,24 @@ TEST(NavMesh, FollowsWhatHappensToAnObstacle)
     }
 }
 
+TEST(NavMesh, HiddenObstaclesCount)
+{
+    Yard yard;
+    yard.AddWall();
+    auto door = yard.MakeCrate();
+    door->SetHidden(true);
+    yard.navmesh->Build();
+    EXPECT_TRUE(yard.Path().empty());
+    yard.Put(*door, { 12, 1.5f, 12 });
+    EXPECT_TRUE(yard.IsOpenOnceSettled());
+    yard.Put(*door, Yard::GAP);
+    EXPECT_FALSE(yard.IsOpenOnceSettled());
+    door->SetHidden(false);
+    EXPECT_FALSE(yard.IsOpenOnceSettled());
+    door.reset();
+    EXPECT_TRUE(yard.IsOpenOnceSettled());
+}
+
 TEST(NavMesh, TheLastRebuildSeesTheLastPosition)
 {
     Yard yard;

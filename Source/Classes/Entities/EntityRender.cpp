@@ -151,10 +151,8 @@ void Entity::SetHidden(bool hide)
     if (!Change(hidden, hide)) return;
     Post(rendernode, &RenderNode::SetHidden, hide);
     QueueShadowUpdate();
-    if (hide)
-        RemoveFromOctree();
-    else
-        UpdateOctree();
+    if (hide) RemoveFromOctree();
+    UpdateOctree();
     UpdatePhysicsHidden();
     if (!hide && lightcount > 0) InvalidateLightsBelow(*this);
 }
@@ -259,7 +257,11 @@ void Entity::PlaceInOctree()
     const Aabb& box = GetRecursiveBounds();
     const auto home = GetWorld();
     if (!home) return;
-    if (hidden) return RemoveFromOctree();
+    if (hidden)
+    {
+        home->hiddenroots.Insert(GetSelf());
+        return RemoveFromOctree();
+    }
 
     const bool near = octreenode && octreenode->bounds.ContainsAabb(box);
     const auto cell = staysinrootcell ? home->octree : (near ? octreenode : home->octree)->FindNode(box);

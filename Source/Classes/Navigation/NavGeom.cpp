@@ -103,6 +103,9 @@ std::vector<NavGeom> GatherObstacles(const NavMesh& navmesh, const std::shared_p
     const Aabb box = area.GetBox(Mat4());
     for (const auto& entity : world->GetEntitiesInArea(box.min, box.max))
         GatherHierarchy(*entity, area, tile, geometry);
+    for (const auto& entity : world->hiddenroots.Lock())
+        if (entity->hidden && !entity->parent && entity->GetRecursiveBounds().IntersectsAabb(box))
+            GatherHierarchy(*entity, area, tile, geometry);
     return geometry;
 }
 

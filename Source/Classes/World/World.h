@@ -178,6 +178,7 @@ public:
     Core::WeakSet<Entity> componententities; // until all their components are idle
     Core::WeakSet<Entity> updateentities;    // with a function under "Update", which nobody calls
     Core::WeakSet<Entity> stepentities;      // whose `StepHook` runs in every step
+    Core::WeakSet<Entity> hiddenroots;       // which the octree lacks. Some may be shown or have a parent again
     std::vector<std::shared_ptr<Tween>> tweens;
     std::weak_ptr<Entity> listener;
     bool showcolliders = false; // a camera has asked for their wireframes, which are not made before
