@@ -220,15 +220,15 @@ double MeasureBodies(const std::shared_ptr<Collider>& collider)
 void SharedMeshMemoryAgainstBox(benchmark::State& state)
 {
     const auto mesh = CreateMeshCollider(Hills().mesh), box = CreateBoxCollider(1, 1, 1);
-    MeasureBodies(box); // what earlier worlds have left behind goes now
+    MeasureBodies(box); // what is made once is there now
     for (auto _ : state) Report(state, MeasureBodies(mesh), MeasureBodies(box), 2);
 }
 
 }
 
+BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);
-BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1);

@@ -81,6 +81,32 @@ TEST_P(AtAnyRate, BothFrictionsHold)
     EXPECT_GT(slipping->GetPosition().x, 5);
 }
 
+TEST_P(AtAnyRate, CratesThatAreSetOnRampsStay)
+{
+    const Vec3 size(9, 1, 9);
+    const std::shared_ptr<Collider> ramps[] = { CreateBoxCollider(size), CreateMeshBox(size),
+                                                CreateConvexHullCollider(BoxCorners(size)) };
+    const auto incline = [&](int slot, float angle)
+    { return Mat4(Vec3(slot % 6 * 20, 0, slot / 6 * 20), Vec3(0, slot * 37, angle), Vec3(1)); };
+    std::vector<std::pair<Body, Vec3>> crates;
+    for (const float angle : { 20, 30, 33, 36, 39, 55 })
+        for (const auto& ramp : ramps)
+            for (const float gap : { 0.f, 0.002f })
+            {
+                const Mat4 place = incline(static_cast<int>(crates.size()), angle);
+                Add(ramp, 0, place.GetTranslation(), place.GetRotation())->SetFriction(0.5f, 0.9f);
+                const Vec3 start = place * Vec3(0, 1 + gap, 0);
+                crates.emplace_back(Add(CreateBoxCollider(1, 1, 1), 1, start, place.GetRotation()), start);
+                crates.back().first->SetFriction(0.5f, 0.9f);
+            }
+    Pass(2);
+    for (size_t n = 0; n < crates.size(); ++n)
+    {
+        const float way = crates[n].first->GetPosition().DistanceToPoint(crates[n].second);
+        EXPECT_TRUE(n < 30 ? way < 0.05f : way > 1) << "crate " << n << " went " << way;
+    }
+}
+
 TEST_P(AtAnyRate, BouncesKeepTheirShareOfTheSpeed)
 {
     AddFloor();

@@ -107,6 +107,95 @@ TEST_F(Grounds, SleepersFallWhenTheirGroundIsDropped)
     }
 }
 
+TEST_F(Grounds, NothingFallsThroughATerrain)
+{
+    const auto hills = [](float x, float z)
+    { return std::max(std::abs(x), std::abs(z)) > 26 ? 40 : 2 * std::sin(x / 3) * std::cos(z / 4); };
+    const auto terrain = AddTerrain(hills);
+    for (const int rate : { 30, 60, 120 })
+    {
+        bodies.resize(1);
+        for (int n = 0; n < 80; ++n)
+        {
+            const float size = std::array{ 0.1f, 0.25f, 0.5f, 1.f }[n / 5 % 4], height = (n / 20) * (n / 20) * 8 + 2;
+            const Vec3 place(n % 10 * 4 - 18.f, height + n * 0.01f, n / 10 * 5 - 17.4f);
+            const Body body = Add(shapes[n % 5], 1, place + Vec3(0, terrain->GetElevation(place), 0));
+            body->SetCollisionType(COLLISION_DEBRIS);
+            body->SetScale(size);
+            body->SetElasticity(0.4f);
+            if (n % 2) body->SetAngularVelocity(n % 7, n % 3, n % 11);
+        }
+        for (int step = 0; step < 5 * rate; ++step) world->Update(rate);
+        for (size_t n = 1; n < bodies.size(); ++n)
+        {
+            const Vec3 place = bodies[n]->GetPosition();
+            EXPECT_GT(place.y, terrain->GetElevation(place)) << n << " at " << rate;
+        }
+    }
+}
+
+TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
+{
+    const auto terrain = AddTerrain([](float, float) { return 0; });
+    terrain->SetTileHidden(42, 32, true);
+    const Body thrown = AddCube(1, { -10.5f, -3, 0.5f }),
+               dropped = Add(CreateSphereCollider(0.3f), 1, { 10.5f, 9, 0.5f }), moved = AddCube(1, { 0.3f, 0.5f, 9 }),
+               buried = AddCube(1, { 0.3f, 0.5f, -9 });
+    thrown->SetVelocity(0, 60, 0);
+    Pass(1, [&] { EXPECT_LT(thrown->GetPosition().y, -0.2f); });
+    for (int x = 28; x < 37; ++x)
+        for (int z = 19; z < 28; ++z) terrain->SetHeight(x, z, 7);
+    moved->SetPosition(0.3f, -5, 9);
+    Pass(1);
+    EXPECT_LT(dropped->GetPosition().y, -3);
+    EXPECT_LT(moved->GetPosition().y, -8);
+    EXPECT_TRUE(Near(buried->GetPosition(), { 0.3f, 7.5f, -9 }, 0.05f));
+    moved->SetPosition(0.3f, 1, 9);
+    moved->SetVelocity(0, 0, 0);
+    Pass(1);
+    EXPECT_NEAR(moved->GetPosition().y, 0.5f, 0.05f);
+}
+
+TEST_F(Grounds, WhatIsPutWithItsMiddleOnTheGroundComesUp)
+{
+    const auto terrain = AddTerrain([](float x, float z) { return std::sin(x / 3) * std::cos(z / 4); });
+    for (int n = 0; n < 100; ++n)
+    {
+        const Vec3 place(n % 10 * 4.1f - 18, 0, n / 10 * 4.3f - 18);
+        Add(shapes[std::array{ 0, 1, 3 }[n % 3]], 1, { place.x, terrain->GetElevation(place), place.z })
+            ->SetDamping(0.5f, 0.9f);
+    }
+    Pass(2);
+    for (size_t n = 1; n < bodies.size(); ++n)
+        EXPECT_GT(bodies[n]->GetPosition().y, terrain->GetElevation(bodies[n]->GetPosition()) - 0.05f) << n;
+}
+
+TEST_F(Grounds, BallsBounceStraightUp)
+{
+    for (const bool mesh : { false, true })
+    {
+        bodies.clear();
+        if (mesh)
+            Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 64, 64)), 0, {});
+        else
+            AddTerrain([](float, float) { return 0; });
+        std::vector<Vec3> places;
+        for (int n = 0; n < 48; ++n)
+        {
+            const float along = n % 4 * 0.33f; // on corners, edges and diagonals too
+            const Vec3& place = places.emplace_back(n % 8 * 3 - 12 + along, 1 + n * 0.1f,
+                                                    n / 8 * 3 - 9 + std::array{ 0.f, along, 0.5f }[n % 3]);
+            Add(CreateSphereCollider(n % 2 ? 0.5f : 0.125f), 1, place)->SetElasticity(0.8f);
+        }
+        Pass(4);
+        for (size_t n = 0; n < places.size(); ++n)
+        {
+            const Vec3 place = bodies[n + 1]->GetPosition();
+            EXPECT_TRUE(Near(place, { places[n].x, place.y, places[n].z }, 0.01f)) << n << (mesh ? " on a mesh" : "");
+        }
+    }
+}
+
 TEST_F(Grounds, EdgesCarryWhatLiesAcrossThem)
 {
     AddTerrain([](float x, float) { return std::max(2 - std::abs(x + 8) / 2, 0.f); });

@@ -93,6 +93,25 @@ TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)
     EXPECT_NEAR(lever->GetOffset(), -2 * GRAVITY / 200 / RADIANS, 0.1f);
 }
 
+TEST_F(Joints, UndampedSwingsGoOn)
+{
+    const auto spring = CreateSliderJoint({}, UP, nullptr, AddCube(2, {}));
+    spring->SetSpring(0, 50, 0);
+    const float swing = 2 * std::sin(10 * RADIANS);
+    const Body bob = Add(CreateSphereCollider(0.05f), 1, { swing, -2 * std::cos(10 * RADIANS), 9 });
+    const auto pendulum = CreateBallAndSocketJoint({ 0, 0, 9 }, nullptr, bob);
+    float lowest = 0, farthest = 0;
+    Pass(20);
+    Pass(4,
+         [&]
+         {
+             lowest = std::min(lowest, spring->GetOffset());
+             farthest = std::max(farthest, bob->GetPosition().x);
+         });
+    EXPECT_NEAR(lowest, -4 * GRAVITY / 50, 0.05f);
+    EXPECT_NEAR(farthest, swing, 0.05f);
+}
+
 TEST_F(Joints, AChainHangsStill)
 {
     std::vector<std::shared_ptr<Joint>> joints;

@@ -312,14 +312,16 @@ void Terrain::SyncPhysics()
     changed.Merge(physicsvisibilityregion);
 
     Physics::PhysicsThreadManager& physics = *home->physicsmanager;
+    const Aabb area = GetWorldBox(changed, -HIGHEST, HIGHEST);
+    if (physicsnode)
+        physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanges, area); // else gone with the collider
     if (const TerrainRegion r = std::exchange(physicsheightregion, {}); !r.IsEmpty())
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldElevations, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint16_t>(ground->heightmap, r));
     if (const TerrainRegion r = std::exchange(physicsvisibilityregion, {}); !r.IsEmpty())
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldAttributes, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint8_t>(ground->visibilitymap, r));
-    if (physicsnode) // gone with the collider
-        physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanged, GetWorldBox(changed, -HIGHEST, HIGHEST));
+    if (physicsnode) physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanged, area);
 }
 
 void Terrain::SyncNavigation()

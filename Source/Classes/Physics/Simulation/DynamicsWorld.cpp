@@ -16,7 +16,7 @@ namespace
 
 constexpr int ITERATION_FACTOR = 10; // rounds of the solver for each iteration that is asked for
 constexpr float TOUCH_GAP = 0.005f;  // resting contacts hover within it
-constexpr float SLIDING_SPEED = 0.05f;
+constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_BOUNCE = 0.5f;
 constexpr float SLOWEST_WAKER = 0.01f;
@@ -67,6 +67,14 @@ std::optional<btVector3> FindLandingShift(const Placed& lander, const Placed& gr
     return hit && std::abs(hit->time - 0.5f) * 2 * PROBE < 2 * TOUCH_GAP ? std::optional(shift) : std::nullopt;
 }
 
+/// The height of a height field above or below a point.
+std::optional<float> FindGroundHeight(const Placed& ground, const btVector3& point)
+{
+    const btVector3 reach(0, 1000, 0);
+    const std::optional<Contact> hit = CastRay(ground, ToVec3(point + reach), ToVec3(point - reach));
+    return hit ? std::optional(hit->point.y) : std::nullopt;
+}
+
 void CenterLanding(btPersistentManifold& manifold, const Placed& a, const Placed& b)
 {
     btManifoldPoint& contact = manifold.getContactPoint(0);
@@ -85,9 +93,11 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
                  float inversemass, float seconds)
 {
     const float approach = -velocity.dot(contact.m_normalWorldOnB);
-    const bool slides = velocity.length2() - approach * approach > SLIDING_SPEED * SLIDING_SPEED;
-    const float friction =
-        slides ? std::min(a.kineticfriction, b.kineticfriction) : std::min(a.staticfriction, b.staticfriction);
+    const float staticfriction = std::min(a.staticfriction, b.staticfriction);
+    // What is set down on a slope has gained some speed before it first touches. It stays if its landing can stop that.
+    const float held = std::max(SLIDING_SPEED, staticfriction * std::min(approach, SLOWEST_BOUNCE));
+    const bool slides = velocity.length2() - approach * approach > held * held;
+    const float friction = slides ? std::min(a.kineticfriction, b.kineticfriction) : staticfriction;
     contact.m_combinedFriction = std::max(friction, 0.f);
 
     // Across a gap Bullet would bounce too early, and weaker by as much as the gap is wide.
@@ -173,6 +183,7 @@ void DynamicsWorld::Leave(PhysicsNode& node)
     if (!node.body->isInWorld()) return void(std::erase(arrivals, &node));
     WakeAround(*node.body);
     removeRigidBody(node.body.get());
+    std::erase(grounds, &node);
 }
 
 void DynamicsWorld::Reenter(PhysicsNode& node)
@@ -187,6 +198,7 @@ void DynamicsWorld::AdmitArrivals()
     for (PhysicsNode* node : std::exchange(arrivals, {}))
     {
         addRigidBody(node->body.get());
+        if (node->IsHeightField()) grounds.push_back(node);
         WakeAround(*node->body);
     }
 }
@@ -236,6 +248,31 @@ void DynamicsWorld::DropContacts(btRigidBody& body, const btVector3& low, const 
         node->Wake();
         if (auto* pair = getPairCache()->findPair(body.getBroadphaseHandle(), node->body->getBroadphaseHandle()))
             ForgetContacts(*pair);
+    }
+}
+
+void DynamicsWorld::NoteBodiesAbove(const PhysicsNode& ground, const btVector3& low, const btVector3& high)
+{
+    for (PhysicsNode* node : FindNodes(low, high))
+    {
+        if (!node->IsDynamic() || node->GetResponse(ground) != COLLISION_COLLIDE) continue;
+        const btVector3& center = node->body->getCenterOfMassPosition();
+        const std::optional<float> height = FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, center);
+        if (height && *height < center.y()) noted.emplace_back(node, *height);
+    }
+}
+
+void DynamicsWorld::LiftNotedBodies(const PhysicsNode& ground)
+{
+    for (const auto& [node, before] : std::exchange(noted, {}))
+    {
+        btTransform place = node->body->getWorldTransform();
+        const std::optional<float> height =
+            FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, place.getOrigin());
+        if (!height || *height < place.getOrigin().y()) continue;
+        place.getOrigin().setY(place.getOrigin().y() + *height - before);
+        node->body->setCenterOfMassTransform(place);
+        updateSingleAabb(node->body.get());
     }
 }
 
@@ -292,9 +329,11 @@ void DynamicsWorld::applyGravity()
 void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
 {
     ForEachAwakeBody(
-        [=](btRigidBody& body)
+        [this, seconds](btRigidBody& body)
         {
-            if (PhysicsNode& node = NodeOf(&body); !node.joints.empty()) node.SteadyAgainstJoints(seconds);
+            PhysicsNode& node = NodeOf(&body);
+            if (!grounds.empty()) node.stepstart = ToMat4(body.getWorldTransform());
+            if (!node.joints.empty()) node.SteadyAgainstJoints(seconds);
             body.applyDamping(seconds);
             body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
         });
@@ -348,7 +387,8 @@ void DynamicsWorld::solveConstraints(btContactSolverInfo& info)
     {
         btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
         if (manifold.getNumContacts() == 0) continue;
-        solver.awakepairs += manifold.getBody0()->isActive() || manifold.getBody1()->isActive();
+        if (!manifold.getBody0()->isActive() && !manifold.getBody1()->isActive()) continue;
+        ++solver.awakepairs;
         ProcessContacts(manifold, info.m_timeStep);
     }
     for (int n = 0; n < getNumConstraints(); ++n)
@@ -361,10 +401,9 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
 {
     const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
     const btRigidBody &first = *a.body, &second = *b.body;
-    const bool awake = first.isActive() || second.isActive();
     const float towardcharacter = first.isKinematicObject() ? 1 : second.isKinematicObject() ? -1 : 0;
     const bool onface = b.solid->hastriangles;
-    if (awake && !onface && !a.solid->hastriangles && manifold.getNumContacts() == 1 &&
+    if (!onface && !a.solid->hastriangles && manifold.getNumContacts() == 1 &&
         manifold.getContactPoint(0).m_appliedImpulse == 0)
         CenterLanding(manifold, { *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) });
 
@@ -380,28 +419,73 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
         const btVector3 velocity = GetPointVelocity(first, point) - GetPointVelocity(second, point);
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
-        if (awake && touches && (a.recordcollisions || b.recordcollisions) && ClaimPair(a, b))
+        if (touches && (a.recordcollisions || b.recordcollisions) && ClaimPair(a, b))
             owner.AddCollision(a, b, ToVec3(point), ToVec3(contact.m_normalWorldOnB), std::abs(approach),
                                onface ? contact.m_index1 : -1);
         SetMaterial(contact, a, b, velocity, first.getInvMass() + second.getInvMass(), seconds);
     }
-    if (const float radius = std::max(a.GetRollingRadius(), b.GetRollingRadius()); awake && radius > 0)
+    if (const float radius = std::max(a.GetRollingRadius(), b.GetRollingRadius()); radius > 0)
         ResistRolling(manifold, *a.body, *b.body, radius);
 }
 
 void DynamicsWorld::integrateTransforms(btScalar seconds)
 {
-    std::vector<std::pair<btRigidBody*, btVector3>> stops;
+    std::vector<std::pair<btRigidBody*, btTransform>> stops;
     ForEachAwakeBody(
         [&](btRigidBody& body)
         {
-            if (const PhysicsNode& node = NodeOf(&body); node.sweptcollision)
-                if (const std::optional<btVector3> stop = FindSweptStop(node, seconds))
-                    stops.emplace_back(&body, *stop);
+            const PhysicsNode& node = NodeOf(&body);
+            if (!node.sweptcollision && grounds.empty()) return;
+            btTransform end;
+            body.predictIntegratedTransform(seconds, end);
+            const std::optional<btVector3> stop = node.sweptcollision ? FindSweptStop(node, seconds) : std::nullopt;
+            if (stop) end.setOrigin(*stop);
+            if (HoldAtGround(node, end) || stop) stops.emplace_back(&body, end);
         });
     btDiscreteDynamicsWorld::integrateTransforms(seconds);
-    for (const auto& [body, stop] : stops)
-        body->setCenterOfMassTransform(btTransform(body->getWorldTransform().getBasis(), stop));
+    for (const auto& [body, stop] : stops) body->setCenterOfMassTransform(stop);
+}
+
+/// What is above a height field does not get below, nor out of a cave. Takes back so much of a step's way that the
+/// middle of each part stays where its contacts still push it out on its own side.
+bool DynamicsWorld::HoldAtGround(const PhysicsNode& node, btTransform& end)
+{
+    if (grounds.empty()) return false;
+    constexpr int MOST_ROUNDS = 3;
+    for (int round = 0; round < MOST_ROUNDS; ++round)
+    {
+        bool held = false;
+        for (const auto& part : node.solid->parts)
+        {
+            const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
+            const btVector3 from = ToBullet(node.stepstart)(middle), way = end(middle) - from;
+            const float share = FindWayToGround(node, from, way, part->innerradius / 2);
+            held |= share < 1;
+            end.getOrigin() -= way * (1 - share);
+        }
+        if (!held) return round > 0;
+    }
+    end = ToBullet(node.stepstart); // one part holds another down
+    return true;
+}
+
+/// The share of a way at whose end there is still so much room before a height field.
+float DynamicsWorld::FindWayToGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float room)
+{
+    const float length = way.length(), reach = length + 2 * room;
+    if (length == 0) return 1;
+    const btVector3 lifted = from + btVector3(0, room / 2, 0); // what starts on the ground counts as above it
+    const Vec3 start = ToVec3(lifted), end = ToVec3(lifted + way * (reach / length));
+    float free = length;
+    for (const PhysicsNode* ground : grounds)
+    {
+        if (node.GetResponse(*ground) != COLLISION_COLLIDE) continue;
+        const std::optional<Contact> hit = CastRay({ *ground->solid, ToBullet(ground->GetPose()) }, start, end);
+        if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
+        const float steepness = std::abs(ToBullet(hit->normal).dot(way)) / length;
+        free = std::min(free, std::max(hit->time * reach - room / steepness, 0.f));
+    }
+    return free / length;
 }
 
 /// Bullet sweeps no compounds and knows nothing of the response table. The body keeps its speed: the next step finds

@@ -47,6 +47,10 @@ public:
     void WakeAround(const btRigidBody& body);
     void DropContacts(btRigidBody& body, const btVector3& low, const btVector3& high); ///< with those there; they wake
 
+    // Around a change of a height field's heights: what was above the ground there rises with it.
+    void NoteBodiesAbove(const PhysicsNode& ground, const btVector3& low, const btVector3& high);
+    void LiftNotedBodies(const PhysicsNode& ground);
+
     /// Whether contacts of the two may be recorded: only in the first pass of a step that finds any.
     bool ClaimPair(const PhysicsNode& a, const PhysicsNode& b);
     void BeginPass() { ++pass; }
@@ -62,6 +66,8 @@ private:
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
+    bool HoldAtGround(const PhysicsNode& node, btTransform& end);
+    float FindWayToGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float room);
     void AdmitArrivals();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
@@ -81,6 +87,8 @@ private:
 
     PhysicsWorld& owner;
     std::vector<PhysicsNode*> arrivals;
+    std::vector<PhysicsNode*> grounds;                 // the height fields
+    std::vector<std::pair<PhysicsNode*, float>> noted; // with the height of the ground below
     std::map<std::pair<const PhysicsNode*, const PhysicsNode*>, int> claims; // of this step, with their passes
     int pass = 0;
 };

@@ -120,8 +120,11 @@ void AxisDrive::getInfo2(btConstraintInfo2* info)
     const float rate = info->fps, seconds = 1 / rate, offset = settings.offset;
     const auto [lower, upper] = std::minmax(settings.lower, settings.upper);
 
-    // The spring's force at the end of the step: stable at any stiffness.
-    const float resistance = settings.stiffness > 0 ? settings.stiffness * seconds + settings.damping : 0;
+    // The spring's force at the end of the step is stable at any stiffness, but wears the swing out. That of the start
+    // keeps it, and serves as long as the step is a small part of it.
+    const float swing = settings.stiffness * GetMobility(push) * seconds * seconds;
+    const float late = std::clamp(swing * swing, 1e-4f, 1.f);
+    const float resistance = settings.stiffness > 0 ? settings.stiffness * seconds * late + settings.damping : 0;
     const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? SIMD_INFINITY : 0;
     SetRow(*info, SPRING, push, -offset * (settings.stiffness * give), -pull, pull);
     info->cfm[SPRING * info->rowskip] = give * rate;

@@ -116,7 +116,9 @@ void PhysicsNode::SteadyAgainstJoints(float seconds)
     btVector3 inertia = own;
     inertia.setMax({ least, least, least });
     const btMatrix3x3& axes = body->getWorldTransform().getBasis();
-    if (inertia != own) body->setAngularVelocity(axes * (body->getAngularVelocity() * axes * own / inertia));
+    btVector3 share = body->getLocalInertia() / inertia; // of the last step's, or a pendulum would stop
+    share.setMin({ 1, 1, 1 });
+    if (inertia != own) body->setAngularVelocity(axes * (body->getAngularVelocity() * axes * share));
     body->setInvInertiaDiagLocal(btVector3(1, 1, 1) / inertia);
     body->updateInertiaTensor();
 }
@@ -293,10 +295,17 @@ void PhysicsNode::WakeNeighbours()
     if (body) world->dynamics->WakeAround(*body);
 }
 
+void PhysicsNode::ShapeChanges(const Aabb& box)
+{
+    if (body && IsHeightField() && IsFinite(box.min) && IsFinite(box.max))
+        world->dynamics->NoteBodiesAbove(*this, ToBullet(box.min), ToBullet(box.max));
+}
+
 void PhysicsNode::ShapeChanged(const Aabb& box)
 {
-    if (body && IsFinite(box.min) && IsFinite(box.max))
-        world->dynamics->DropContacts(*body, ToBullet(box.min), ToBullet(box.max));
+    if (!body || !IsFinite(box.min) || !IsFinite(box.max)) return;
+    world->dynamics->LiftNotedBodies(*this);
+    world->dynamics->DropContacts(*body, ToBullet(box.min), ToBullet(box.max));
 }
 
 bool PhysicsNode::IsDynamic() const

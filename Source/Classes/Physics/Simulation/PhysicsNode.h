@@ -78,7 +78,9 @@ public:
     virtual void Wake();
     void WakeNeighbours(); ///< itself and whatever touches it
 
-    /// For a shape that has changed in place within a box of the world: what rested on it there meets it anew.
+    /// Before and after a shape changes in place within a box of the world. What rested on it there meets it anew, and
+    /// is not buried by ground that rises.
+    void ShapeChanges(const Aabb& box);
     void ShapeChanged(const Aabb& box);
 
     // For the physics thread.
@@ -140,6 +142,7 @@ private:
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
     Vec3 force, torque;
+    Mat4 stepstart;                    // of the centre of mass
     Mat4 restingplace;                 // of the centre of mass, since it last got anywhere
     std::vector<PhysicsJoint*> joints; // they leave before the body does
 };

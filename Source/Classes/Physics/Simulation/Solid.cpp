@@ -252,9 +252,10 @@ std::shared_ptr<Part> BuildPart(const PhysicsShape& shape, const Vec3& scale)
     if (shape.kind == COLLIDER_CONVEXHULL) return BuildHull(shape, Mat4(Vec3(), Vec3(), scale));
     if (shape.source) return BuildSource(shape.source);
     if (shape.kind == COLLIDER_MESH) return BuildMesh(shape.polygons, scale);
-    if (shape.heightfield && scale.x != 0 && scale.z != 0)
-        return BuildSource(std::make_shared<ScaledField>(shape.heightfield, scale));
-    return nullptr;
+    if (!shape.heightfield || scale.x == 0 || scale.z == 0) return nullptr;
+    auto ground = BuildSource(std::make_shared<ScaledField>(shape.heightfield, scale));
+    ground->isground = true;
+    return ground;
 }
 
 }

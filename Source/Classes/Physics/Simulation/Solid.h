@@ -23,6 +23,8 @@ struct Part
     float innerradius = 0;                 // of a sphere around it that stays inside
     std::vector<std::array<Vec3, 3>> skin; // of a box or a hull, with the sharp edges that `shape` rounds off
 
+    bool isground = false; // of a height field
+
     // Of a triangle mesh.
     std::unique_ptr<btTriangleMesh> triangles;
     std::vector<int> polygons; // that each triangle comes from

@@ -139,7 +139,9 @@ private:
         face.normal = place.getBasis() * (corners[1] - corners[0]).cross(corners[2] - corners[0]);
         if (!(face.normal.length2() > 0)) return;
         face.normal.normalize();
-        if (face.GetHeight({ 0, 0, 0 }) < 0) face.normal = -face.normal;
+        // What is put down with its middle on the ground is not meant to be in a cave.
+        const float lowest = part.isground ? -GetPart(shape).innerradius / 4 : 0;
+        if (face.GetHeight(GetPart(shape).center) < lowest) face.normal = -face.normal;
         if (face.GetHeight(GetLowest(face.normal)) <= reach) found.push_back(face);
     }
 
@@ -204,6 +206,14 @@ private:
         return covered ? nearest : std::nullopt;
     }
 
+    /// Whether a face with that normal lies under the lowest point. Then a touch beside it would set a ball spinning.
+    bool CarriesLowest(const btVector3& up) const
+    {
+        const btVector3 lowest = GetLowest(up);
+        return std::ranges::any_of(faces, [&](const Face& face)
+                                   { return face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, 0); });
+    }
+
     void Meet(const Face& face)
     {
         const btVector3 lowest = GetLowest(face.normal);
@@ -219,7 +229,9 @@ private:
         triangle.setMargin(0);
         const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), triangle, btTransform::getIdentity());
-        if (!nearest) return void(AddUnderside(face, face.normal, height));
+        // What is deep inside may be nearer to the other side, but it must not get there.
+        const bool across = nearest && nearest->depth > 0 && ToBullet(nearest->normal).dot(face.normal) < 0;
+        if (!nearest || across) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
         const btVector3 normal = ToBullet(nearest->normal), ground = ToBullet(nearest->point);
@@ -228,7 +240,7 @@ private:
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
         const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
-        if (seam ? !rests && gap < -SEAM_WIDTH : !rests || !flat)
+        if (seam ? !rests && gap < -SEAM_WIDTH && !CarriesLowest(up) : !rests || !flat)
             touches.push_back({ ground - normal * nearest->depth, up, gap, face.attribute });
     }
 
