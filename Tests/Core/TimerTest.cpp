@@ -56,7 +56,9 @@ TEST(Clock, KeepsTheCadence)
 {
     const auto clock = CreateClock(60);
     clock->Pause();
-    clock->Update(100);
+    const double start = PreciseMillisecs();
+    for (int pass = 0; pass < 3; pass++) clock->Update(100); // or a paused game would take a whole core
+    EXPECT_GE(PreciseMillisecs() - start, 20);
     EXPECT_EQ(clock->GetTime(), 0);
     clock->Resume();
 

@@ -47,7 +47,12 @@ std::shared_ptr<Core::Clock> CreateClock(int frequency)
 
 void Core::Clock::Update(int frequency)
 {
-    if (paused) return;
+    if (paused)
+    {
+        const double now = PreciseMillisecs();
+        pausedpass = std::max(now, pausedpass + (frequency > 0 ? 1000.0 / frequency : 0));
+        return SpinWait(pausedpass - now);
+    }
     this->frequency = frequency;
     Update();
 }

@@ -48,7 +48,7 @@ class Clock : public Object
 public:
     explicit Clock(int frequency) : frequency(frequency) {}
 
-    void Update(int frequency); ///< passes a second; 0 or less does not wait. Nothing happens while it is paused
+    void Update(int frequency); ///< passes a second; 0 or less does not wait. While it is paused it only waits
     void Update();              ///< with the last frequency, paused or not
 
     uint64_t GetTime() const { return static_cast<uint64_t>(time); } ///< that this frame was due, in milliseconds
@@ -66,6 +66,7 @@ private:
     double elapsed = 0;
     double pausestart = 0;
     double pausedspan = 0; // since the last update
+    double pausedpass = 0; // when the last pass during a pause was due
     bool paused = false;
 };
 
