@@ -1,3 +1,4 @@
+#include "Models/Mesh.h"
 #include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
@@ -15,7 +16,10 @@ enum Stuff
     BOXES,
     HULLS,
     MESHES,
+    TERRAIN,
 };
+
+constexpr int RATES[] = { 30, 60, 120 };
 
 /// A floor, and a character that looks along x.
 struct Course : Simulation
@@ -28,6 +32,16 @@ struct Course : Simulation
                               : stuff == HULLS ? CreateConvexHullCollider(BoxCorners(size, offset))
                                                : CreateMeshBox(size, offset);
         return Add(collider, 0, position, rotation);
+    }
+
+    /// Ground of small triangles instead of the floor: as a mesh, or as a height field.
+    void Landscape(const std::function<float(float x, float z)>& height)
+    {
+        Remove(floor);
+        if (stuff == TERRAIN) return void(floor = AddField(height));
+        const auto mesh = CreatePlaneMesh(30, 30, 60, 60);
+        for (Vertex& vertex : mesh->vertices) vertex.position.y = height(vertex.position.x, vertex.position.z);
+        floor = Add(CreateMeshCollider(mesh), 0, {});
     }
 
     /// Returns the steps that it spent in the air.
@@ -70,20 +84,81 @@ TEST_P(OnAnyGround, ClimbsStepsAndNoMore)
 
 TEST_P(OnAnyGround, NeitherHopsNorSticksAtLedges)
 {
-    Course course(GetParam());
-    const Simulation::Body ledge = course.AddBlock({ 10, 1, 10 }, { 6, -1, 0 });
-    for (int n = 0; n < 100; ++n)
+    for (const int frequency : RATES)
     {
-        const float height = 0.1f + n * 0.004f, speed = 2 + n % 4;
-        ledge->SetPosition(6 + n * 0.0013f, height - 0.5f, 0);
-        ledge->SetRotation(0, n % 5 * 2, 0);
-        course.player->SetPosition(0, 0, 0.3f);
-        course.player->Sync();
-        course.Walk(0.1f, 0);
-        EXPECT_EQ(course.Walk(2 / speed, speed), 0) << n;
-        EXPECT_GT(course.Where().x, 1.6f) << n;
-        EXPECT_NEAR(course.Where().y, height, 0.005f) << n;
+        Course course(GetParam(), frequency);
+        const Simulation::Body ledge = course.AddBlock({ 10, 1, 20 }, {}, {}, { 5, -0.5f, 0 });
+        for (int n = 0; n < 48; ++n)
+        {
+            const float speed = std::array{ 0.2f, 1.f, 4.f, 20.f }[n % 4], height = 0.03f + n * 0.01f;
+            const float angle = n % 3 * 30, distance = 0.5f / std::cos(angle * RADIANS);
+            ledge->SetPosition(distance, height, 0.3f);
+            ledge->SetRotation(0, angle, 0);
+            course.player->SetPosition(-n * 0.0013f, 0, 0.3f);
+            course.player->SetVelocity(0, 0, 0);
+            course.player->Sync();
+            course.Walk(0.1f, 0);
+            EXPECT_EQ(course.Walk(0.2f + distance / speed, speed), 0) << n;
+            EXPECT_GT(course.Where().x, distance * 0.8f) << n;
+            EXPECT_NEAR(course.Where().y, height, 0.005f) << n;
+            ledge->SetPosition(0, -1, 0);
+        }
     }
+}
+
+TEST_P(OnAnyGround, RunsThroughNoWallAndUpNone)
+{
+    for (const int frequency : RATES)
+    {
+        for (const float speed : { 1, 8, 13, 20 })
+        {
+            for (const float height : { 0.55f, 3.f })
+            {
+                Course course(GetParam(), frequency);
+                const float angle = speed * 2;
+                const Vec3 place(1, height / 2, 0), facing(-std::cos(angle * RADIANS), 0, std::sin(angle * RADIANS));
+                course.AddBlock({ 0.1f, height, 60 }, place, { 0, angle, 0 });
+                course.Walk(1.2f, speed);
+                EXPECT_NEAR((course.Where() - place).Dot(facing), 0.45f, 0.02f) << speed;
+                EXPECT_NEAR(course.Where().y, 0, 0.001f) << speed;
+            }
+        }
+    }
+}
+
+TEST_P(OnAnyGround, KeepsToTheGroundOnItsWayDown)
+{
+    for (const int frequency : RATES)
+    {
+        for (const float speed : { 0.5f, 6.f })
+        {
+            Course stairs(GetParam(), frequency), ramp(GetParam(), frequency);
+            for (int n = 1; n <= 12; ++n) stairs.AddBlock({ 3, 0.25f, 4 }, { n * -0.35f, n * 0.25f - 0.125f, 0 });
+            stairs.player->SetPosition(-3.9f, 3, 0.3f);
+            ramp.AddBlock({ 60, 1, 10 }, { 0, 5, 0 }, { 0, 0, -10 }, { 0, -0.5f, 0 });
+            ramp.player->SetPosition(0, 5.1f, 0.3f);
+            for (Course* course : { &stairs, &ramp })
+            {
+                course->player->Sync();
+                course->Walk(0.5f, 0);
+                EXPECT_EQ(course->Walk(4 / speed, speed), 0) << speed << " at " << frequency;
+            }
+        }
+    }
+}
+
+TEST_P(OnAnyGround, StopsWhereARampLeadsIntoTheCeiling)
+{
+    Course course(GetParam());
+    course.AddBlock({ 20, 1, 10 }, { 1, 0, 0 }, { 0, 0, 30 }, { 0, -0.5f, 0 });
+    course.AddBlock({ 20, 1, 10 }, { 3, 3.5f, 0 });
+    course.Walk(2, 4);
+    const Vec3 place = course.Where();
+    EXPECT_NEAR(place.y, 1.2f, 0.05f);
+    EXPECT_EQ(course.Walk(1, 4), 0);
+    EXPECT_TRUE(Near(course.Where(), place, 0.01f));
+    course.Walk(1, -4);
+    EXPECT_LT(course.Where().x, 0);
 }
 
 TEST_P(OnAnyGround, WalksUpFortyFourDegreesOnly)
@@ -128,6 +203,47 @@ TEST(Character, WalksUpAHeightField)
     }
 }
 
+TEST(Character, NeitherStandsOnCliffsNorJumpsUpThem)
+{
+    for (const Stuff stuff : { MESHES, TERRAIN })
+    {
+        for (const float angle : { 47, 60, 75 })
+        {
+            Course course(stuff);
+            course.Landscape([=](float x, float) { return std::max(x - 1, 0.f) * std::tan(angle * RADIANS); });
+            course.player->SetPosition(3, 3 * std::tan(angle * RADIANS), 0.3f);
+            course.player->Sync();
+            course.Pass(4);
+            EXPECT_NEAR(course.Where().y, 0, 0.01f) << angle;
+            float top = 0;
+            const auto jump = [&]
+            {
+                course.player->SetInput(70, 4, 0, course.player->GetAirborne() ? 0 : 5);
+                top = std::max(top, course.Where().y);
+            };
+            course.Pass(3, jump);
+            EXPECT_NEAR(top, 1, 0.05f) << angle;
+        }
+    }
+}
+
+TEST(Character, StandsWhereTwoCliffsHoldIt)
+{
+    for (const Stuff stuff : { MESHES, TERRAIN })
+    {
+        Course course(stuff);
+        course.Landscape([](float x, float) { return std::abs(x) * 4; });
+        course.player->SetPosition(0.2f, 3, 0.3f);
+        course.player->Sync();
+        course.Pass(2);
+        const Vec3 place = course.Where();
+        EXPECT_FALSE(course.player->GetAirborne());
+        EXPECT_TRUE(course.FallsAsleep());
+        EXPECT_TRUE(Near(course.Where(), place, 0.01f));
+        EXPECT_TRUE(Near(place, { 0, 1.5f, 0.3f }, 0.2f));
+    }
+}
+
 TEST(Character, StartsBrakesAndRests)
 {
     Course course;
@@ -165,6 +281,15 @@ TEST(Character, AStepUpDoesNotLaunchAJump)
     course.AddBlock({ 10, 0.5f, 10 }, { 0, 0.25f, 0 });
     course.player->SetInput(0, 0, 0, 5);
     course.Pass(1, [&] { EXPECT_LT(course.Where().y, 1.55f); });
+}
+
+TEST(Character, RisesAllTheWayBeforeItRests)
+{
+    Course course;
+    ASSERT_TRUE(course.FallsAsleep());
+    course.AddBlock({ 4, 0.4f, 4 }, { 0, 0.2f, 0 });
+    ASSERT_TRUE(course.FallsAsleep());
+    EXPECT_NEAR(course.Where().y, 0.4f, 0.002f);
 }
 
 TEST(Character, LandsFromAnyHeight)

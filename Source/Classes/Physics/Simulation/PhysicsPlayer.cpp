@@ -7,7 +7,7 @@
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
-#include <ranges>
+#include <tuple>
 
 namespace Corvane::Physics
 {
@@ -15,14 +15,19 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr int SUBSTEPS = 4;
 constexpr float LARGEST_PUSH = 0.05f;   // out of one contact
 constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move too
+
+// A step is walked in strides that such a push undoes, with a few turns along walls or off cliffs in each.
+constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
+constexpr int MOST_STRIDES = 20, MOST_TURNS = 4;
+
 constexpr float AIR_CONTROL = 0.05f;
 constexpr float RISE_SHARE = 0.75f; // of a step up that is taken at once
 constexpr float RESTING_SPEED = 0.01f;
+constexpr float TINY = 0.001f; // a height that does not matter
 constexpr float GRAZE = 0.01f; // an overlap that does not keep it from standing up
-constexpr size_t MOST_CONTACTS = 10, MOST_GROUND_HITS = 100;
+constexpr size_t MOST_CONTACTS = 10, MOST_HITS = 100;
 constexpr Vec3 UP(0, 1, 0);
 
 Vec3 Flat(const Vec3& v)
@@ -44,6 +49,12 @@ std::shared_ptr<PhysicsShape> CreateCylinder(float radius, float bottom, float t
     return shape;
 }
 
+/// Whether it can be pushed away.
+bool Yields(const PhysicsNode& node)
+{
+    return node.IsDynamic() || (node.IsCharacter() && node.GetMass() > 0);
+}
+
 Placed Place(const Solid& cylinder, const Vec3& position)
 {
     return { cylinder, Translation(ToBullet(position)) };
@@ -56,17 +67,23 @@ Placed Place(const Obstacle& obstacle)
 
 }
 
-struct PhysicsPlayer::Ground
+struct PhysicsPlayer::Hit
 {
     const Obstacle* obstacle;
     Contact contact;
 };
 
+/// The highest of each below the feet. A cliff is too steep to stand on, and above the floor.
+struct PhysicsPlayer::Ground
+{
+    std::optional<Hit> floor, cliff;
+};
+
 /// What the contacts with the things nearby ask for.
 struct PhysicsPlayer::PushOut
 {
-    const Vec3 center, velocity; // of the character, before any of them
-    Vec3 least = {}, most = {};  // of one obstacle: several contacts with one wall push only once
+    const Vec3 center;          // of the character, before any of them
+    Vec3 least = {}, most = {}; // of one obstacle: several contacts with one wall push only once
 };
 
 PhysicsPlayer::~PhysicsPlayer()
@@ -176,7 +193,8 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
 
 void PhysicsPlayer::GatherNearby(const Vec3& motion)
 {
-    const Vec3 low = Min(position, position + motion) - Vec3(radius, 0, radius) - LARGEST_PUSH;
+    const float depth = follows ? stepheight : 0;
+    const Vec3 low = Min(position, position + motion) - Vec3(radius, depth, radius) - LARGEST_PUSH;
     const Vec3 high = Max(position, position + motion) + Vec3(radius, height, radius) + LARGEST_PUSH;
     const Aabb box(low, high);
     for (PhysicsNode* node : world->dynamics->FindNodes(ToBullet(low), ToBullet(high)))
@@ -192,10 +210,15 @@ void PhysicsPlayer::Update(float timescale)
         Steer(timescale);
         velocity += GetGravity() * (timescale / 60);
         if (input.jump > 0) velocity.y = input.jump + platformvelocity.y;
+        follows = !airborne && velocity.y < platformvelocity.y;
         FollowSlope();
         Move(timescale);
     }
-    if (position.y > matrix.t.y) position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
+    if (position.y > matrix.t.y)
+    {
+        restless |= position.y > matrix.t.y + TINY;
+        position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
+    }
     matrix.t = Vec4(position, 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
@@ -236,7 +259,7 @@ void PhysicsPlayer::FollowSlope()
     if (airborne || groundnormal == Vec3()) return;
     const btQuaternion tilt = shortestArcQuat(ToBullet(UP), ToBullet(groundnormal.Normalize()));
     const Vec3 tilted = ToVec3(quatRotate(tilt, ToBullet(Flat(velocity))));
-    velocity = { tilted.x, velocity.y + std::max(tilted.y, 0.f), tilted.z };
+    velocity = { tilted.x, velocity.y + (follows ? 0 : std::max(tilted.y, 0.f)), tilted.z };
 }
 
 void PhysicsPlayer::Move(float timescale)
@@ -252,150 +275,212 @@ void PhysicsPlayer::Move(float timescale)
     footing = nullptr;
     startposition = position;
     topspeed = Flat(velocity).Length();
-    for (int substep = 0, contacts = 0; substep < SUBSTEPS; ++substep)
+    const int strides = 1 + static_cast<int>(std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f));
+    const Vec3 part = motion / strides;
+    for (int stride = 0; stride < strides; ++stride)
     {
-        position += motion / SUBSTEPS;
-        ProbeGround();
-        contacts += ResolveContacts();
-        if (jumps && contacts == 0) airborne = true;
+        const Vec3 before = position;
+        Walk(Flat(part));
+        const std::optional<Hit> ceiling = part.y > 0 ? FindBlocker(UP * part.y) : std::nullopt;
+        position.y += part.y * (ceiling ? ceiling->contact.time : 1);
+        FindFooting(before);
+        ResolveContacts();
     }
     nearby.clear();
     reports.clear();
+    if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
+    if (jumps) airborne = true;
 
     velocity = (position - startposition) * (60 / timescale);
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
-    if (!airborne) velocity.y = std::min(velocity.y, platformvelocity.y);
+    if (!airborne) velocity.y = platformvelocity.y;
     if (jumps) velocity.y = std::min(velocity.y, motion.y * (60 / timescale)); // a step up adds nothing to a jump
 }
 
-void PhysicsPlayer::ProbeGround()
+/// As far as walls let it, and then along them.
+void PhysicsPlayer::Walk(Vec3 way)
 {
-    const Vec3 from(position.x, std::max(position.y, startposition.y) + stepheight, position.z);
-    if (const std::optional<Ground> ground = SweepFeet(from, position)) Land(*ground);
+    for (int turn = 0; turn < MOST_TURNS && way != Vec3(); ++turn)
+    {
+        const std::optional<Hit> wall = FindBlocker(way);
+        if (!wall) return void(position += way);
+        const Vec3 normal = FlatDirection(wall->contact.normal);
+        ReportPush(*wall, normal);
+        position += way * wall->contact.time;
+        way = way * (1 - wall->contact.time);
+        way -= normal * normal.Dot(way);
+    }
 }
 
-void PhysicsPlayer::Land(const Ground& ground)
+/// What first stops the torso on a way that is level or leads straight up.
+std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) const
 {
-    PhysicsNode& node = *ground.obstacle->node;
-    const Contact& contact = ground.contact;
+    std::optional<Hit> first;
+    const auto offer = [&](const Obstacle& obstacle, const Contact& contact)
+    {
+        const bool faces = way.y > 0 ? IsWalkable(-contact.normal) : !IsWalkable(contact.normal);
+        if (faces && contact.normal.Dot(way) < -0.01f * way.Length() && (!first || contact.time < first->contact.time))
+            first = { &obstacle, contact };
+    };
+    for (const Obstacle& obstacle : nearby)
+        if (obstacle.response == COLLISION_COLLIDE && !Yields(*obstacle.node))
+            for (const Contact& contact :
+                 Sweep(Place(GetTorso(), position), { ToBullet(way) }, Place(obstacle), {}, MOST_HITS))
+                offer(obstacle, contact);
+    return first;
+}
+
+/// Stands on the highest floor that the feet reach, unless that leaves no room for the head. Cliffs push it off.
+void PhysicsPlayer::FindFooting(const Vec3& before)
+{
+    Vec3 last;
+    float hold = 0; // the height that it does not sink below
+    for (int turn = 0; turn < MOST_TURNS; ++turn)
+    {
+        const auto [floor, cliff] = FindGround();
+        if (!cliff)
+        {
+            if (!floor) return;
+            const float level = floor->contact.point.y;
+            if (level > before.y + TINY && FindBlocker(UP * (level - position.y))) return void(position = before);
+            return Land(*floor);
+        }
+        const auto& [point, normal, face] = std::tie(cliff->contact.point, cliff->contact.normal, cliff->contact.face);
+        const Vec3 away = FlatDirection(normal.Dot(face) > 0.99f ? face : position - point); // else it is on an edge
+        const float depth = point.y - (floor ? floor->contact.point.y : position.y);
+        ReportPush(*cliff, away);
+        last = position;
+        hold = std::min(point.y, before.y);
+        Walk(away * std::min(depth * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
+    }
+    position = (last + position) / 2; // it is wedged in
+    position.y = std::max(position.y, hold);
+}
+
+PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
+{
+    Ground ground;
+    const Vec3 from(position.x, std::max(position.y, startposition.y) + stepheight, position.z);
+    const Vec3 to = position - UP * (follows ? stepheight : 0);
+    const auto isabove = [](const Contact& contact, const std::optional<Hit>& other)
+    { return !other || contact.point.y > other->contact.point.y + TINY; };
+    const auto offer = [&](const Obstacle& obstacle, Contact contact)
+    {
+        contact.point.y = Mix(from.y, to.y, contact.time); // of the feet, which are round at the rim
+        if (contact.time == 0 || !isabove(contact, ground.floor)) return;
+        if (FindFace(obstacle, contact, from.y))
+            ground.floor = { &obstacle, contact };
+        else if (!Yields(*obstacle.node) && contact.point.y > position.y + TINY && isabove(contact, ground.cliff))
+            ground.cliff = { &obstacle, contact };
+    };
+    for (const Obstacle& obstacle : nearby)
+        if (obstacle.response == COLLISION_COLLIDE)
+            for (const Contact& contact :
+                 Sweep(Place(*feet, from), { ToBullet(to - from) }, Place(obstacle), {}, MOST_HITS))
+                offer(obstacle, contact);
+    if (ground.cliff && !isabove(ground.cliff->contact, ground.floor)) ground.cliff = {};
+    return ground;
+}
+
+/// Whether it can be walked on. The face decides: at an edge, the normal of a sweep leans by chance.
+bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float top) const
+{
+    const auto look = [&](const Vec3& way)
+    {
+        const Vec3 point = contact.point - way;
+        return CastRay(Place(obstacle), { point.x, top, point.z }, { point.x, contact.point.y - 0.05f, point.z });
+    };
+    Vec3& face = contact.face;
+    if (face == Vec3())
+    {
+        const std::optional<Contact> surface = look(Flat(contact.normal) * 0.01f);
+        face = surface ? surface->normal : contact.normal;
+    }
+    if (face.y < 0) face = -face;
+    if (IsWalkable(face)) return true;
+    if (Yields(*obstacle.node)) return false;
+
+    // It may be the bevelled edge of a ledge.
+    const std::optional<Contact> ledge = look(FlatDirection(face) * 0.15f);
+    if (!ledge || ledge->point.y < contact.point.y || !IsWalkable(ledge->normal)) return false;
+    face = UP;
+    return true;
+}
+
+void PhysicsPlayer::Land(const Hit& floor)
+{
+    PhysicsNode& node = *floor.obstacle->node;
+    const Contact& contact = floor.contact;
     airborne = false;
     footing = &node;
     restless |= node.IsCharacter();
-    groundnormal = contact.normal;
+    groundnormal = contact.face;
     platformvelocity = node.GetPointVelocity(contact.point);
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y);
     if (node.IsDynamic() && fall < 0) node.AddPointForce(UP * (mass * fall / 60), position, true);
-    const float speed = std::max(fall - platformvelocity.y, 0.f) * contact.normal.y;
-    ReportContact(node, contact.point, contact.normal, speed, std::max(contact.attributeB, 0));
+    const float speed = std::max(fall - platformvelocity.y, 0.f) * groundnormal.y;
+    ReportContact(node, contact.point, groundnormal, speed, std::max(contact.attributeB, 0));
 }
 
-std::optional<PhysicsPlayer::Ground> PhysicsPlayer::SweepFeet(const Vec3& from, const Vec3& to) const
+/// Leaves what has come to it, and pushes what yields.
+void PhysicsPlayer::ResolveContacts()
 {
-    std::optional<Ground> highest;
-    const auto offer = [&](const Obstacle& obstacle, const Contact& hit)
-    {
-        const float best = highest ? highest->contact.point.y : to.y;
-        if (hit.point.y > best && hit.point.y <= from.y && IsWalkable(hit.normal)) highest = { &obstacle, hit };
-    };
-    auto solids = nearby | std::views::filter([](const Obstacle& o) { return o.response == COLLISION_COLLIDE; });
-    for (const Obstacle& obstacle : solids)
-        for (const Contact& hit :
-             Sweep(Place(*feet, from), { ToBullet(to - from) }, Place(obstacle), {}, MOST_GROUND_HITS))
-            offer(obstacle, hit);
-
-    if (highest)
-    {
-        // At an edge the sweep's normal leans by chance, and the character would hop as if from a ramp.
-        Contact& contact = highest->contact;
-        const Vec3 inward = contact.point - Flat(contact.normal) * 0.01f;
-        const std::optional<Contact> face =
-            CastRay(Place(*highest->obstacle), inward + UP * 0.05f, inward - UP * 0.05f);
-        contact.normal = face && IsWalkable(face->normal) ? face->normal : UP;
-        return highest;
-    }
-    for (const Obstacle& obstacle : solids)
-        if (const std::optional<Contact> hit = CastRay(Place(obstacle), from, to)) offer(obstacle, *hit);
-    return highest;
-}
-
-int PhysicsPlayer::ResolveContacts()
-{
-    const Solid& torso = input.crouch ? *crouchedbody : *standingbody;
-    PushOut push{ position + UP * (height / 2), velocity };
-    int count = 0;
+    PushOut push{ position + UP * (height / 2) };
     for (const Obstacle& obstacle : nearby)
     {
         if (obstacle.response == COLLISION_DETECT)
         {
-            Detect(obstacle, torso);
+            Detect(obstacle);
             continue;
         }
         const Vec3 tested = position;
-        for (const Solid* cylinder : { &torso, feet.get() })
-            for (const Contact& contact : FindContacts(Place(*cylinder, tested), Place(obstacle), MOST_CONTACTS))
-                count += ResolveContact(obstacle, contact, cylinder == feet.get(), push);
-        position += std::exchange(push.least, {}) + std::exchange(push.most, {});
+        for (const Solid* cylinder : { &GetTorso(), feet.get() })
+            if (cylinder != feet.get() || Yields(*obstacle.node))
+                for (const Contact& contact : FindContacts(Place(*cylinder, tested), Place(obstacle), MOST_CONTACTS))
+                    ResolveContact(obstacle, contact, push);
+        const Vec3 way = std::exchange(push.least, {}) + std::exchange(push.most, {});
+        Walk(Flat(way));
+        position.y += way.y;
     }
-    return count;
 }
 
-bool PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& contact, bool offeet, PushOut& push)
+void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push)
 {
     PhysicsNode& node = *obstacle.node;
     const Vec3& point = contact.point;
-    if ((push.center - point).Dot(contact.normal) < 0) return false;
+    if ((push.center - point).Dot(contact.normal) < 0) return;
 
     // Up to the height of a step, everything is either floor or wall.
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
-    float depth = std::min(contact.depth, LARGEST_PUSH);
-    const bool yields = node.IsDynamic() || (node.IsCharacter() && node.GetMass() > 0);
-    if (yields) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
-    if (!offeet && high && walkable) return false; // that is for the ground probe
+    const float depth = std::min(contact.depth, LARGEST_PUSH);
+    if (Yields(node)) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
+    if (walkable) return; // that is for the feet
 
-    if (walkable && node.IsHeightField())
-    {
-        depth *= normal.y;
-        normal = UP;
-    }
-    if (!walkable && normal.y >= 0.001f && (!offeet || node.IsHeightField())) // a steep slope lifts nobody
-    {
-        depth *= Flat(normal).Length();
-        normal = FlatDirection(normal);
-    }
-    if (normal == Vec3()) return false;
-    if (normal.y < 0 && point.y < position.y + height * 0.9f)
-        normal = FlatDirection(normal); // only the head is pushed down
-
-    if (offeet && walkable)
-    {
-        airborne = false;
-        groundnormal = normal;
-        normal = UP;
-        velocity.y = node.GetPointVelocity(point).y;
-        position.y = point.y;
-    }
-    else
-    {
-        const Vec3 correction = normal * (depth * (yields ? YIELDING_SHARE : 1));
-        push.least = Min(push.least, correction);
-        push.most = Max(push.most, correction);
-        topspeed = std::max(topspeed, node.GetPointVelocity(point).Dot(FlatDirection(normal)));
-    }
-    normal = normal.Normalize();
-    ReportContact(node, point, normal, std::max((node.GetPointVelocity(point) - push.velocity).Dot(normal), 0.f), 0);
-    return true;
+    if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
+    const Vec3 correction = normal * (depth * (Yields(node) ? YIELDING_SHARE : 1));
+    push.least = Min(push.least, correction);
+    push.most = Max(push.most, correction);
+    topspeed = std::max(topspeed, node.GetPointVelocity(point).Dot(FlatDirection(normal)));
+    ReportPush({ &obstacle, contact }, normal.Normalize());
 }
 
-void PhysicsPlayer::Detect(const Obstacle& obstacle, const Solid& torso)
+void PhysicsPlayer::Detect(const Obstacle& obstacle)
 {
-    if (FindContacts(Place(torso, position), Place(obstacle), 1).empty()) return;
+    if (FindContacts(Place(GetTorso(), position), Place(obstacle), 1).empty()) return;
     restless = true;
     ReportContact(*obstacle.node, {}, {}, 0, 0);
+}
+
+void PhysicsPlayer::ReportPush(const Hit& hit, const Vec3& normal)
+{
+    const PhysicsNode& node = *hit.obstacle->node;
+    const Vec3& point = hit.contact.point;
+    ReportContact(node, point, normal, std::max((node.GetPointVelocity(point) - velocity).Dot(normal), 0.f), 0);
 }
 
 void PhysicsPlayer::ReportContact(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float speed,

@@ -49,6 +49,7 @@ public:
     float maxslope = 45.1f; // degrees
 
 private:
+    struct Hit;
     struct Ground;
     struct PushOut;
     struct Report
@@ -60,6 +61,7 @@ private:
     void UpdateMass() override;
     void PlaceCylinders();
     bool HasInput() const;
+    const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
     bool IsWalkable(const Vec3& normal) const;
     void GatherNearby(const Vec3& motion);
@@ -68,12 +70,16 @@ private:
     void FollowSlope();
     void Move(float timescale);
 
-    void ProbeGround();
-    void Land(const Ground& ground);
-    std::optional<Ground> SweepFeet(const Vec3& from, const Vec3& to) const;
-    int ResolveContacts();
-    bool ResolveContact(const Obstacle& obstacle, const Contact& contact, bool offeet, PushOut& push);
-    void Detect(const Obstacle& obstacle, const Solid& torso);
+    void Walk(Vec3 way);
+    std::optional<Hit> FindBlocker(const Vec3& way) const;
+    void FindFooting(const Vec3& before);
+    Ground FindGround() const;
+    bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
+    void Land(const Hit& floor);
+    void ResolveContacts();
+    void ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push);
+    void Detect(const Obstacle& obstacle);
+    void ReportPush(const Hit& hit, const Vec3& normal);
     void ReportContact(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float speed, int attribute);
 
     std::shared_ptr<const Solid> standingbody, crouchedbody, feet;
@@ -88,6 +94,7 @@ private:
     std::vector<Obstacle> nearby;
     std::vector<Report> reports;
     float topspeed = 0;    // horizontal: its own, or that of the fastest thing that pushes it
+    bool follows = false;  // the ground, also down a step
     bool restless = false; // it is being moved, or touches something that would not wake it
 };
 

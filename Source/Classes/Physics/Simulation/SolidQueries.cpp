@@ -3,6 +3,7 @@
 #include "Physics/CollisionGeometry.h"
 
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btGjkEpa2.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
@@ -16,6 +17,7 @@ namespace
 {
 
 constexpr float TOUCH_DISTANCE = 0.0001f;
+constexpr float LARGEST_ERROR = 0.002f;   // of a distance
 constexpr float TRIANGLE_MARGIN = 0.001f; // for two triangles, which have no depth by themselves
 constexpr int MOST_ADVANCES = 200;
 
@@ -153,16 +155,21 @@ std::optional<Contact> FindFirstTouch(const Mover& a, const Mover& b)
     const Vec3 approach = ToVec3(b.motion.shift - a.motion.shift);
     const float rimspeed = a.GetRimSpeed() + b.GetRimSpeed();
     float time = 0;
+    bool retreated = false; // from an overlap, as when a gap was measured too wide
     for (int advance = 0; advance < MOST_ADVANCES && time <= 1; ++advance)
     {
         std::optional<Contact> contact = Measure(a.shape, a.At(time), b.shape, b.At(time));
         if (!contact) break;
         contact->time = time;
         const float gap = -std::exchange(contact->depth, std::max(contact->depth, 0.f));
-        if (gap <= TOUCH_DISTANCE) return contact;
         const float speed = approach.Dot(contact->normal) + rimspeed;
+        if (gap <= TOUCH_DISTANCE)
+        {
+            const bool overshot = time > 0 && gap < -TOUCH_DISTANCE && speed > 0;
+            if (!overshot || std::exchange(retreated, true)) return contact;
+        }
         if (speed <= 0) break;
-        const float next = time + gap / speed;
+        const float next = std::max(time + gap / speed, 0.f);
         if (next == time) return contact; // as near as the numbers can get
         time = next;
     }
@@ -192,8 +199,18 @@ std::vector<Contact> KeepFirst(std::vector<Contact> contacts, size_t limit, Orde
     return contacts;
 }
 
+Vec3 GetFaceNormal(const Piece& piece)
+{
+    const btTriangleShape* triangle = piece.AsTriangle();
+    if (!triangle) return {};
+    const btVector3* corners = triangle->m_vertices1;
+    const btVector3 across = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
+    return ToVec3(piece.place.getBasis() * across).Normalize();
+}
+
 void AddContact(std::vector<Contact>& contacts, Contact contact, const Piece& a, const Piece& b)
 {
+    contact.face = GetFaceNormal(b);
     contact.attributeA = a.attribute;
     contact.attributeB = b.attribute;
     contacts.push_back(contact);
@@ -228,6 +245,30 @@ bool CastAtPiece(MeshColliderHit& hit, const Segment& ray, const Piece& piece)
     return accepted;
 }
 
+/// Whether two shapes are as far apart along the normal between their nearest points as those points are. Close to a
+/// touch, Bullet's pair detector stops early now and then, with a distance and a normal that are off.
+bool IsExact(const btPointCollector& nearest, const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
+             const btTransform& placeb)
+{
+    const btVector3& normal = nearest.m_normalOnBInWorld;
+    const btVector3 span = placea(a.localGetSupportingVertex(-normal * placea.getBasis())) -
+                           placeb(b.localGetSupportingVertex(normal * placeb.getBasis()));
+    return span.dot(normal) > nearest.m_distance - LARGEST_ERROR;
+}
+
+/// Takes longer, but is right as long as only the margins overlap.
+void MeasureGap(btPointCollector& nearest, const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
+                const btTransform& placeb)
+{
+    btGjkEpaSolver2::sResults cores; // of the shapes without their margins
+    if (!btGjkEpaSolver2::Distance(&a, placea, &b, placeb, placea.getOrigin() - placeb.getOrigin(), cores)) return;
+    const btVector3 way = cores.witnesses[0] - cores.witnesses[1];
+    if (way.fuzzyZero()) return;
+    nearest.m_normalOnBInWorld = way.normalized();
+    nearest.m_pointInWorld = cores.witnesses[1] + nearest.m_normalOnBInWorld * b.getMargin();
+    nearest.m_distance = way.length() - a.getMargin() - b.getMargin();
+}
+
 }
 
 std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
@@ -244,6 +285,7 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
     btPointCollector nearest;
     detector.getClosestPoints(input, nearest, nullptr);
     if (!nearest.m_hasResult || !(nearest.m_normalOnBInWorld.length2() > 0.5f)) return std::nullopt;
+    if (!IsExact(nearest, a, placea, b, placeb)) MeasureGap(nearest, a, placea, b, placeb);
     return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld), -nearest.m_distance };
 }
 
