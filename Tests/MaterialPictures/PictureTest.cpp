@@ -77,6 +77,22 @@ TEST_F(Stage, TurnedBoxesOfManyPoolsShowOnlyTheirOwnTextures)
             }
 }
 
+TEST_F(Stage, AMeshShowsTheFirstImageOfAnArrayAndNothingOfACube)
+{
+    ASSERT_TRUE(Script(SCENE));
+    ASSERT_TRUE(Script(R"(
+        local red, green = Flat(8, 1, 0, 0), Flat(8, 0, 1, 0)
+        local images = { green, red, red, red, red, red }
+        neighbour = Unlit(CreateTexture(TEXTURE_2D, 8, 8, TEXTURE_RGBA, { red }))
+        box:SetMaterial(Unlit(CreateTexture(TEXTURE_2D_ARRAY, 8, 8, TEXTURE_RGBA, images, 6)))
+        other = CreateBox(world)
+        other:SetPosition(1, 0, 1.5)
+        other:SetMaterial(Unlit(CreateTexture(TEXTURE_CUBE, 8, 8, TEXTURE_RGBA, images, 6)))
+        other:SetColor(0, 0, 1))"));
+    ASSERT_TRUE(ShowsColor(160, 120, GREEN));
+    EXPECT_TRUE(IsNear(picture.At(300, 120), BLUE));
+}
+
 TEST_F(Stage, ATargetsTextureIsStillDrawnIntoAfterItsPoolHasGrown)
 {
     ASSERT_TRUE(Script(SCENE));

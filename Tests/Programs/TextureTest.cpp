@@ -4,6 +4,7 @@
 #include "Graphics/TexelFormat.h"
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
+#include "Tests/Support/Pools.h"
 
 using namespace Corvane;
 using namespace Corvane::Render;
@@ -19,6 +20,16 @@ std::shared_ptr<Pixmap> MakeTexels(const iVec3& size, TextureFormat format, uint
     for (uint64_t i = 0; i < pixmap->pixels->GetSize(); ++i)
         pixmap->pixels->Data()[i] = (pixmap->pixels->Data()[i] & 0x1F) | 0x10;
     return pixmap;
+}
+
+std::shared_ptr<RenderTexture> MakeShadowMap(TextureType type, int side, int layer, float depth)
+{
+    const auto map = std::make_shared<RenderTexture>();
+    map->Initialize(type, TEXTURE_DEPTH, side, side, 6, 0, false, TEXTURE_SHADOW, TEXTUREFILTER_LINEAR, 1);
+    const auto depths = CreatePixmap(side, side, TEXTURE_R32);
+    depths->Fill(Vec4(depth, depth, depth, 1));
+    map->SetPixels(depths->pixels, 0, layer);
+    return map;
 }
 
 const std::pair<const char*, const char*> WAYS[] = {
@@ -152,6 +163,7 @@ TEST_F(Programs, WhatDoesNotFitIsRefusedWithALine)
 
 TEST_F(Programs, APoolGrowsKeepsItsHandlesLendsLayersAgainAndGoes)
 {
+    NEEDS_POOLS();
     const size_t before = pools.CountPools();
     const uint64_t largest = std::exchange(pools.largestpool, 16 * 8 * 8 * 4);
     std::vector<std::shared_ptr<RenderTexture>> textures;
@@ -228,6 +240,7 @@ TEST_P(Handles, EachPixelReadsThePoolOfItsOwnHandle)
 
 TEST_P(Handles, MaterialsOnMoreBindingsThanUnitsEachShowTheirOwnTexture)
 {
+    NEEDS_POOLS();
     const auto shader = MakeSamplingShader("uniform uvec2 handle; void main() { if (HasTexture(handle)) color = "
                                            "SampleTexture(handle, uv); else color = vec4(-1); }");
     std::vector<std::shared_ptr<RenderMaterial>> materials;
@@ -264,6 +277,7 @@ TEST_P(Handles, MaterialsOnMoreBindingsThanUnitsEachShowTheirOwnTexture)
 
 TEST_F(Programs, ASurfacesOwnTexturesComeBeforePinnedOnesAndAShortageIsToldOnce)
 {
+    NEEDS_POOLS();
     const auto shader =
         MakeShader(IncludeTextures() + "uniform uvec2 handle; void main() { color = vec4(HasTexture(handle)); }");
     std::vector<std::shared_ptr<RenderTexture>> textures;
@@ -333,17 +347,8 @@ TEST_P(Handles, ShadowMapsAndCubesOfSeveralSizesAreReadBesideOtherTextures)
             color.w = float(CountCubeLevels(cube) + (CubeHoldsFloats(cube) ? 100 : 0));
             color *= SampleTexture(handles[4], uv) * SampleVarying(handles[4], uv, uv, uv) * texture(SpecularEnvironment, uv.xyx);
         })");
-    const auto makeshadow = [](TextureType type, int side, int layer, float depth)
-    {
-        const auto map = std::make_shared<RenderTexture>();
-        map->Initialize(type, TEXTURE_DEPTH, side, side, 6, 0, false, TEXTURE_SHADOW, TEXTUREFILTER_LINEAR, 1);
-        const auto depths = CreatePixmap(side, side, TEXTURE_R32);
-        depths->Fill(Vec4(depth, depth, depth, 1));
-        map->SetPixels(depths->pixels, 0, layer);
-        return map;
-    };
-    const auto flat = makeshadow(TEXTURE_2D, 8, 0, 0.2f), neighbour = makeshadow(TEXTURE_2D, 16, 0, 0),
-               faces = makeshadow(TEXTURE_2D_ARRAY, 16, 4, 0.6f);
+    const auto flat = MakeShadowMap(TEXTURE_2D, 8, 0, 0.2f), neighbour = MakeShadowMap(TEXTURE_2D, 16, 0, 0),
+               faces = MakeShadowMap(TEXTURE_2D_ARRAY, 16, 4, 0.6f);
     const auto first = MakeTexture(TEXTURE_CUBE, 4, Vec4()), bytes = MakeTexture(TEXTURE_CUBE, 4, Vec4(0.5f, 0, 0, 1));
     const auto floats = MakeTexture(TEXTURE_CUBE, 8, Vec4(3, 0, 0, 1), 6, TEXTURE_RGBA16, true);
     const auto white = MakeTexture(TEXTURE_2D, 4, Vec4(1, 1, 1, 1)),
@@ -355,13 +360,42 @@ TEST_P(Handles, ShadowMapsAndCubesOfSeveralSizesAreReadBesideOtherTextures)
     Draw(*shader->render);
     for (int i = 0; i < Side * Side; ++i)
         ASSERT_THAT(pixels[i], IsColor(i & 1 ? Vec4(3, 16, 3, 104) : Vec4(1, 8, 0.5f, 1))) << i;
+}
 
-    auto third = makeshadow(TEXTURE_2D, 64, 0, 0);
+TEST_F(Programs, AShadowMapTakesASizeInUseWhenThereIsNoUnitForOneMore)
+{
+    NEEDS_POOLS();
+    const auto first = MakeShadowMap(TEXTURE_2D, 8, 0, 0), second = MakeShadowMap(TEXTURE_2D, 16, 0, 0);
+    auto third = MakeShadowMap(TEXTURE_2D, 64, 0, 0);
     EXPECT_EQ(pools.FitShadowMapSize(iVec2(200, 200)), iVec2(200, 200));
-    const auto fourth = makeshadow(TEXTURE_2D, 256, 0, 0);
+    const auto fourth = MakeShadowMap(TEXTURE_2D, 256, 0, 0);
     EXPECT_EQ(pools.FitShadowMapSize(iVec2(200, 200)), iVec2(256, 256));
     third = nullptr;
     EXPECT_EQ(pools.FitShadowMapSize(iVec2(200, 200)), iVec2(200, 200));
+}
+
+TEST_F(Programs, OnlyNvidiasDriverIsAskedForBindlessHandles)
+{
+    if (!pools.IsBindless()) GTEST_SKIP() << "This driver has none.";
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe").string();
+    const std::string command =
+        "LD_PRELOAD= force_gl_vendor=Mesa '" + self + "' --gtest_filter='*CubesOfSeveralSizes*'";
+    EXPECT_EQ(std::system((command + " > log.txt").c_str()), 0) << Get("log.txt");
+}
+
+TEST_F(Programs, TheFacesOfACubeBlendWhereTheyMeet)
+{
+    const auto shader = MakeShader(
+        IncludeTextures() + "uniform uvec2 handle; void main() { color = SampleCube(handle, vec3(0.999, 0, 1), 0); }");
+    const auto cube = MakeTexture(TEXTURE_CUBE, 4, Vec4(1, 0, 0, 1));
+    const auto front = CreatePixmap(4, 4);
+    front->Fill(Vec4(0, 0, 1, 1));
+    cube->SetPixels(front->pixels, 0, 4);
+    ASSERT_TRUE(pools.Add(cube->GetHandle()));
+    pools.Bind();
+    shader->render->SetHandle(shader->render->GetUniformLocation("handle"), cube->GetHandle());
+    Draw(*shader->render);
+    EXPECT_THAT(At(), IsColor(Vec4(0.5f, 0, 0.5f, 1)));
 }
 
 TEST_F(Programs, ShadersKnowWhichEnvironmentMapsThereAre)

@@ -2,8 +2,8 @@
 #include "Entities/Lights/PointLight.h"
 #include "Models/Mesh.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
-#include "Rendering/OpenGL/TexturePools.h"
 #include "Tests/Renderer/Props.h"
+#include "Tests/Support/Pools.h"
 
 using namespace Corvane;
 using namespace Colors;
@@ -178,6 +178,8 @@ TEST_F(Passes, ABatchOfMoreTexturesThanUnitsIsSplit)
 TEST_F(Passes, ATextureThatFindsTheTableOfBindingsFullIsAbsentAndLaterOnesAreNot)
 {
     const auto card = CreateCard(world, WHITE, { 0, 0, 3 });
+    Capture(); // the first frame starts the renderer
+    NEEDS_POOLS();
     const auto material = card->lods[0]->meshes[0]->materials[0];
     std::vector<std::shared_ptr<Material>> others;
     for (int n = 0; n < Render::TexturePools::MostBindings; ++n)

@@ -9,7 +9,8 @@
 // `maps` is a constant: the slots that can hold a texture at all.
 bool HasSlot(uint material, int slot, int maps)
 {
-    return (maps >> slot & 1) != 0 && HasTexture(MATERIAL_TEXTURE(material, slot));
+    if ((maps >> slot & 1) == 0 || !HasTexture(MATERIAL_TEXTURE(material, slot))) return false;
+    return BINDLESS_TEXTURES == 0 || (MATERIAL(material).flags & MATERIAL_NO_IMAGE << slot) == 0u;
 }
 
 vec2 ScrollTexCoords(uint material, vec2 uv, int features)

@@ -47,7 +47,7 @@ int GetCubeFace(vec3 direction)
 float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLight)
 {
     uvec2 map = LIGHT(light).shadowMap;
-    if (!USES(FEATURE_LAMP_SHADOWS) || !HasTexture(map)) return 1.0;
+    if (!USES(FEATURE_LAMP_SHADOWS) || !HasShadowMap(map)) return 1.0;
 
     int face = 0;
     float size = float(GetShadowMapSize(map).x);
@@ -78,7 +78,7 @@ float GetCascadeCover(int cascade, vec3 position)
 float ReadCascade(uint cascade, vec3 position, vec3 lift)
 {
     uvec2 map = LIGHT(cascade).shadowMap;
-    if (!HasTexture(map)) return 1.0;
+    if (!HasShadowMap(map)) return 1.0;
     float size = float(GetShadowMapSize(map).x);
     mat4 projection = MATRIX(cascade + MATRIX_PROJECTION_VIEW);
     position += lift * GetTexelSize(projection, size);

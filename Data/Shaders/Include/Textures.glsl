@@ -16,7 +16,7 @@
 //   else 0:
 //     CompareShadow(handle, layer, uv, depth)          one filtered comparison
 //     CompareShadow(handle, layer, uuvv, depths)       four: at (x, z), (y, z), (x, w), (y, w); one depth or four
-//     GetShadowMapSize(handle)
+//     HasShadowMap(handle), GetShadowMapSize(handle)
 //   Cube maps, any handle. A shader that reads them beside other handles needs FEATURE_PROBES:
 //     HasCube(handle), SampleCube(handle, direction, level), CountCubeLevels(handle), CubeHoldsFloats(handle)
 //
@@ -34,7 +34,8 @@ layout(binding = 15) uniform samplerCube SpecularEnvironment;
 
 const int MAP_BRDF = 0, MAP_DIFFUSE = 1, MAP_SPECULAR = 2;
 
-// The word that describes a texture: its unit + 1 in the low byte, 0 while it has none, and its levels in the next.
+// The word that describes a texture: its unit + 1, 0 while it has none, and in the second byte its levels. The unit of an
+// image stands in the first byte, that of a shadow map or a cube in the last, so that none is read as another kind.
 const uint TEXTURE_FLOATS = 1u << 16, TEXTURE_CUBE = 1u << 17;
 
 layout(std140, binding = 7) uniform TextureBlock
@@ -112,6 +113,11 @@ vec4 CompareShadow(uvec2 handle, int layer, vec4 uuvv, vec4 depths)
                 CompareShadow(handle, layer, uuvv.xw, depths.z), CompareShadow(handle, layer, uuvv.yw, depths.w));
 }
 
+bool HasShadowMap(uvec2 handle)
+{
+    return HasTexture(handle);
+}
+
 ivec2 GetShadowMapSize(uvec2 handle)
 {
     return textureSize(sampler2DArrayShadow(handle), 0).xy;
@@ -150,6 +156,11 @@ uint GetUnit(uvec2 handle)
     return max(GetEntry(handle.y).x & 0xFFu, 1u) - 1u;
 }
 
+uint GetOtherUnit(uvec2 handle)
+{
+    return max(GetEntry(handle.y).x >> 24, 1u) - 1u;
+}
+
 float GetLayer(uvec2 handle)
 {
     return float(handle.x - 1u);
@@ -177,9 +188,9 @@ ivec2 GetTextureSize(uvec2 handle)
 // llvmpipe runs every case of a switch, but takes any index on which the pixels that it shades together agree. So there
 // the statement runs once for each unit that they have between them; a test at the loop's head would make it run
 // once more.
-#define WITH_EACH_UNIT(STATEMENT)                                                                                      \
+#define WITH_EACH_UNIT(UNIT, STATEMENT)                                                                                \
     {                                                                                                                  \
-        uint own = GetUnit(handle), unit;                                                                              \
+        uint own = UNIT, unit;                                                                                         \
         do                                                                                                             \
         {                                                                                                              \
             unit = readFirstInvocationARB(own);                                                                        \
@@ -188,9 +199,9 @@ ivec2 GetTextureSize(uvec2 handle)
     }
 
 #if SOFTWARE_RENDERER
-#define WITH_CUBE_UNIT(STATEMENT) WITH_EACH_UNIT(STATEMENT)
+#define WITH_CUBE_UNIT(STATEMENT) WITH_EACH_UNIT(GetOtherUnit(handle), STATEMENT)
 #else
-#define WITH_CUBE_UNIT(STATEMENT) switch (GetUnit(handle)) { UNIT_CASES_3(STATEMENT) }
+#define WITH_CUBE_UNIT(STATEMENT) switch (GetOtherUnit(handle)) { UNIT_CASES_3(STATEMENT) }
 #endif
 
 // For such an index it compiles the call against every sampler of the shader, and crashes when one of them wants more
@@ -198,14 +209,14 @@ ivec2 GetTextureSize(uvec2 handle)
 // it crashes on any texture with mipmaps, so those define CONSTANT_UNITS.
 #if SOFTWARE_RENDERER && !USES(FEATURE_PROBES) && !defined(CONSTANT_UNITS)
 #define WITH_SHARED_UNIT(STATEMENT) { uint unit = GetUnit(handle); STATEMENT; }
-#define WITH_IMAGE_UNIT(STATEMENT) WITH_EACH_UNIT(STATEMENT)
-#define WITH_SHADOW_UNIT(STATEMENT) WITH_EACH_UNIT(STATEMENT)
+#define WITH_IMAGE_UNIT(STATEMENT) WITH_EACH_UNIT(GetUnit(handle), STATEMENT)
+#define WITH_SHADOW_UNIT(STATEMENT) WITH_EACH_UNIT(GetOtherUnit(handle), STATEMENT)
 #define SampleTexture(handle, uv) texture(ImagePools[GetUnit(handle)], vec3(uv, GetLayer(handle)))
 #define READ_WITH_GRADIENTS(POOL, POINT) textureLod(POOL, POINT, GetLevel(vec2(GetTextureSize(handle)), dx, dy))
 #else
 #define WITH_IMAGE_UNIT(STATEMENT) switch (GetUnit(handle)) { UNIT_CASES_12(STATEMENT) }
 #define WITH_SHARED_UNIT(STATEMENT) WITH_IMAGE_UNIT(STATEMENT)
-#define WITH_SHADOW_UNIT(STATEMENT) switch (GetUnit(handle)) { UNIT_CASES_4(STATEMENT) }
+#define WITH_SHADOW_UNIT(STATEMENT) switch (GetOtherUnit(handle)) { UNIT_CASES_4(STATEMENT) }
 #define SampleTexture(handle, uv) SampleTextureGrad(handle, uv, dFdx(uv), dFdy(uv))
 #define READ_WITH_GRADIENTS(POOL, POINT) textureGrad(POOL, POINT, dx, dy)
 #endif
@@ -261,6 +272,11 @@ vec4 CompareShadow(uvec2 handle, int layer, vec4 uuvv, vec4 depths)
     return result;
 }
 
+bool HasShadowMap(uvec2 handle)
+{
+    return GetEntry(handle.y).x >> 24 != 0u;
+}
+
 ivec2 GetShadowMapSize(uvec2 handle)
 {
     return GetTextureSize(handle);
@@ -268,7 +284,7 @@ ivec2 GetShadowMapSize(uvec2 handle)
 
 bool HasCube(uvec2 handle)
 {
-    return HasTexture(handle) && (GetEntry(handle.y).x & TEXTURE_CUBE) != 0u;
+    return HasShadowMap(handle) && (GetEntry(handle.y).x & TEXTURE_CUBE) != 0u;
 }
 
 vec4 SampleCube(uvec2 handle, vec3 direction, float level)

@@ -36,6 +36,7 @@ struct MaterialBlock
         NOT_DIRECTIONAL = 0x080,
         TESSELLATED = 0x100,
         ALPHA_ONLY_BASE = 0x200,
+        NO_IMAGE = 0x10000, // << slot: a cube or a shadow map lies there, which a bindless handle does not tell
     };
 
     static constexpr int HandleCount = 16;

@@ -64,11 +64,14 @@ void* RenderContext::GetNativeContext() const
     return context ? GetDevice().Find(context)->GetHandle() : nullptr;
 }
 
-void RenderContext::SwapBuffers(bool vsync)
+void RenderContext::SetVSync(bool vsync)
 {
-    Platform::GLContext& native = *GetDevice().Find(context);
-    native.SetSwapInterval(vsync ? 1 : 0);
-    native.Swap();
+    GetDevice().Find(context)->SetSwapInterval(vsync ? 1 : 0);
+}
+
+void RenderContext::SwapBuffers()
+{
+    GetDevice().Find(context)->Swap();
 }
 
 std::shared_ptr<Pixmap> RenderContext::ReadPixels()

@@ -34,7 +34,8 @@ public:
     bool IsOpen() const { return context != 0; } ///< from an Initialize that went well to Release
     bool MakeCurrent();
     void* GetNativeContext() const;
-    void SwapBuffers(bool vsync);
+    void SetVSync(bool vsync); ///< before a frame is drawn: some drivers lose what has been
+    void SwapBuffers();
 
     uint32_t GetFramebuffer() override { return 0; }
     bool IsComplete() override { return true; }

@@ -248,6 +248,7 @@ void RenderMaterial::StoreHandle(int slot)
     block.handles[slot] = texture ? texture->GetHandle() : 0;
     filledslots = block.handles[slot] ? filledslots | 1u << slot : filledslots & ~(1u << slot);
 
+    SetFlag(MaterialBlock::NO_IMAGE << slot, texture && !texture->IsImage());
     const TextureFormat format = texture ? texture->format : TEXTURE_UNKNOWN;
     if (slot == SLOT_BASE) SetFlag(MaterialBlock::ALPHA_ONLY_BASE, format == TEXTURE_ALPHA);
     if (slot == SLOT_NORMAL) SetFlag(MaterialBlock::TWO_CHANNEL_NORMALS, format == TEXTURE_BC5 || format == TEXTURE_RG);

@@ -94,6 +94,11 @@ void RenderTexture::Initialize(TextureType type, TextureFormat format, int width
     RefreshMaterials();
 }
 
+bool RenderTexture::IsImage() const
+{
+    return storage && !storage->shape.shadow && storage->shape.target != GL_TEXTURE_CUBE_MAP;
+}
+
 iVec3 RenderTexture::GetLevelSize(int level) const
 {
     const auto halve = [&](int side) { return std::max(side >> std::clamp(level, 0, 30), 1); };

@@ -69,6 +69,7 @@ public:
     uint32_t GetPixelFormat() const { return glformat.pixelformat; } ///< for glReadPixels, with `GetPixelType`
     uint32_t GetPixelType() const { return glformat.pixeltype; }
     bool HoldsFloats() const { return glformat.floats; } ///< its colours are linear as they stand
+    bool IsImage() const;                                ///< neither a cube nor a shadow map
     int GetMipLevels() const { return levels; }
     iVec3 GetLevelSize(int level) const; ///< z counts slices, layers or faces
 

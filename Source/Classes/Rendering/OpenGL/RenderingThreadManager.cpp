@@ -197,6 +197,7 @@ bool RenderingThreadManager::RenderFrame()
         AddErrorOnce(u"Error: Failed to make the window's OpenGL context current");
         return false;
     }
+    shown.context->SetVSync(vsync);
     if (std::exchange(state, State::ANNOUNCED) == State::STARTED)
         result.events.emplace_back(EVENT_STARTRENDERER, nullptr, 1, iVec2(0, 0), iVec2(0, 0),
                                    std::make_shared<GraphicsCaps>(GetCaps()), WString(GetCaps().renderer));
@@ -212,7 +213,7 @@ bool RenderingThreadManager::RenderFrame()
     const bool changed = Frame{ *shown.context, *shown.world, *list, listnumber }.Draw(shadows);
     if (vr->IsActive()) SubmitVR();
     ReportFrame(static_cast<int>(std::lround(PreciseMillisecs() - start)));
-    if (changed) shown.context->SwapBuffers(vsync);
+    if (changed) shown.context->SwapBuffers();
     drawtime = PreciseMillisecs() - start;
     return changed;
 }

@@ -139,6 +139,7 @@ private:
     int GetBinding(TexturePool& pool, const SamplerState& state);
     uint64_t MakeBindlessHandle(TextureStorage& storage, const SamplerState& state);
     void MakeHandlesResident();
+    void EndResidency(const TextureStorage& storage); ///< may leave another context current
 
     int FindBinding(uint64_t handle) const;
     bool Need(uint64_t handle);

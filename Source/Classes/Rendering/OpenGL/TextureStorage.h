@@ -71,7 +71,7 @@ struct TextureStorage
 {
     TextureShape shape;
     uint32_t name = 0;
-    uint32_t arrayview = 0;            // of a flat shadow map, for its bindless handle
+    uint32_t view = 0;                 // as shaders take it, for its bindless handle
     uint64_t revision = 0;             // no two names ever had the same
     std::atomic<bool> retired = false; // its texture is gone
     TexturePool* pool = nullptr;

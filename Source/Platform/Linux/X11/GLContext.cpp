@@ -127,12 +127,12 @@ GLContext::State::~State()
 bool GLContext::State::Open(::Window parent, GLXContext share)
 {
     ::Display* const display = GetDrawingConnection();
-    ErrorCheck check(display);
     XSetWindowAttributes attributes{}; // no events and no cursor: the parent's hold
     attributes.colormap = colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
     surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, OpaqueDepth, InputOutput, format.visual,
                             CWColormap | CWBorderPixel, &attributes);
-    if (check.Failed()) return false;
+    XWindowAttributes made; // errors are no sign: some drivers cause them later, for windows that are gone
+    if (!XGetWindowAttributes(display, surface, &made)) return false;
     context = CreateCoreContext(display, format.config, share);
     return context != nullptr;
 }

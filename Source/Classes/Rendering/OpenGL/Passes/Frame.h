@@ -19,7 +19,7 @@ class RenderWorld;
 /// All that a window shows of one visibility list: shadow maps, then the cameras that draw into textures, then those
 /// that draw into the window, each with its tiles. The list's arrays and the world's records must have been uploaded.
 ///
-///     if (Frame{ context, world, list, number }.Draw(shadows)) context.SwapBuffers(vsync);
+///     if (Frame{ context, world, list, number }.Draw(shadows)) context.SwapBuffers();
 ///
 /// Every pass sets the state that it needs. Between passes the scissor test, blending and clip distances are off, and
 /// colour and depth can be written.
