@@ -277,6 +277,27 @@ TEST_F(Files, TheTexturesOfAPrefabGoWithItsInstances)
     }
 }
 
+TEST_F(Files, TheTexturesOfAPrefabStayOnATurnedAndStretchedBrush)
+{
+    const auto room = CreateBoxBrush(world);
+    source->SetParent(room);
+    source->SetRotation(0, 30, 20);
+    source->Build();
+    ASSERT_TRUE(room->SaveAsScene(Path("room.pfb")));
+    const auto instance = LoadPrefab(world, Path("room.pfb"));
+    instance->SetMatrix(Mat4(Vec3(3, 1, 2), Vec3(0, 40, 0), Vec3(3, 1, 0.5f)));
+    auto scene = CreateScene();
+    scene->AddEntity(instance);
+    for (int round = 0; round < 2; round++)
+    {
+        ASSERT_TRUE(scene->Save(Path("street.map")));
+        scene = LoadMap(world, Path("street.map"));
+        ASSERT_TRUE(scene && scene->Reload(Path("street.map")));
+        ExpectEqual(*room, dynamic_cast<Brush&>(*scene->entities.at(0)), 1e-3f);
+        ExpectEqual(*source, dynamic_cast<Brush&>(*scene->entities[0]->kids.at(0)), 1e-3f);
+    }
+}
+
 TEST_F(Files, TheExportIsTheRightWayOut)
 {
     source->faces[0]->SetHidden(false);

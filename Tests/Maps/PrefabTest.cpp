@@ -93,8 +93,34 @@ TEST_F(Prefabs, InstancesInAMapBesideTheirOriginalAndBelowAParent)
     EXPECT_EQ(other->GetEntity(BUTTON), scene->entities[0]);
     ASSERT_TRUE(scene->GetEntity(dooruuid));
     EXPECT_EQ(scene->GetEntity(dooruuid)->GetPosition(true), Vec3(1, 10, 0));
-    ASSERT_TRUE(scene->Reload(u"a.map") && scene->Save(u"b.map"));
-    ExpectSameMap("a.map", "b.map");
+    ASSERT_TRUE(scene->Save(u"b.map") && scene->Reload(u"b.map") && scene->Save(u"c.map"));
+    ExpectSameMap("b.map", "c.map");
+}
+
+TEST_F(Prefabs, AnInstanceKeepsWhatItsComponentsSave)
+{
+    const auto button = LoadPrefab(world, u"gate.pfb"), door = button->kids.at(0);
+    GetSpy(door).values["health"] = 7;
+    const auto late = CreatePivot(world), stand = CreatePivot(world);
+    AddSpy(late)->values["health"] = 9;
+    late->SetParent(button);
+    button->SetParent(stand);
+    stand->Staticize(false);
+    const auto scene = MakeScene({ stand });
+    ASSERT_TRUE(scene->Save(u"a.map"));
+    GetSpy(door).values["health"] = GetSpy(late).values["health"] = 1;
+    ASSERT_TRUE(scene->Reload(u"a.map"));
+
+    const auto loaded = LoadMap(CreateWorld(), u"a.map");
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(loaded->entities.at(0)->isstatic);
+    for (const auto& root : { button, loaded->entities[0]->kids.at(0) })
+    {
+        ExpectWiredWithin(root);
+        EXPECT_EQ(GetSpy(root->kids[0]).values["health"].ToInteger(), 7);
+        EXPECT_EQ(GetSpy(root->kids.at(1)).values["health"].ToInteger(), 9);
+        EXPECT_FALSE(root->isstatic || root->kids[0]->isstatic);
+    }
 }
 
 TEST_F(Prefabs, MembersThatTheMapDoesNotListFollowTheirRoot)

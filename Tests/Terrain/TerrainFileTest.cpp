@@ -4,6 +4,7 @@
 #include "Terrain/TerrainTile.h"
 #include "Tests/Support/PrintLog.h"
 #include "Tests/Terrain/Landscape.h"
+#include "World/Scenes/Prefab.h"
 #include "World/Scenes/Scene.h"
 #include "World/World.h"
 
@@ -56,9 +57,8 @@ TEST_F(TerrainFile, AMapGivesTheSameGroundBack)
 {
     terrain->SetScale(2, 4, 2);
     terrain->SetRotation(0, 30, 0);
+    terrain->GetLayerMaterial(1)->SetRoughness(0.25f);
     ASSERT_TRUE(scene->Save(GetPath("land.map")));
-    EXPECT_EQ(log.GetErrors(), std::vector<std::string>{
-                                   "Error: Cannot save terrain material layer 1 because the material path is empty" });
 
     const auto other = CreateWorld();
     const auto loaded = LoadMap(other, GetPath("land.map"));
@@ -73,13 +73,14 @@ TEST_F(TerrainFile, AMapGivesTheSameGroundBack)
         ASSERT_EQ(pick.entity, land);
         EXPECT_NEAR(pick.position.y, world->Pick(above, below).position.y, 1e-3f);
 
-        ASSERT_EQ(land->CountLayers(), 2);
-        EXPECT_EQ(land->GetLayerMaterial(1), terrain->GetLayerMaterial(2));
-        EXPECT_EQ(land->GetLayerWeight(1, 5, 5), terrain->GetLayerWeight(2, 5, 5));
-        EXPECT_EQ(land->GetLayerWeight(0, 5, 5), terrain->GetLayerWeight(0, 5, 5));
-        EXPECT_EQ(land->GetLayerScale(1), 50);
-        EXPECT_EQ(land->GetLayerTextureMapping(1), TERRAINMAPPING_VERTICAL);
-        EXPECT_TRUE(std::isnan(land->GetLayerHeightConstraints(1).x) && land->GetLayerHeightConstraints(1).y == 10);
+        ASSERT_EQ(land->CountLayers(), 3);
+        EXPECT_EQ(land->GetLayerMaterial(1)->GetRoughness(), 0.25f);
+        EXPECT_EQ(land->GetLayerMaterial(2), terrain->GetLayerMaterial(2));
+        for (int layer = 0; layer < 3; ++layer)
+            EXPECT_EQ(land->GetLayerWeight(layer, 5, 5), terrain->GetLayerWeight(layer, 5, 5));
+        EXPECT_EQ(land->GetLayerScale(2), 50);
+        EXPECT_EQ(land->GetLayerTextureMapping(2), TERRAINMAPPING_VERTICAL);
+        EXPECT_TRUE(std::isnan(land->GetLayerHeightConstraints(2).x) && land->GetLayerHeightConstraints(2).y == 10);
 
         EXPECT_TRUE(land->tiles[1]->hidden);
         land->SetTileHidden(70, 5, false);
@@ -117,6 +118,54 @@ TEST_F(TerrainFile, KidsKeepTheirPlacesWhenTheVerticalScaleIsBaked)
     }
 }
 
+TEST_F(TerrainFile, AReloadBringsBackOneGroundUnderEachScale)
+{
+    const auto tall = CreateTerrain(world, 64), meadow = CreateTerrain(world, 64);
+    for (const auto& land : { tall, meadow }) land->SetHeight(9, 9, 5);
+    const auto instance = AsTerrain(meadow->Instantiate());
+    tall->SetScale(1, 20, 1);
+    tall->Staticize();
+    instance->SetScale(1, 3, 1);
+    for (const auto& land : { tall, meadow, instance }) scene->AddEntity(land);
+    ASSERT_TRUE(scene->Save(GetPath("land.map")));
+
+    // The first holes, and the first paint.
+    meadow->SetTileHidden(3, 3, true);
+    meadow->SetLayerWeight(meadow->AddLayer(CreateMaterial()), 3, 3, 1);
+    instance->SetScale(2, 1, 2);
+    world->Update();
+    ASSERT_TRUE(scene->Reload(GetPath("land.map")));
+    world->Update();
+    EXPECT_FALSE(meadow->GetTileHidden(3, 3) || meadow->GetGround().materialmap || meadow->GetGround().weightmap);
+    EXPECT_EQ(meadow->CountLayers(), 0);
+    for (const auto& [land, height] : { std::pair(tall, 100), { meadow, 5 }, { instance, 15 } })
+    {
+        EXPECT_EQ(land->GetHeight(9, 9), 5) << height;
+        EXPECT_EQ(land->GetElevation(9, 9), height);
+    }
+}
+
+TEST_F(TerrainFile, APrefabMayBeATerrain)
+{
+    ASSERT_TRUE(terrain->SaveAsScene(GetPath("land.pfb")));
+    const auto placed = CreateScene();
+    const auto instance = LoadPrefab(world, GetPath("land.pfb"));
+    ASSERT_TRUE(instance);
+    instance->SetPosition(0, 7, 0);
+    instance->SetScale(1, 2, 1);
+    placed->AddEntity(instance);
+    ASSERT_TRUE(placed->Save(GetPath("level.map")));
+    EXPECT_LT(std::filesystem::file_size(folder / "level.map"), 10000u);
+
+    const auto loaded = LoadMap(CreateWorld(), GetPath("level.map"));
+    ASSERT_TRUE(loaded && loaded->entities.size() == 1 && loaded->Reload(GetPath("level.map")));
+    const auto land = AsTerrain(loaded->entities[0]);
+    ASSERT_TRUE(land);
+    EXPECT_EQ(land->matrix, instance->matrix);
+    EXPECT_EQ(land->GetElevation(9, 9), 2 * terrain->GetElevation(9, 9));
+    EXPECT_EQ(land->GetLayerWeight(2, 5, 5), terrain->GetLayerWeight(2, 5, 5));
+}
+
 TEST_F(TerrainFile, DamageIsSkippedOrReportedOnce)
 {
     json saved;
@@ -133,19 +182,19 @@ TEST_F(TerrainFile, DamageIsSkippedOrReportedOnce)
         int layers;
     } cases[] = {
         { "/heightmap/datasize", 128 * 64 * 2 + 1, false, 1, 0 },
-        { "/heightmap/datasize", 101, true, 0, 2 },
+        { "/heightmap/datasize", 101, true, 0, 3 },
         { "/heightmap/position", -1, false, 1, 0 },
-        { "/heightmap/position", 128 * 64 * 6 + 1, true, 0, 2 }, // heights of any bits
+        { "/heightmap/position", 128 * 64 * 6 + 1, true, 0, 3 }, // heights of any bits
         { "/alphamap/position", 1e300, false, 1, 0 },
         { "/visibilitymap/position", stream->GetSize() - 5, false, 1, 0 },
-        { "/materialmap/position", 0, true, 0, 2 }, // layers that do not exist
-        { "/materialmap", "none", true, 0, 2 },
-        { "/alphamap/datasize", nullptr, true, 0, 2 },
-        { "/layers/0/slopeconstraints/1", "steep", true, 0, 2 },
-        { "/layers/0/mapping", 1e30, true, 0, 2 },
-        { "/layers/0/material", 7, true, 0, 1 },
+        { "/materialmap/position", 0, true, 0, 3 }, // layers that do not exist
+        { "/materialmap", "none", true, 0, 3 },
+        { "/alphamap/datasize", nullptr, true, 0, 3 },
+        { "/layers/0/slopeconstraints/1", "steep", true, 0, 3 },
+        { "/layers/0/mapping", 1e30, true, 0, 3 },
+        { "/layers/0/material", 7, true, 0, 2 },
         { "/layers", json(300, grass), true, 1, 255 },
-        { "/meshlayers", json::object(), true, 0, 2 },
+        { "/meshlayers", json::object(), true, 0, 3 },
         { "", 5, false, 0, 0 },
     };
     for (const auto& [key, value, loads, errors, layers] : cases)
@@ -160,8 +209,9 @@ TEST_F(TerrainFile, DamageIsSkippedOrReportedOnce)
         EXPECT_EQ(log.GetErrors().size(), errors);
         EXPECT_EQ(land->CountLayers(), layers);
         EXPECT_TRUE(IsFinite(land->bounds.size));
-        if (layers != 1) continue;
-        EXPECT_EQ(land->GetLayerWeight(0, 5, 5), terrain->GetLayerWeight(2, 5, 5));
+        if (layers != 2) continue;
+        for (const int layer : { 0, 1 })
+            EXPECT_EQ(land->GetLayerWeight(layer, 5, 5), terrain->GetLayerWeight(layer + 1, 5, 5));
         EXPECT_EQ(land->GetLayerWeight(0, 9, 9), 0);
     }
 }

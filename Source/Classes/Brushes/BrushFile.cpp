@@ -11,6 +11,7 @@
 #include "World/Scenes/BlockReader.h"
 #include "World/Scenes/Scene.h"
 
+#include <bit>
 #include <cfloat>
 #include <optional>
 
@@ -66,6 +67,16 @@ Vertex ToVertex(const VertexRecord& record)
     Vertex vertex = ToVertex(static_cast<const OldVertexRecord&>(record));
     vertex.uvscale = record.uvscale;
     return vertex;
+}
+
+/// Whether it only turns, moves or mirrors.
+bool KeepsLengths(const Mat4& matrix)
+{
+    const Vec3 axes[] = { matrix.i.xyz(), matrix.j.xyz(), matrix.k.xyz() };
+    for (int a = 0; a < 3; a++)
+        for (int b = a; b < 3; b++)
+            if (!(std::abs(axes[a].Dot(axes[b]) - (a == b)) < 1e-4f)) return false;
+    return true;
 }
 
 bool Refuse(const char* line)
@@ -480,7 +491,12 @@ bool Brush::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
         if (!stream || !BrushWriter(*this, stream, scene.get(), flags).Write(own))
             return Refuse("Error: Failed to write brush data.");
     }
-    return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
+    if (!Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra))) return false;
+
+    // Without it, a load projects the textures onto the prefab's brush where that stands, which fits them to its size.
+    if (prefabmember && !KeepsLengths(matrix * mappedmatrix.Inverse()))
+        object["mappedmatrix"] = std::bit_cast<std::array<float, 16>>(mappedmatrix);
+    return true;
 }
 
 bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
@@ -490,9 +506,12 @@ bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
     if (prefabmember)
     {
         // Its textures go with it. Not from where it stood a moment ago: an ancestor may have moved it already.
+        const Json& mapped = Member(object, "mappedmatrix");
+        const bool given = IsArray(mapped, 16) && std::ranges::all_of(mapped, std::mem_fn(&Json::is_number));
+        const Mat4 space = given ? Mat4(mapped.get<std::array<float, 16>>().data()) : matrix;
         TransformMappingPlanes(Mat4(), mappedmatrix);
-        TransformMappingPlanes(matrix, Mat4());
-        UpdateTextureCoordinates();
+        TransformMappingPlanes(space, Mat4());
+        ProjectTextures(space);
     }
     else if (const Json& own = Member(object, "brush"); own.is_object())
     {

@@ -76,6 +76,13 @@ void WriteSceneData(const Entity& entity, Json& object, const char* key)
     if (const table* value = FindMember(entity.scenedata, key)) object[key] = FromTable(*value);
 }
 
+bool HasStaticAncestor(const Entity& entity)
+{
+    const Entity* ancestor = entity.parent;
+    while (ancestor && !ancestor->isstatic) ancestor = ancestor->parent;
+    return ancestor != nullptr;
+}
+
 void WritePlace(Entity& entity, Json& object)
 {
     // A kid with a mass stays behind when its parent moves, and while it sleeps nothing renews its local values.
@@ -95,6 +102,7 @@ void WritePlace(Entity& entity, Json& object)
     if (entity.velocity != Vec3()) object["velocity"] = ToBitTexts(entity.velocity);
     if (entity.omega != Vec3()) object["omega"] = ToBitTexts(entity.omega);
     object["matrix"] = ToBitTexts(entity.matrix);
+    if (!entity.isstatic && HasStaticAncestor(entity)) object["movable"] = true; // else a load makes it static too
 }
 
 void WriteAppearance(const Entity& entity, Json& object)
@@ -121,6 +129,9 @@ void WritePhysics(const Entity& entity, Json& object)
     object["damping"] = ToNumbers(entity.GetDamping());
     object["elasticity"] = ToNumber(entity.GetElasticity());
     object["gravity"] = entity.GetGravityMode();
+    if (!std::isnan(entity.gravity.x)) object["owngravity"] = ToNumbers(entity.gravity);
+    object["softness"] = ToNumber(entity.softness);
+    if (entity.sweptcollision) object["sweptcollision"] = true;
     object["collisiontype"] = entity.GetCollisionType();
     if (entity.isstatic) object["static"] = true;
 }
@@ -135,7 +146,7 @@ void WriteExtras(Entity& entity, Json& object, Scene* scene)
 }
 
 /// Keeps what the scene reads once all entities exist, or a save writes back. A map gives a prefab's member only a
-/// group.
+/// group and what its components have saved.
 void KeepSceneData(Entity& entity, const Json& object)
 {
     const auto keep = [&](const char* key, const auto& wanted)
@@ -150,7 +161,19 @@ void KeepSceneData(Entity& entity, const Json& object)
         keep("static", [](const Json& value) { return value.is_boolean(); });
         keep("physicsmode", [](const Json& value) { return value.is_number_integer() && value != 0; });
     }
-    if (FindMember(entity.scenedata, "group")) entity.scenedata.members->erase("group");
+    else if (const Json& components = Member(object, "components"); components.is_object())
+    {
+        for (const auto& [name, saved] : components.items())
+        {
+            table& values = entity.scenedata["components"][name];
+            if (!values.IsObject()) values = table();
+            for (const auto& [key, value] : saved.is_object() ? table::FromJson(saved) : table())
+                values.GetMap()->insert_or_assign(key, value);
+        }
+    }
+    for (const char* key : { "group", "movable" })
+        if (FindMember(entity.scenedata, key)) entity.scenedata.members->erase(key);
+    keep("movable", [](const Json& value) { return value == true; });
     keep("group", [](const Json& value) { return !value.is_null(); });
 }
 
@@ -199,6 +222,9 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "friction"); IsPair(v)) entity.SetFriction(v[0], v[1]);
     if (const Json& v = Member(object, "damping"); IsPair(v)) entity.SetDamping(v[0], v[1]);
     if (const Json& v = Member(object, "gravity"); v.is_boolean()) entity.SetGravityMode(v);
+    if (const Json& v = Member(object, "owngravity"); IsArray(v, 3)) entity.SetGravity(ToVector<Vec3>(v));
+    if (const Json& v = Member(object, "softness"); v.is_number()) entity.SetSoftness(v);
+    if (const Json& v = Member(object, "sweptcollision"); v.is_boolean()) entity.SetSweptCollision(v);
     if (const Json& v = Member(object, "elasticity"); v.is_number()) entity.SetElasticity(v);
     if (const Json& v = Member(object, "collisiontype"); v.is_number()) entity.SetCollisionType(ToInt(v));
     if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
@@ -219,6 +245,9 @@ void ResetOmitted(Entity& entity, const Json& object)
     if (!object.contains("texturescale")) entity.SetTextureScale(1, 1);
     if (!object.contains("hidden")) entity.SetHidden(false);
     if (!object.contains("mass")) entity.SetMass(0);
+    if (!object.contains("softness")) return; // an older file, which does not know the next ones
+    if (!object.contains("owngravity")) entity.SetGravity(Vec3(NAN));
+    if (!object.contains("sweptcollision")) entity.SetSweptCollision(false);
 }
 
 void ReadMotion(Entity& entity, const Json& object)
@@ -288,15 +317,17 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     }
     WritePlace(*this, object);
     WriteSceneData(*this, object, "group");
-    if (prefab || prefabmember) return SaveKids(object, stream, scene, flags, extra);
-
-    WriteAppearance(*this, object);
+    const bool provided = prefab || prefabmember; // by the prefab's file
+    if (!provided) WriteAppearance(*this, object);
     for (const auto& component : std::vector(components))
     {
         table values;
         if (!component->Save(values, stream, scene, flags, extra)) return false;
-        if (!component->name.empty()) object["components"][std::string(component->name.ToUtf8())] = FromTable(values);
+        if (component->name.empty() || (provided && values.IsEmpty())) continue;
+        object["components"][std::string(component->name.ToUtf8())] = FromTable(values);
     }
+    if (provided) return SaveKids(object, stream, scene, flags, extra);
+
     WriteSceneData(*this, object, "connections");
     for (const WString& tag : tags) object["tags"].push_back(std::string(tag.ToUtf8()));
     WritePhysics(*this, object);
@@ -321,8 +352,7 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         prefabuuid = value.get<std::string>();
     KeepSceneData(*this, object);
     ReadTransform(*this, object);
-    // Only a save writes "matrix": an object without it names just what is to change.
-    if ((flags & LOAD_EXISTING_ENTITIES) && object.contains("matrix")) ResetOmitted(*this, object);
+    if (RestoresStandards(object, flags)) ResetOmitted(*this, object);
     if (!prefabmember)
     {
         ReadAppearance(*this, object);

@@ -5,6 +5,8 @@
 #include "Files/JsonFields.h"
 #include "Files/Path.h"
 
+#include <tuple>
+
 /// For the `Save` and `Load` of entity kinds: the member of its own that a kind has in an entity's map object.
 namespace Corvane::KindObject
 {
@@ -23,6 +25,56 @@ inline const Json* Find(const Entity& entity, const Json& object, const char* ke
     const Json& member = Member(object, key);
     return member.is_object() && !entity.prefabmember ? &member : nullptr;
 }
+
+/// Whether an entity that exists gets back what a save has left out. Only a save writes "matrix": an object without it
+/// names just what is to change.
+inline bool RestoresStandards(const Json& object, int flags)
+{
+    return (flags & LOAD_EXISTING_ENTITIES) && object.contains("matrix");
+}
+
+/// A number or a boolean. One that a file lacks stays as it is.
+template<class Kind, class T>
+struct Setting
+{
+    const char* key;
+    T (Kind::*get)() const;
+    void (Kind::*set)(T);
+};
+
+template<class Kind, class... T>
+void SaveSettings(const Kind& entity, Json& member, const std::tuple<Setting<Kind, T>...>& settings)
+{
+    std::apply([&](const auto&... each) { ((member[each.key] = (entity.*each.get)()), ...); }, settings);
+}
+
+template<class Kind, class... T>
+void LoadSettings(Kind& entity, const Json& member, const std::tuple<Setting<Kind, T>...>& settings)
+{
+    const auto load = [&]<class V>(const Setting<Kind, V>& setting)
+    {
+        constexpr bool isflag = std::is_same_v<V, bool>;
+        const Json& value = Member(member, setting.key);
+        if (isflag ? !value.is_boolean() : !value.is_number()) return;
+        if constexpr (isflag || std::is_floating_point_v<V>)
+            (entity.*setting.set)(value.get<V>());
+        else
+            (entity.*setting.set)(static_cast<V>(ToInt(value)));
+    };
+    std::apply([&](const auto&... each) { (load(each), ...); }, settings);
+}
+
+/// Gives a material's path, or without a file its number among the scene's materials: 0 for none. False when it is not
+/// written.
+bool SaveMaterial(Json& reference, const std::shared_ptr<Material>& material, const std::shared_ptr<Scene>& scene,
+                  const std::shared_ptr<Stream>& stream, int flags);
+
+/// Empty for none. Of the scene's materials, each load makes new ones: if that is like the present one, it gives the
+/// latter, which scripts may hold.
+std::shared_ptr<Material> LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,
+                                                const std::shared_ptr<Material>& present = nullptr);
+std::shared_ptr<Material> PreferPresent(const std::shared_ptr<Material>& present,
+                                        const std::shared_ptr<Material>& saved);
 
 inline bool IsArray(const Json& value, size_t count)
 {

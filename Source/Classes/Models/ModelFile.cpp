@@ -1,3 +1,4 @@
+#include "Entities/KindObject.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Models/Model.h"
@@ -52,14 +53,33 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
             member["lods"].push_back(numbers);
         }
     }
+    if (!prefabmember) member["loddistance"] = { loddistance.x, loddistance.y, loddistance.z };
     object["model"].update(member);
     return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
+}
+
+/// Meshes that the file does not have keep theirs.
+void Model::RestoreMaterials(const nlohmann::json& levels, const Scene& scene)
+{
+    for (size_t level = 0; levels.is_array() && level < std::min(levels.size(), lods.size()); level++)
+    {
+        const auto& meshes = lods[level]->meshes;
+        for (size_t i = 0; levels[level].is_array() && i < std::min(levels[level].size(), meshes.size()); i++)
+            if (const auto saved = levels[level][i].is_number() ? scene.GetMesh(ToInt(levels[level][i])) : nullptr)
+                meshes[i]->SetMaterial(KindObject::PreferPresent(meshes[i]->materials[0], saved->materials[0]));
+    }
 }
 
 bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                  std::shared_ptr<Object> extra)
 {
     const uint64_t position = stream ? stream->GetPosition() : 0;
+    const nlohmann::json& member = KindObject::Member(object, "model");
+    const nlohmann::json& distance = KindObject::Member(member, "loddistance");
+    if (KindObject::IsArray(distance, 3) && std::ranges::all_of(distance, std::mem_fn(&nlohmann::json::is_number)))
+        SetLodDistance(distance[0], distance[1], distance[2]); // for the limbs too, which load theirs later
+    if (scene && KindObject::RestoresStandards(object, flags) && !IsProvidedByFile())
+        RestoreMaterials(KindObject::Member(member, "lods"), *scene);
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
     return loaded;

@@ -152,6 +152,12 @@ std::shared_ptr<Entity> Terrain::FinishDuplicate(const std::shared_ptr<Terrain>&
         if (layer.material) layer.material->terrains.Insert(duplicate);
     duplicate->InvalidateLayers();
     CopyProperties(duplicate);
+    if (prefab) // it has neither the prefab's kids nor, as a copy, its ground
+    {
+        duplicate->prefab = nullptr;
+        duplicate->prefabmember = false;
+        duplicate->prefabuuid.clear();
+    }
     duplicate->StartKids();
     if (start) duplicate->StartComponents();
     return duplicate;

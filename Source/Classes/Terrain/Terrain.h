@@ -217,6 +217,7 @@ private:
     void SetHeightRange(float lowest, float highest);
     void HeightsReplaced(float factor = 1);
     void HolesReplaced();
+    void ClearHoles();
 
     // TerrainLayers.cpp
     TerrainLayer& FindLayer(int layer) const;
@@ -243,8 +244,9 @@ private:
     bool PickGround(const Vec3& p0, const Vec3& p1, PickInfo& pick);
 
     // TerrainFile.cpp
-    bool LoadEntity(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
-                    std::shared_ptr<Object> extra);
+    bool KeepsVerticalScale() const;
+    bool LoadEntity(nlohmann::json& object, float verticalscale, std::shared_ptr<Stream> stream,
+                    std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra);
     std::vector<bool> LoadLayers(const nlohmann::json& list, const Scene* scene);
 
     // TerrainMeshLayers.cpp

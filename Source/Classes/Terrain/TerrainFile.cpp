@@ -1,4 +1,4 @@
-#include "Files/JsonFields.h"
+#include "Entities/KindObject.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -81,15 +81,30 @@ json ToJson(const Vec3& values)
     return json::array({ number(values.x), number(values.y), number(values.z) });
 }
 
-/// Tells for each layer whether it is in the list.
-std::vector<bool> SaveLayers(const std::vector<TerrainLayer>& layers, json& list)
+/// By its path, or without a file by its number among the scene's materials. Null on failure.
+json SaveMaterial(const std::shared_ptr<Material>& material, Scene* scene, const std::shared_ptr<Stream>& stream,
+                  int flags)
+{
+    if (material->path.empty())
+    {
+        const int number = scene->AddMaterial(material, stream, flags);
+        return number > 0 ? json(number) : json();
+    }
+    json object = { { "path", RelativePath(material->path).ToUtf8().c_str() } };
+    if (!material->secondpath.empty()) object["package"] = RelativePath(material->secondpath).ToUtf8().c_str();
+    return object;
+}
+
+/// Tells for each layer whether it is in the list. None when a material refuses to be written.
+std::optional<std::vector<bool>> SaveLayers(const std::vector<TerrainLayer>& layers, json& list, Scene* scene,
+                                            const std::shared_ptr<Stream>& stream, int flags)
 {
     std::vector<bool> kept;
     list = json::array();
     for (const TerrainLayer& layer : layers)
     {
-        const Material* const material = layer.material.get();
-        kept.push_back(!material || !material->path.empty());
+        const auto& material = layer.material;
+        kept.push_back(!material || !material->path.empty() || scene);
         if (!kept.back())
         {
             Print("Error: Cannot save terrain material layer " + std::to_string(kept.size() - 1) +
@@ -101,9 +116,8 @@ std::vector<bool> SaveLayers(const std::vector<TerrainLayer>& layers, json& list
                                                { "heightconstraints", ToJson(layer.heightconstraints) },
                                                { "mapping", int(layer.mapping) } });
         if (!material) continue;
-        object["material"]["path"] = RelativePath(material->path).ToUtf8().c_str();
-        if (!material->secondpath.empty())
-            object["material"]["package"] = RelativePath(material->secondpath).ToUtf8().c_str();
+        object["material"] = SaveMaterial(material, scene, stream, flags);
+        if (object["material"].is_null()) return std::nullopt;
     }
     return kept;
 }
@@ -152,11 +166,12 @@ json* FindVerticalScale(json& object)
     return scale != object.end() && scale->is_array() && scale->size() >= 3 ? &(*scale)[1] : nullptr;
 }
 
-float ReadVerticalScale(json& object)
+float ReadVerticalScale(json& object, float present)
 {
     const json* const value = FindVerticalScale(object);
-    if (value && value->is_string()) return std::bit_cast<float>(static_cast<uint32_t>(Dec(value->get<std::string>())));
-    return value && value->is_number_float() ? ToFloat(*value) : 1;
+    if (!value) return present;
+    if (value->is_string()) return std::bit_cast<float>(static_cast<uint32_t>(Dec(value->get<std::string>())));
+    return value->is_number_float() ? ToFloat(*value) : 1;
 }
 
 /// The file has placed them under a scale that the terrain no longer has. Others were not moved by the load.
@@ -178,9 +193,10 @@ void StretchListedKids(Entity& terrain, const json& list, float factor)
     }
 }
 
-std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene)
+std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene, const std::shared_ptr<Material>& present)
 {
-    if (value.is_number()) return scene ? scene->GetMaterial(ToInt(value)) : nullptr;
+    if (value.is_number())
+        return KindObject::PreferPresent(present, scene ? scene->GetMaterial(ToInt(value)) : nullptr);
     return GetMember(value, "path").is_string() ? LoadMaterial(WString(String(GetText(value, "path")))) : nullptr;
 }
 
@@ -238,29 +254,41 @@ void ReadBlocks(TerrainGround& ground, const Blocks& blocks, BlockReader& reader
 bool Terrain::Save(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                    std::shared_ptr<Object> extra)
 {
-    json member = { { "size", { resolution.x, resolution.y } }, { "texturesize", texturesize } };
-    const std::vector<bool> kept = SaveLayers(ground->layers, member["layers"]);
-    if (!stream || !SaveMaps(*ground, kept, member, *stream)) return false;
-    if (!SaveMeshLayers(member, stream)) return false;
-    object["terrain"] = std::move(member);
+    if (!prefab) // whose file has the ground
+    {
+        json member = { { "size", { resolution.x, resolution.y } }, { "texturesize", texturesize } };
+        if (!stream) return false;
+        const auto kept = SaveLayers(ground->layers, member["layers"], scene.get(), stream, flags);
+        if (!kept || !SaveMaps(*ground, *kept, member, *stream) || !SaveMeshLayers(member, stream)) return false;
+        object["terrain"] = std::move(member);
+    }
     return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
 }
 
 bool Terrain::Load(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                    std::shared_ptr<Object> extra)
 {
-    if (!LoadEntity(object, stream, scene, flags, std::move(extra))) return false;
     const json& member = GetMember(object, "terrain");
-    if (!member.is_object()) return false;
+    if (prefabmember && !member.is_object()) return Entity::Load(object, stream, scene, flags, std::move(extra));
+
+    const float savedscale = ReadVerticalScale(object, scale.y);
+    const float newscale = KeepsVerticalScale() ? scale.y : savedscale;
+    const float factor = savedscale == newscale ? 1 : savedscale / newscale; // that goes into the heights
+    if (!LoadEntity(object, newscale, stream, scene, flags, std::move(extra)) || !member.is_object()) return false;
     BlockReader reader(stream, scene);
     const std::optional<Blocks> blocks = FindBlocks(member, resolution, reader.GetSize());
     if (!blocks) return false;
 
     const std::vector<bool> kept = LoadLayers(GetMember(member, "layers"), scene.get());
+    if (KindObject::RestoresStandards(object, flags)) // without the maps that there were not
+    {
+        if (!(*blocks)[HEIGHTS]) ClearHeightmap();
+        if (!(*blocks)[MATERIALS] && !(*blocks)[ALPHAS]) ClearLayerMaps();
+        if (!(*blocks)[HOLES]) ClearHoles();
+    }
     ReadBlocks(*ground, *blocks, reader);
-    const float verticalscale = ReadVerticalScale(object);
-    StretchListedKids(*this, GetMember(object, "kids"), verticalscale);
-    if ((*blocks)[HEIGHTS]) HeightsReplaced(verticalscale);
+    StretchListedKids(*this, GetMember(object, "kids"), factor);
+    if ((*blocks)[HEIGHTS]) HeightsReplaced(factor);
     if ((*blocks)[HOLES]) HolesReplaced();
     if ((*blocks)[MATERIALS] || (*blocks)[ALPHAS])
     {
@@ -277,13 +305,19 @@ bool Terrain::Load(json& object, std::shared_ptr<Stream> stream, std::shared_ptr
     return LoadMeshLayers(member, reader);
 }
 
-/// With a vertical scale of 1.
-bool Terrain::LoadEntity(json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
-                         std::shared_ptr<Object> extra)
+/// Maps give the heights their scale. Only a terrain that a script has scaled takes it back, and one whose ground
+/// others share, each with a scale of its own.
+bool Terrain::KeepsVerticalScale() const
+{
+    return isstatic || (scale.y == 1 && ground->users.size() == 1);
+}
+
+/// With that vertical scale in place of the file's.
+bool Terrain::LoadEntity(json& object, float verticalscale, std::shared_ptr<Stream> stream,
+                         std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra)
 {
     json stored;
-    if (json* const vertical = FindVerticalScale(object))
-        stored = std::exchange(*vertical, vertical->is_string() ? json("3f800000") : json(1.0));
+    if (json* const vertical = FindVerticalScale(object)) stored = std::exchange(*vertical, verticalscale);
     const bool loaded = Entity::Load(object, std::move(stream), std::move(scene), flags, std::move(extra));
     if (json* const vertical = FindVerticalScale(object)) *vertical = std::move(stored);
     return loaded;
@@ -305,7 +339,8 @@ std::vector<bool> Terrain::LoadLayers(const json& list, const Scene* scene)
             kept.resize(list.size(), false);
             break;
         }
-        const auto material = ReadMaterial(GetMember(object, "material"), scene);
+        const auto present = kept.size() < former.size() ? former[kept.size()].material : nullptr;
+        const auto material = ReadMaterial(GetMember(object, "material"), scene, present);
         kept.push_back(material != nullptr);
         if (material) ReadLayerSettings(object, FindLayer(AddLayer(material)));
     }

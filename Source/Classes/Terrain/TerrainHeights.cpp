@@ -232,4 +232,12 @@ void Terrain::HolesReplaced()
     MarkVisibility(ground->GetWhole());
 }
 
+void Terrain::ClearHoles()
+{
+    if (!ground->visibilitymap) return;
+    std::ranges::fill(GetTexels<uint8_t>(*ground->visibilitymap), 0);
+    HolesReplaced();
+    ground->visibilitymap = nullptr;
+}
+
 }

@@ -7,6 +7,17 @@ namespace Corvane
 
 using namespace KindObject;
 
+static constexpr std::tuple CAMERA_SETTINGS = {
+    Setting{ "projection", &Camera::GetProjectionMode, &Camera::SetProjectionMode },
+    Setting{ "gamma", &Camera::GetGamma, &Camera::SetGamma },
+    Setting{ "msaa", &Camera::GetMsaa, &Camera::SetMsaa },
+    Setting{ "wireframe", &Camera::GetWireframe, &Camera::SetWireframe },
+    Setting{ "refraction", &Camera::GetRefraction, &Camera::SetRefraction },
+    Setting{ "depthprepass", &Camera::GetDepthPrepass, &Camera::SetDepthPrepass },
+    Setting{ "order", &Camera::GetOrder, &Camera::SetOrder },
+    Setting{ "realtime", &Camera::GetRealtime, &Camera::SetRealtime },
+};
+
 bool Camera::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                   std::shared_ptr<Object> extra)
 {
@@ -15,6 +26,8 @@ bool Camera::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     camera["range"] = { range.x, range.y };
     camera["clearmode"] = static_cast<uint32_t>(clearmode);
     camera["clearcolor"] = { clearcolor.x, clearcolor.y, clearcolor.z };
+    if (clearcolor.w != 1) camera["clearcolor"].push_back(clearcolor.w);
+    SaveSettings(*this, camera, CAMERA_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }
 
@@ -25,11 +38,13 @@ bool Camera::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     {
         if (const Json& value = Member(*camera, "range"); IsArray(value, 2))
             SetRange(value[0].get<float>(), value[1].get<float>());
-        if (const Json& value = Member(*camera, "clearcolor"); IsArray(value, 3))
-            SetClearColor(value[0].get<float>(), value[1].get<float>(), value[2].get<float>());
+        if (const Json& value = Member(*camera, "clearcolor"); IsArray(value, 3) || IsArray(value, 4))
+            SetClearColor(value[0].get<float>(), value[1].get<float>(), value[2].get<float>(),
+                          value.size() == 4 ? value[3].get<float>() : 1);
         if (const Json& value = Member(*camera, "fov"); value.is_number()) SetFov(value.get<float>());
         if (const Json& value = Member(*camera, "clearmode"); value.is_number_integer() && ToInt(value) >= 0)
             SetClearMode(static_cast<ClearMode>(ToInt(value)));
+        LoadSettings(*this, *camera, CAMERA_SETTINGS);
     }
     return Entity::Load(object, stream, scene, flags, extra);
 }

@@ -40,6 +40,7 @@ public:
     void SetShadowParameters(float a, float b);
     Vec2 GetShadowParameters() const { return descriptor.shadowParameters; }
     virtual void SetShadowCascadeDistance(float) {}
+    float GetShadowCascadeDistance() const { return descriptor.cascadeDistance; }
     virtual void InvalidateShadows(); ///< has the shadow map drawn again
 
     void Unhide() { SetHidden(false); }

@@ -31,6 +31,11 @@ static const Json* FindLight(const Light& light, const Json& object)
     return older ? older : Find(light, object, GetKey(light.GetType()));
 }
 
+static constexpr std::tuple LIGHT_SETTINGS = {
+    Setting{ "falloff", &Light::GetFalloff, &Light::SetFalloff },
+    Setting{ "shadowcascadedistance", &Light::GetShadowCascadeDistance, &Light::SetShadowCascadeDistance },
+};
+
 bool Light::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                  std::shared_ptr<Object> extra)
 {
@@ -39,6 +44,7 @@ bool Light::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
     light["range"] = { descriptor.range.x, descriptor.range.y };
     if (GetType() == LIGHT_SPOT) light["coneangles"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
     if (GetType() == LIGHT_BOX) light["area"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
+    SaveSettings(*this, light, LIGHT_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }
 
@@ -54,6 +60,7 @@ bool Light::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
             static_cast<SpotLight*>(this)->SetConeAngles(pair[0].get<float>(), pair[1].get<float>());
         if (const Json& pair = Member(*light, "area"); IsPair(pair) && GetType() == LIGHT_BOX)
             static_cast<BoxLight*>(this)->SetArea(pair[0].get<float>(), pair[1].get<float>());
+        LoadSettings(*this, *light, LIGHT_SETTINGS);
     }
     return Entity::Load(object, stream, scene, flags, extra);
 }
@@ -63,7 +70,7 @@ bool Decal::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
 {
     Json& decal = object["decal"];
     decal["area"] = { GetArea().x, GetArea().y };
-    decal["material"] = GetPath(material);
+    if (!SaveMaterial(decal["material"], material, scene, stream, flags)) return false;
     return Entity::Save(object, stream, scene, flags, extra);
 }
 
@@ -75,8 +82,9 @@ bool Decal::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
         const Json& area = Member(*decal, "area");
         if (area.is_array() && area.size() >= 2 && area[0].is_number() && area[1].is_number())
             SetArea(area[0].get<float>(), area[1].get<float>());
-        if (const Json& path = Member(*decal, "material"); path.is_string() && path != "")
-            if (const auto loaded = LoadMaterial(ToText(path))) SetMaterial(loaded);
+        const Json& reference = Member(*decal, "material");
+        const auto loaded = LoadMaterialReference(reference, scene, material);
+        if (loaded || reference == 0) SetMaterial(loaded);
     }
     return Entity::Load(object, stream, scene, flags, extra);
 }

@@ -20,11 +20,21 @@ bool Sprite::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     sprite["viewmode"] = static_cast<int>(viewmode);
     if (size != iVec2()) sprite["size"] = { size.x, size.y };
     if (!text.empty()) sprite["text"] = std::string(text.ToUtf8());
+    if (const auto& corners = shape->positions; !style.font && corners.size() == 4)
+    {
+        const Vec3 handle = shape->mesh->vertices[0].position - corners[0];
+        sprite["quad"] = { corners[1].x, corners[2].y, handle.x, handle.y };
+        if (shape->mesh->type == MESH_LINES) sprite["outline"] = true;
+    }
     if (const auto material = GetMaterial(); !GetPath(material).empty())
     {
         sprite["material"]["path"] = GetPath(material);
         if (!material->secondpath.empty()) // the package itself may be gone by now
             sprite["material"]["package"] = std::string(RelativePath(material->secondpath).ToUtf8());
+    }
+    else if (scene && !SaveMaterial(sprite["material"], material, scene, stream, flags))
+    {
+        return false;
     }
     return Entity::Save(object, stream, scene, flags, extra);
 }
@@ -50,7 +60,12 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     if (!sprite) return true;
     if (const Json& mode = Member(*sprite, "viewmode"); mode.is_number())
         SetViewMode(static_cast<SpriteViewMode>(ToInt(mode)));
-    if (const auto material = ReadMaterial(Member(*sprite, "material"))) GetMesh()->SetMaterial(material);
+    if (const Json& quad = Member(*sprite, "quad"); IsArray(quad, 4) && quad[2].is_number() && quad[3].is_number())
+        SetHandle(quad[2].get<float>(), quad[3].get<float>());
+    const Json& reference = Member(*sprite, "material");
+    if (const auto material =
+            reference.is_number() ? LoadMaterialReference(reference, scene, GetMaterial()) : ReadMaterial(reference))
+        GetMesh()->SetMaterial(material);
     return true;
 }
 
@@ -76,11 +91,16 @@ static Vector ToVector(Json array)
     return vector;
 }
 
+static constexpr std::tuple EMITTER_SETTINGS = {
+    Setting{ "looping", &ParticleEmitter::GetLooping, &ParticleEmitter::SetLooping },
+    Setting{ "viewmode", &ParticleEmitter::GetParticleViewMode, &ParticleEmitter::SetParticleViewMode },
+};
+
 bool ParticleEmitter::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                            std::shared_ptr<Object> extra)
 {
     Json& emitter = object["particleemitter"];
-    emitter["material"] = GetPath(GetMaterial());
+    if (!SaveMaterial(emitter["material"], GetMaterial(), scene, stream, flags)) return false;
     emitter["particlecount"] = particles.size();
     emitter["emissionfrequency"] = static_cast<uint32_t>(settings.frequency);
     emitter["emissionquantity"] = settings.quantity;
@@ -93,6 +113,9 @@ bool ParticleEmitter::Save(Json& object, std::shared_ptr<Stream> stream, std::sh
     emitter["particleradius"] = ToArray(settings.radius);
     emitter["particlerotationspeed"] = settings.rotationspeed;
     emitter["particleturbulence"] = settings.turbulence;
+    emitter["particlerandomvelocity"] = ToArray(settings.spread);
+    emitter["particlevelocityglobal"] = settings.globalvelocity;
+    SaveSettings(*this, emitter, EMITTER_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }
 
@@ -110,8 +133,11 @@ bool ParticleEmitter::Load(Json& object, std::shared_ptr<Stream> stream, std::sh
         else if (value.is_number())
             setting = std::is_floating_point_v<T> ? value.get<T>() : static_cast<T>(ToInt(value));
     };
-    if (const Json& path = Member(*emitter, "material"); path.is_string() && path != "")
-        if (const auto material = LoadMaterial(ToText(path))) SetMaterial(material);
+    const Json& reference = Member(*emitter, "material");
+    const auto material = LoadMaterialReference(reference, scene, GetMaterial());
+    if (material || reference == 0) SetMaterial(material);
+    if (const Json& count = Member(*emitter, "particlecount"); count.is_number_unsigned())
+        SetParticleCount(ToInt(count));
     read("particlevelocity", settings.velocity);
     read("particleacceleration", settings.acceleration);
     read("emissionarea", settings.area);
@@ -125,6 +151,10 @@ bool ParticleEmitter::Load(Json& object, std::shared_ptr<Stream> stream, std::sh
     if (Json colors = Member(*emitter, "particlecolor"); colors.is_array())
         settings.color = { ToVector<Vec4>(colors[0]), ToVector<Vec4>(colors[1]) };
     read("particleturbulence", settings.turbulence);
+    read("particlerandomvelocity", settings.spread);
+    if (const Json& global = Member(*emitter, "particlevelocityglobal"); global.is_boolean())
+        settings.globalvelocity = global;
+    LoadSettings(*this, *emitter, EMITTER_SETTINGS);
     return Entity::Load(object, stream, scene, flags, extra);
 }
 

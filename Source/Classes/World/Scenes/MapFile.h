@@ -123,6 +123,9 @@ Json FromTable(const quillmere::table& value, bool skipnil = true);
 /// Gives the entity the "uuid" of its object, if that has one. The scene may be empty.
 void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene);
 
+/// What names an entity of the prefab's file comes to name the member of this instance.
+void RedirectReferences(quillmere::table& properties, const std::shared_ptr<Entity>& root, Scene& scene);
+
 /// Appends the entity and its descendants, parents first.
 void CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list);
 

@@ -63,8 +63,9 @@ void AddComponent(Entity& entity, const std::string& name)
 void CreateComponents(Entity& entity)
 {
     table* const classes = FindMember(entity.scenedata, "components");
-    if (!classes || entity.prefabmember) return;
-    for (const auto& [key, properties] : table(*classes)) AddComponent(entity, key.ToString());
+    if (!classes) return;
+    for (const auto& [key, properties] : table(*classes))
+        if (!entity.prefabmember || !entity.GetComponent(key.ToString())) AddComponent(entity, key.ToString());
 }
 
 table GetProperties(const Entity& entity, const Component& component)
@@ -81,17 +82,12 @@ bool IsUuid(const std::string& text)
            text[18] == '-' && text[23] == '-';
 }
 
-/// What names an entity of the prefab's file comes to name the member of this instance.
-void RedirectReferences(table& properties, const std::shared_ptr<Entity>& root, Scene& scene)
+/// With all below it, but for what a save has found movable there.
+void Staticize(Entity& entity)
 {
-    for (auto& [key, value] : properties)
-    {
-        if (!value.IsString() || !IsUuid(value.text)) continue;
-        const auto member = Scene::FindPrefabEntity(root, root, value.text);
-        if (!member) continue;
-        value = std::string(member->GetUuid());
-        scene.uuids[value.text] = member;
-    }
+    entity.Staticize(false);
+    for (const auto& kid : entity.kids)
+        if (!FindMember(kid->scenedata, "movable")) Staticize(*kid);
 }
 
 void Connect(const Entity& entity, const table& connection, const Scene& scene)
@@ -116,6 +112,18 @@ void Connect(const Entity& entity, const table& connection, const Scene& scene)
 
 }
 
+void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity>& root, Scene& scene)
+{
+    for (auto& [key, value] : properties)
+    {
+        if (!value.IsString() || !IsUuid(value.text)) continue;
+        const auto member = Scene::FindPrefabEntity(root, root, value.text);
+        if (!member) continue;
+        value = std::string(member->GetUuid());
+        scene.uuids[value.text] = member;
+    }
+}
+
 void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra)
 {
     const auto all = CollectEntities();
@@ -137,7 +145,7 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     const auto staticize = [](Entity& entity)
     {
         if (const table* const value = FindMember(entity.scenedata, "static"); value && *value == true)
-            entity.Staticize();
+            Staticize(entity);
     };
     const auto pass = [&](const auto& function)
     {

@@ -73,6 +73,12 @@ std::shared_ptr<Entity> MakePointLight(const Request& request)
 
 std::shared_ptr<Entity> MakeSprite(const Request& request)
 {
+    if (const Json& quad = Member(request.member, "quad");
+        IsArray(quad, 4) && quad[0].is_number() && quad[1].is_number())
+    {
+        const bool outline = Member(request.member, "outline") == true; // which ends half a unit lower
+        return CreateSprite(request.world, quad[0].get<float>(), quad[1].get<float>() + (outline ? 0.5f : 0), outline);
+    }
     const auto sprite = CreateSprite(request.world, 1, 1);
     if (sprite) sprite->SetHandle(-0.5f * sprite->GetSize().x, -0.5f * sprite->GetSize().y);
     return sprite;

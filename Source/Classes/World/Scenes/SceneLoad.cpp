@@ -117,24 +117,31 @@ public:
         for (const std::string& uuid : lent) scene->uuids.erase(uuid);
     }
 
-    bool Apply(Json& object)
+    /// An entity loads its kids, but no components.
+    bool Apply(Json& object, bool loaded = false)
     {
-        const auto entry = listed.find(Member(object, "uuid").get<std::string>());
-        if (entry != listed.end() && !ApplyTo(*entry->second, object)) return false;
+        const auto uuid = Member(object, "uuid").get<std::string>();
+        const auto entry = listed.find(uuid);
+        const auto entity = entry != listed.end() ? entry->second : loaded ? scene->GetEntity(uuid) : nullptr;
+        if (entry != listed.end())
+        {
+            Rewind(stream, scene->binarybase);
+            if (!entity->Load(object, stream, scene, flags | LOAD_EXISTING_ENTITIES, extra)) return false;
+        }
+        if (entity && !LoadComponents(*entity, object)) return false;
         Json* const kids = FindArray(object, "kids");
-        return !kids || std::ranges::all_of(*kids, [&](Json& kid) { return Apply(kid); });
+        return !kids || std::ranges::all_of(*kids, [&](Json& kid) { return Apply(kid, entity != nullptr); });
     }
 
 private:
-    bool ApplyTo(Entity& entity, Json& object)
+    bool LoadComponents(Entity& entity, const Json& object)
     {
-        Rewind(stream, scene->binarybase);
-        if (!entity.Load(object, stream, scene, flags | LOAD_EXISTING_ENTITIES, extra)) return false;
         for (const auto& component : std::vector(entity.components))
         {
             const Json& saved = Member(Member(object, "components"), component->name.ToUtf8().c_str());
             if (component->name.empty() || saved.is_null()) continue;
             table properties = table::FromJson(saved);
+            if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *scene);
             Rewind(stream, scene->binarybase);
             if (!component->Load(properties, stream, scene, flags, extra)) return false;
         }

@@ -1,0 +1,40 @@
+#include "Entities/KindObject.h"
+
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/Texture.h"
+#include "World/Scenes/Scene.h"
+
+namespace Corvane
+{
+
+bool KindObject::SaveMaterial(Json& reference, const std::shared_ptr<Material>& material,
+                              const std::shared_ptr<Scene>& scene, const std::shared_ptr<Stream>& stream, int flags)
+{
+    reference = GetPath(material);
+    if (!scene || (material && !material->path.empty())) return true;
+    const int number = scene->AddMaterial(material, stream, flags);
+    reference = number;
+    return number > 0 || !material;
+}
+
+std::shared_ptr<Material> KindObject::PreferPresent(const std::shared_ptr<Material>& present,
+                                                    const std::shared_ptr<Material>& saved)
+{
+    if (!present || !saved || !present->path.empty() || !saved->path.empty()) return saved;
+    for (const Material* material : { present.get(), saved.get() })
+        for (const auto& texture : material->textures)
+            if (texture && texture->path.empty()) return saved; // pictures are not compared
+    Json one, other;
+    present->SaveJson(one, nullptr, 0, WString());
+    saved->SaveJson(other, nullptr, 0, WString());
+    return one == other ? present : saved;
+}
+
+std::shared_ptr<Material> KindObject::LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,
+                                                            const std::shared_ptr<Material>& present)
+{
+    if (reference.is_number()) return PreferPresent(present, scene ? scene->GetMaterial(ToInt(reference)) : nullptr);
+    return reference.is_string() && reference != "" ? LoadMaterial(ToText(reference)) : nullptr;
+}
+
+}
