@@ -1,5 +1,6 @@
 #include "Table/Table.h"
 
+#include "Entities/Entity.h"
 #include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -28,6 +29,34 @@ bool IsKey(lua_State* L, int index)
     return lua_type(L, index) == LUA_TSTRING || lua_type(L, index) == LUA_TNUMBER;
 }
 
+table* ToProxy(lua_State* L, int index)
+{
+    return static_cast<table*>(LuaToPointer(L, index, LuaTypeOf<table>()));
+}
+
+template<class Vector>
+bool ReadVector(lua_State* L, int index, table& value)
+{
+    const auto* const vector = static_cast<const Vector*>(LuaToPointer(L, index, LuaTypeOf<Vector>()));
+    if (!vector) return false;
+    value = table();
+    for (int i = 0; i < int(sizeof(Vector) / sizeof(float)); ++i) value[i] = (*vector)[i];
+    return true;
+}
+
+/// Vectors become lists and entities their uuids, which the load of a component turns back.
+bool ReadUserdata(lua_State* L, int index, table& value)
+{
+    if (const table* const proxy = ToProxy(L, index))
+        value = *proxy;
+    else if (Entity* const entity = LuaConvert<Entity*>::Get(L, index))
+        value = static_cast<const std::string&>(entity->GetUuid());
+    else
+        return ReadVector<Vec2>(L, index, value) || ReadVector<Vec3>(L, index, value) ||
+               ReadVector<Vec4>(L, index, value);
+    return true;
+}
+
 void StoreMember(lua_State* L, table& object, int depth);
 
 /// False for values that a table cannot hold.
@@ -38,6 +67,7 @@ bool ReadPlainValue(lua_State* L, int index, int depth, table& value)
     case LUA_TBOOLEAN: value = lua_toboolean(L, index) != 0; return true;
     case LUA_TNUMBER: value = lua_tonumber(L, index); return true;
     case LUA_TSTRING: value = LuaConvert<std::string>::Get(L, index); return true;
+    case LUA_TUSERDATA: return ReadUserdata(L, index, value);
     case LUA_TTABLE: break;
     default: return false;
     }
@@ -57,16 +87,10 @@ void StoreMember(lua_State* L, table& object, int depth)
         object.members->insert_or_assign(ToKey(L, -2), std::move(value));
 }
 
-table* ToProxy(lua_State* L, int index)
-{
-    return static_cast<table*>(LuaToPointer(L, index, LuaTypeOf<table>()));
-}
-
 table ReadValue(lua_State* L, int index)
 {
     table value = nullptr;
     if (lua_isnoneornil(L, index) || ReadPlainValue(L, index, 0, value)) return value;
-    if (table* proxy = ToProxy(L, index)) return *proxy;
     throw std::runtime_error(lua_type(L, index) == LUA_TUSERDATA ? "userdata must be a C++ table"
                                                                  : "assigning illegal type to C++ table");
 }
@@ -128,11 +152,22 @@ int ReadMember(table& object, lua_State* L)
     return 1;
 }
 
+/// As in Lua, a list ends before its nils: or `table.remove` would leave it as long as it was.
+void DropLastNils(table::Map& members)
+{
+    const auto names = members.lower_bound("");
+    auto end = names;
+    while (end != members.begin() && std::prev(end)->second.IsNil()) --end;
+    members.erase(end, names);
+}
+
 int WriteMember(table& object, lua_State* L)
 {
     if (!IsKey(L, 2)) throw LuaError("A table's keys are numbers and texts.");
-    table value = ReadValue(L, 3);
-    object.GetMap()->insert_or_assign(ToKey(L, 2), std::move(value));
+    const tablekey key = ToKey(L, 2);
+    const auto members = object.GetMap();
+    members->insert_or_assign(key, ReadValue(L, 3));
+    if (key.kind == 0 && lua_isnil(L, 3)) DropLastNils(*members);
     return 0;
 }
 

@@ -293,8 +293,8 @@ protected:
             const int what = dice.Throw(5);
             const auto entity = any(), other = any();
             if (what == 0) Add(MakeEntity(dice));
-            if (what == 1 && !IsPart(*entity)) Add(entity->Copy());
-            if (what == 2 && !IsPart(*entity)) Add(entity->Instantiate());
+            if (what == 1) Add(entity->Copy());
+            if (what == 2) Add(entity->Instantiate());
             if (what == 3) Join(entity, other, dice.Throw(2));
             if (what == 4) Change(*entity, dice);
         }

@@ -223,8 +223,8 @@ TEST_F(Maps, TheEnvironmentReachesTheWorldAndTheMapsOwnCameras)
         "fog": true, "fogcolor": [1, 0, 0, 1], "fogrange": [5], "ambientlight": [0.5, 0.25, 0], "iblintensity": 3,
         "effects": [{ "path": "missing.fx" }], "skybox": { "path": "sky.dds" },
         "diffusereflection": { "path": "Sky/packed.dds", "package": "data.zip" } } } })");
-    const std::string effect = std::string(std::getenv("PROJECT_FOLDER")) + "/Data/Effects/Refraction.fx";
-    document["scene"]["environment"]["effects"].push_back({ { "path", effect } });
+    const json effect = { { "path", "Effects/Refraction.fx" } }; // the engine's own, wherever that is installed
+    document["scene"]["environment"]["effects"].push_back(effect);
     Put("a.map", document.dump());
 
     ASSERT_TRUE(LoadMap(world, u"a.map", LOAD_SKIP_ENVIRONMENT));
@@ -240,7 +240,7 @@ TEST_F(Maps, TheEnvironmentReachesTheWorldAndTheMapsOwnCameras)
     const json saved = Split("b.map").first["scene"];
     for (const char* key : { "skybox", "diffusereflection", "fogcolor", "ambientlight" })
         EXPECT_EQ(saved["environment"].value(key, json()), document["scene"]["environment"][key]);
-    EXPECT_EQ(saved["environment"]["effects"].size(), 1u);
+    EXPECT_EQ(saved["environment"]["effects"], json::array({ effect }));
     EXPECT_EQ(saved["entities"][1]["sprite"]["material"], document["scene"]["entities"][1]["sprite"]["material"]);
 
     document["scene"]["entities"].push_back({ { "rotation", { 1, 2, 3 } } });

@@ -137,6 +137,26 @@ protected:
         }
     }
 
+    void Run()
+    {
+        const Sample& sample = GetParam();
+        const fs::path file = sample.file.empty() ? folder / "Script.lua" : sample.file;
+        if (sample.file.empty()) Put(file, sample.text);
+
+        output.clear();
+        // A process starts in its program's folder, which is no place for what a script writes.
+        const WString program = AppDir() + u"/CorvaneScript";
+        const auto process = CreateProcess(u"/usr/bin/env", "-C \"" + folder.string() + "\" \"" + program.ToUtf8() +
+                                                                "\" \"" + file.string() + "\"");
+        ASSERT_TRUE(process);
+        const bool ended = Watch(*process);
+        const int code = ended ? process->Wait() : process->Close();
+        Collect(*process);
+        EXPECT_TRUE(ended) << "It goes on after its windows were closed.";
+        EXPECT_EQ(code, 0) << output;
+        EXPECT_THAT(output, testing::Not(testing::HasSubstr("Error: ")));
+    }
+
     std::string output;
     bool photographed = false;
 };
@@ -145,21 +165,10 @@ protected:
 
 TEST_P(Script, EndsWithoutAnError)
 {
-    const Sample& sample = GetParam();
-    const fs::path file = sample.file.empty() ? folder / "Script.lua" : sample.file;
-    if (sample.file.empty()) Put(file, sample.text);
-
-    // A process starts in its program's folder, which is no place for what a script writes.
-    const WString program = AppDir() + u"/CorvaneScript";
-    const auto process = CreateProcess(u"/usr/bin/env", "-C \"" + folder.string() + "\" \"" + program.ToUtf8() +
-                                                            "\" \"" + file.string() + "\"");
-    ASSERT_TRUE(process);
-    const bool ended = Watch(*process);
-    const int code = ended ? process->Wait() : process->Close();
-    Collect(*process);
-    EXPECT_TRUE(ended) << "It goes on after its windows were closed.";
-    EXPECT_EQ(code, 0) << output;
-    EXPECT_THAT(output, testing::Not(testing::HasSubstr("Error: ")));
+    Run();
+    if (!fs::exists(folder / "saved.map")) return;
+    Run(); // a game that goes on where it was left
+    EXPECT_THAT(output, testing::HasSubstr("You carry lamp, rope"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Samples, Script, testing::ValuesIn(FindFiles()), GetName);

@@ -53,6 +53,16 @@ TEST_F(TableProxy, Iterates)
                     "assert(first == 'number' and last == 'stringnumber')"));
 }
 
+TEST_F(TableProxy, ServesAsAListWhereverScriptsUseOne)
+{
+    EXPECT_TRUE(Run("t.list = { 1, 2, 3, 4, 5 } local list = t.list "
+                    "assert(table.remove(list) == 5 and table.remove(list, 1) == 1 and #list == 3) "
+                    "table.insert(list, 'x') table.insert(list, 1, 'y') "
+                    "assert(table.concat(list, ' ') == 'y 2.0 3.0 4.0 x') "
+                    "list[2] = nil assert(#list == 5) list[5], list[4], list[3] = nil, nil, nil assert(#list == 1)"));
+    EXPECT_EQ(object["list"].members->size(), 1u);
+}
+
 TEST_F(TableProxy, Errors)
 {
     for (const auto& [code, message] : std::initializer_list<std::pair<const char*, const char*>>{

@@ -4,14 +4,32 @@
 namespace Corvane
 {
 
+namespace
+{
+
+void CopyMembership(const Entity& source, Entity& copy)
+{
+    copy.prefabuuid = source.prefabuuid;
+    copy.prefabmember = source.prefabmember;
+}
+
+/// A map leaves the parts of a prefab or a model file to that file. So a copy is such a part only below a copy of the
+/// whole, and else an entity of its own.
+void PlaceCopy(const Entity& source, const std::shared_ptr<Entity>& copy, const std::shared_ptr<Entity>& parent)
+{
+    copy->islimb = source.islimb;
+    if (parent->prefabmember && !source.prefab) CopyMembership(source, *copy);
+    copy->SetParent(parent, false);
+}
+
+}
+
 void Entity::CopyProperties(const std::shared_ptr<Entity>& destination)
 {
     Entity& copy = *destination;
     copy.name = name;
     copy.prefab = prefab;
-    copy.prefabuuid = prefabuuid;
-    copy.prefabmember = prefabmember;
-    copy.islimb = islimb;
+    if (prefab) CopyMembership(*this, copy);
     copy.modelroot = modelroot;
     copy.scenedata = scenedata.Copy(true);
     copy.properties = properties.Copy(true);
@@ -85,7 +103,7 @@ void Entity::CopyKids(const std::shared_ptr<Entity>& destination, int mode, bool
     {
         const auto copy = mode == COPY_DEEP ? kid->Copy(home, false, false) : kid->Instantiate(home, false, false);
         if (!copy) continue;
-        copy->SetParent(destination, false);
+        PlaceCopy(*kid, copy, destination);
         kid->FinishCopy(copy, mode, true, start);
     }
     destination->UpdateBounds(BOUNDS_RECURSIVE);
@@ -112,7 +130,7 @@ void Entity::ConvertKidsToModels(const std::shared_ptr<Entity>& destination)
     {
         if (!kid->IsSaved()) continue;
         const auto model = kid->ConvertToModel(destination->GetWorld(), false);
-        model->SetParent(destination, false);
+        PlaceCopy(*kid, model, destination);
         kid->ConvertKidsToModels(model);
     }
 }

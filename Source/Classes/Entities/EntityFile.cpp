@@ -120,6 +120,19 @@ void WriteAppearance(const Entity& entity, Json& object)
     if (entity.emissioncolor != Vec3(1)) object["emissioncolor"] = ToNumbers(entity.emissioncolor);
 }
 
+/// Those that the load has not made, as nobody has registered their classes: a tool may well change a game's map.
+void WriteUnknownComponents(const Entity& entity, Json& object)
+{
+    const table* const stored = FindMember(entity.scenedata, "components");
+    if (!stored || !stored->members) return;
+    for (const auto& [key, values] : *stored->members)
+    {
+        const std::string name = key.ToString();
+        if (!ComponentFactories().contains(name) && !ComponentClasses().contains(name) && !entity.GetComponent(name))
+            object["components"][name] = FromTable(values);
+    }
+}
+
 void WritePhysics(const Entity& entity, Json& object)
 {
     if (entity.mass != 0) object["mass"] = ToNumber(entity.mass);
@@ -159,7 +172,8 @@ void KeepSceneData(Entity& entity, const Json& object)
         keep("components", [](const Json& value) { return value.is_object(); });
         keep("connections", [](const Json& value) { return value.is_array() && !value.empty(); });
         keep("static", [](const Json& value) { return value.is_boolean(); });
-        keep("physicsmode", [](const Json& value) { return value.is_number_integer() && value != 0; });
+        keep("physicsmode", [](const Json& value)
+             { return value.is_number_integer() && value != PHYSICS_DISABLED && value != PHYSICS_PLAYER; });
     }
     else if (const Json& components = Member(object, "components"); components.is_object())
     {
@@ -228,6 +242,7 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "elasticity"); v.is_number()) entity.SetElasticity(v);
     if (const Json& v = Member(object, "collisiontype"); v.is_number()) entity.SetCollisionType(ToInt(v));
     if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
+    if (Member(object, "physicsmode") == PHYSICS_PLAYER) entity.SetPhysicsMode(PHYSICS_PLAYER); // others follow
     if (const Json& v = Member(object, "mass"); v.is_number()) entity.SetMass(v);
     if (const Json& v = Member(object, "hidden"); v.is_boolean()) entity.SetHidden(v);
 }
@@ -282,10 +297,28 @@ public:
             if (!kid->prefabuuid.empty()) members.try_emplace(kid->prefabuuid, kid);
     }
 
-    static bool IsMeant(const Json& element)
+    /// For a model that has lost some of its limbs: the places of those that it still has.
+    void KeepLimbs(const Json& places)
+    {
+        const auto all = std::exchange(kids, {});
+        std::vector<bool> kept(all.size());
+        for (const Json& place : places)
+        {
+            const bool known = place.is_number_unsigned() && place < all.size();
+            kids.push_back(known ? all[place.get<size_t>()] : nullptr);
+            if (known) kept[place.get<size_t>()] = true;
+        }
+        for (size_t i = 0; i < all.size(); i++)
+            if (all[i]->islimb && !kept[i]) all[i]->SetParent(nullptr);
+    }
+
+    /// A limb that exists is found by its uuid, wherever it is by now.
+    static bool IsMeant(const Json& element, bool existing)
     {
         if (Member(element, "prefab").is_object()) return false;
-        return Member(element, "prefabuuid").is_string() || Member(Member(element, "model"), "islimb") == true;
+        if (Member(element, "prefabuuid").is_string()) return true;
+        if (existing && Member(element, "uuid").is_string()) return false;
+        return Member(Member(element, "model"), "islimb") == true;
     }
 
     std::shared_ptr<Entity> Find(const Json& element)
@@ -300,7 +333,7 @@ public:
     }
 
 private:
-    const std::vector<std::shared_ptr<Entity>> kids;
+    std::vector<std::shared_ptr<Entity>> kids;
     std::unordered_map<std::string, std::shared_ptr<Entity>> members;
     size_t limbs = 0;
 };
@@ -330,6 +363,7 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
 
     WriteSceneData(*this, object, "connections");
     for (const WString& tag : tags) object["tags"].push_back(std::string(tag.ToUtf8()));
+    WriteUnknownComponents(*this, object);
     WritePhysics(*this, object);
     WriteExtras(*this, object, scene.get());
     return SaveKids(object, stream, scene, flags, extra);
@@ -374,14 +408,18 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
 bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                       std::shared_ptr<Object> extra)
 {
+    const bool existing = flags & LOAD_EXISTING_ENTITIES;
+    const Json& limbs = Member(Member(object, "model"), "limbs");
     Json* const elements = FindArray(object, "kids");
+    if (!elements && !limbs.is_array()) return true;
+    ProvidedKids provided(*this);
+    if (limbs.is_array() && !existing) provided.KeepLimbs(limbs);
     if (!elements) return true;
     const uint64_t start = stream ? stream->GetPosition() : 0;
-    ProvidedKids provided(*this);
     for (Json& element : *elements)
     {
         Rewind(stream, start);
-        if (!ProvidedKids::IsMeant(element))
+        if (!ProvidedKids::IsMeant(element, existing))
         {
             CreateEntityFromJson(GetWorld(), element, stream, scene, flags, extra, GetSelf());
         }

@@ -75,6 +75,7 @@ void Entity::SetParent(std::shared_ptr<Entity> newparent, bool global)
 void Entity::LeaveParent()
 {
     Entity& former = *std::exchange(parent, nullptr);
+    islimb = false; // its model file brings it only below that parent
     const auto place = std::find_if(former.kids.rbegin(), former.kids.rend(), // many leave fastest from the back
                                     [this](const auto& kid) { return kid.get() == this; });
     if (place != former.kids.rend()) former.kids.erase(std::next(place).base());
@@ -119,6 +120,7 @@ void Entity::ReleaseKids()
     for (auto& kid : std::exchange(kids, {}))
     {
         kid->parent = nullptr;
+        kid->islimb = false;
         if (kid.use_count() > 1) kid->SettleUnderParent(true);
         kid.reset();
     }

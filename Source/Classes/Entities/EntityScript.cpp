@@ -221,7 +221,12 @@ void BindComponents(EntityClass& type)
         .ReadField("components", &Entity::components)
         .Property("tags", [](Entity& self) { return std::vector(self.tags.begin(), self.tags.end()); })
         .Property(
-            "properties", [](Entity& self) { return self.properties; },
+            "properties",
+            [](Entity& self)
+            {
+                if (self.properties.IsNil()) self.properties = quillmere::table(); // or what is written would be lost
+                return self.properties;
+            },
             [](Entity& self, const quillmere::table& value) { self.properties = value; });
 }
 

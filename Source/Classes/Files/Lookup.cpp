@@ -347,6 +347,12 @@ WString FindEngineFile(const WString& path)
     return FileType(installed) == 1 ? installed : path;
 }
 
+WString NameEngineFile(const WString& path)
+{
+    const WString file = AssetKey(path), installed = RelativePath(file, AppDir());
+    return installed != file && AssetKey(FindEngineFile(installed)) == file ? installed : RelativePath(file);
+}
+
 WString AssetKey(const WString& path)
 {
     const WString realpath = RealPath(path);

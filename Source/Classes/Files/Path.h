@@ -35,6 +35,7 @@ WString FindFile(const WString& name, const WString& base = WString());
 
 /// A file of the engine's own, such as a shader: as given when it exists there, else below `AppDir` when it does.
 WString FindEngineFile(const WString& path);
+WString NameEngineFile(const WString& path); ///< by which it is found on any machine; else the relative path
 
 WString ExtractDir(const WString& path); ///< "a/b.c" gives "a"
 WString ExtractExt(const WString& path); ///< "c"

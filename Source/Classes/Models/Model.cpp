@@ -238,6 +238,7 @@ bool Model::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, b
 std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, CopyMode mode, bool recursive, bool start)
 {
     const auto copy = CreateModel(target);
+    copy->limbindex = limbindex;
     CopyModelData(copy, mode == COPY_DEEP);
     CopyProperties(copy);
     copy->QueueShadowUpdate();

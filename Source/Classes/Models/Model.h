@@ -137,6 +137,7 @@ public:
     std::vector<std::shared_ptr<Lod>> lods; // never empty
     std::shared_ptr<Skeleton> skeleton;     // written by SetSkeleton alone
     std::shared_ptr<ModelBase> base;        // the file that it is an instance of
+    int limbindex = 0;                      // of a limb: its place among its parent's kids in that file
     bool collapsedbrush = false;            // made of an old map's brushes: contacts take their material from it
 
 private:

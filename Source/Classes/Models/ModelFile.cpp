@@ -19,6 +19,26 @@ std::string GetMapPath(const WString& path)
     return RelativePath(cased.empty() ? path : cased).ToUtf8();
 }
 
+/// What it is an instance of in its model file, if any.
+const Model* FindPrototype(const Model& model)
+{
+    if (model.base) return dynamic_cast<const Model*>(model.base->model.get());
+    const auto* const parent = model.islimb ? dynamic_cast<const Model*>(model.parent) : nullptr;
+    const Model* const above = parent ? FindPrototype(*parent) : nullptr;
+    return above && model.limbindex < std::ssize(above->kids)
+               ? dynamic_cast<const Model*>(above->kids[model.limbindex].get())
+               : nullptr;
+}
+
+std::vector<int> ListLimbs(const Model& model)
+{
+    std::vector<int> places;
+    for (const auto& kid : model.kids)
+        if (const auto* const limb = dynamic_cast<const Model*>(kid.get()); limb && limb->islimb && limb->IsSaved())
+            places.push_back(limb->limbindex);
+    return places;
+}
+
 }
 
 /// Whether loading a map makes its meshes anew without the map's help.
@@ -38,6 +58,8 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
 {
     const bool provided = IsProvidedByFile(), built = !provided && !GetAllMeshes().empty();
     nlohmann::json member = { { "islimb", islimb && provided } };
+    if (const Model* const prototype = provided && !prefabmember ? FindPrototype(*this) : nullptr)
+        if (const auto limbs = ListLimbs(*this); limbs != ListLimbs(*prototype)) member["limbs"] = limbs;
     if (base && !base->path.empty())
     {
         member["path"] = GetMapPath(base->path);

@@ -336,13 +336,10 @@ std::string ToText(const WString& text)
     return text.ToUtf8();
 }
 
-/// One of the engine's own families keeps the name by which it is found on any machine.
 WString NameFamily(const WString& path, const WString& folder)
 {
     const WString file = AssetKey(path);
-    if (!folder.empty() && ExtractDir(file) == folder) return u"./" + StripDir(file);
-    const WString installed = RelativePath(file, AppDir());
-    return installed != file && AssetKey(FindEngineFile(installed)) == file ? installed : RelativePath(file);
+    return !folder.empty() && ExtractDir(file) == folder ? u"./" + StripDir(file) : NameEngineFile(file);
 }
 
 WString NameTexture(const WString& path, const WString& folder)

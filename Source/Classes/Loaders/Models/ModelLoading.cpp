@@ -17,11 +17,12 @@ namespace Corvane::Core
 namespace
 {
 
-void FinishLimb(Entity& entity, std::unordered_set<Mesh*>& finished)
+void FinishLimb(Entity& entity, int index, std::unordered_set<Mesh*>& finished)
 {
     if (const auto model = dynamic_cast<Model*>(&entity))
     {
         model->islimb = true;
+        model->limbindex = index;
         for (const auto& lod : model->lods)
         {
             for (const auto& mesh : lod->meshes)
@@ -33,7 +34,7 @@ void FinishLimb(Entity& entity, std::unordered_set<Mesh*>& finished)
         }
     }
     entity.UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
-    for (const auto& kid : entity.kids) FinishLimb(*kid, finished);
+    for (int i = 0; i < std::ssize(entity.kids); i++) FinishLimb(*entity.kids[i], i, finished);
 }
 
 void AddPlaceholders(Bone& root)
@@ -125,7 +126,7 @@ bool BuildModel(ModelBase& base, const WString& path, const std::function<std::s
 void FinishModel(ModelBase& base, const std::shared_ptr<Entity>& root)
 {
     std::unordered_set<Mesh*> finished;
-    FinishLimb(*root, finished);
+    FinishLimb(*root, 0, finished);
     root->modelroot = true;
     root->islimb = false;
     root->UpdateBounds(BOUNDS_ALL);

@@ -46,6 +46,7 @@ void Scene::RemoveEntity(std::shared_ptr<Entity> entity)
         listed.erase(entity.get());
     }
     if (GetEntity(entity->uuid) == entity) uuids.erase(entity->uuid);
+    for (const auto& kid : entity->kids) RemoveEntity(kid); // a load has indexed them, and an old map lists them
 }
 
 std::shared_ptr<Entity> Scene::GetEntity(const String& uuid) const

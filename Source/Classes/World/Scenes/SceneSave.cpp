@@ -238,7 +238,8 @@ void Scene::WriteEnvironment(const World& world, Json& environment) const
     for (const auto& effect : postEffects)
     {
         Json& effects = environment["effects"];
-        if (!GetPath(effect).empty()) effects.push_back({ { "path", GetPath(effect) } });
+        if (effect && !effect->path.empty())
+            effects.push_back({ { "path", std::string(NameEngineFile(effect->path).ToUtf8()) } });
     }
     environment["ambientlight"] = ToNumbers(ambientlight);
     environment["iblintensity"] = ToNumber(iblintensity);

@@ -1,0 +1,242 @@
+// What a game finds again when it saves its scene, ends and loads it.
+
+#include "Tests/Maps/MapTest.h"
+
+#include "Brushes/Brush.h"
+
+using namespace Corvane;
+
+namespace
+{
+
+class SavedGames : public MapTest
+{
+protected:
+    SavedGames() { SetLuaGlobal("world", world); }
+
+    /// Saves these, drops them and loads them into another world.
+    void Continue(std::vector<std::shared_ptr<Entity>> entities)
+    {
+        const auto before = CreateScene();
+        for (const auto& entity : std::exchange(entities, {})) before->AddEntity(entity);
+        ASSERT_TRUE(before->Save(u"a.map"));
+        world = CreateWorld();
+        scene = LoadMap(world, u"a.map");
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(scene->CollectEntities().size(), before->CollectEntities().size());
+        EXPECT_THAT(log.GetErrors(), IsEmpty());
+    }
+
+    std::shared_ptr<Scene> scene;
+};
+
+}
+
+TEST_F(SavedGames, ComponentsGetBackWhatTheyHaveSavedHoweverOften)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local Bag = { name = "Bag" }
+        function Bag:Save(properties)
+            for _, key in ipairs({ "pair", "place", "tint", "many", "owner", "friend", "state" }) do
+                properties[key] = self[key]
+            end
+        end
+        function Bag:Load(properties) self.rounds = properties.pair end
+        RegisterComponent("Bag", Bag)
+
+        local scene, hero, friend = CreateScene(), CreatePivot(world), CreateBox(world)
+        hero:AddComponent(Bag)
+        friend:AddComponent(Bag).friend = hero
+        scene:AddEntity(hero)
+        scene:AddEntity(friend)
+        local bag = hero.bag
+        bag.pair, bag.place, bag.tint = { 12, 30 }, Vec3(1, 2, 3), Vec4(1, 0, 0, 0.5)
+        bag.many, bag.owner, bag.friend = { 1, 2, 3, 4, 5 }, hero, friend
+        bag.state = { home = Vec2(7, 8), party = { hero, friend }, bag = { "rope", { count = 2 } } }
+
+        for run = 1, 3 do
+            local ok, saved = pcall(scene.Save, scene, "a.map")
+            assert(ok and saved)
+            scene = LoadMap(world, "a.map")
+            hero, friend = scene.entities[1], scene.entities[2]
+            bag = hero.bag
+            assert(bag.pair == Vec2(12, 30) and #bag.rounds == 2 and bag.rounds[2] == 30)
+            assert(bag.place == Vec3(1, 2, 3) and bag.tint == Vec4(1, 0, 0, 0.5))
+            assert(#bag.many == 5 and bag.many[5] == 5)
+            assert(bag.owner == hero and bag.friend == friend and friend.bag.friend == hero)
+            local state = bag.state
+            assert(state.home[1] == 7 and state.bag[1] == "rope" and state.bag[2].count == 2)
+            assert(#state.party == 2 and scene:GetEntity(state.party[2]) == friend)
+            bag.state = { home = state.home, party = state.party, bag = state.bag } -- parts in a table of one's own
+        end)"));
+}
+
+TEST_F(SavedGames, ComponentsThatNobodyKnowsAreWrittenBack)
+{
+    PutEntities("a.map", R"({ "uuid": "1", "components": { "Spy": {}, "Door": { "open": true, "steps": [1, 2] } } })");
+    const auto loaded = LoadMap(world, u"a.map");
+    ASSERT_TRUE(loaded && loaded->Save(u"b.map"));
+    EXPECT_EQ(Split("b.map").first["scene"]["entities"][0]["components"],
+              Split("a.map").first["scene"]["entities"][0]["components"]);
+
+    loaded->entities[0]->RemoveComponent("Spy");
+    ASSERT_TRUE(loaded->Save(u"b.map"));
+    EXPECT_EQ(Split("b.map").first["scene"]["entities"][0]["components"].size(), 1u);
+}
+
+TEST_F(SavedGames, APlayerStillStandsOnTheGround)
+{
+    const auto ground = CreateBoxBrush(world, 20, 1, 20), step = CreateBoxBrush(world, 2, 1, 2);
+    ground->SetPosition(0, -0.5f, 0);
+    ground->Build();
+    const auto player = CreatePivot(world), other = CreatePivot(world);
+    player->SetPosition(0, 0.5f, 0);
+    player->SetPhysicsMode(PHYSICS_PLAYER);
+    player->SetCollisionType(COLLISION_PLAYER);
+    player->SetMass(70);
+    other->SetPhysicsMode(PHYSICS_KINEMATICBODY); // which no load applies
+    ASSERT_NO_FATAL_FAILURE(Continue({ ground, player, other }));
+
+    const auto loaded = scene->entities[1];
+    loaded->SetInput(0, 2);
+    for (int i = 0; i < 120; i++) world->Update();
+    EXPECT_NEAR(loaded->GetPosition().y, 0, 0.1);
+    EXPECT_GT(loaded->GetPosition().z, 1);
+    EXPECT_EQ(scene->entities[2]->GetPhysicsMode(), PHYSICS_DISABLED);
+
+    loaded->SetPhysicsMode(PHYSICS_DISABLED);
+    ASSERT_TRUE(scene->Save(u"b.map"));
+    EXPECT_EQ(LoadMap(world, u"b.map")->entities[1]->GetPhysicsMode(), PHYSICS_RIGIDBODY) << "by its mass";
+    ASSERT_TRUE(scene->Reload(u"a.map"));
+    EXPECT_EQ(loaded->GetPhysicsMode(), PHYSICS_PLAYER);
+}
+
+TEST_F(SavedGames, PropertiesThatAScriptHasSetAreSaved)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local scene = CreateScene()
+        for _, entity in ipairs({ CreatePivot(world), CreateBoxBrush(world) }) do
+            local properties = entity.properties
+            properties.gold = 5
+            entity.properties = properties
+            entity.properties.silver = 6
+            local secret = CreatePivot(world)
+            secret.properties.save = false
+            secret:SetParent(entity)
+            scene:AddEntity(entity)
+        end
+        for _, file in ipairs({ "a.map", "b.map" }) do
+            assert(scene:Save(file))
+            assert(scene.entities[2].properties.gold == 5)
+            scene = LoadMap(world, file)
+            for _, entity in ipairs(scene.entities) do
+                assert(entity.properties.gold == 5 and entity.properties.silver == 6 and #entity.kids == 0)
+            end
+        end)"));
+}
+
+TEST_F(SavedGames, ACopyOfAPartIsAnEntityOfItsOwn)
+{
+    {
+        const auto arm = CreateBox(world), hand = CreateBox(world), finger = CreateBox(world, 0.1f);
+        arm->name = u"arm", hand->name = u"hand", finger->name = u"finger";
+        hand->SetParent(arm);
+        finger->SetParent(hand);
+        ASSERT_TRUE(arm->Save(u"arm.mdl"));
+        const auto brush = CreateBoxBrush(world, 1, 2, 3), knob = CreateBoxBrush(world);
+        brush->Build();
+        knob->Build();
+        knob->SetParent(brush);
+        const auto house = CreatePivot(world);
+        brush->SetParent(house);
+        LoadModel(world, u"arm.mdl")->SetParent(house);
+        ASSERT_TRUE(house->SaveAsScene(u"house.pfb"));
+    }
+    const auto arm = LoadModel(world, u"arm.mdl");
+    const auto house = LoadPrefab(world, u"house.pfb");
+    ASSERT_TRUE(arm && house && house->kids.size() == 2);
+    std::vector<std::shared_ptr<Entity>> entities{ arm, house };
+    for (const auto& part : { arm->kids[0], house->kids[0], house->kids[1], house->kids[1]->kids[0] })
+        for (const bool deep : { false, true })
+        {
+            const auto copy = deep ? part->Copy() : part->Instantiate();
+            copy->SetPosition(0, 5, 0);
+            copy->SetParent(part->GetParent(), false);
+            entities.push_back(copy->Instantiate());
+        }
+    const auto count = [](const Entity& entity)
+    {
+        const auto* const brush = dynamic_cast<const Brush*>(&entity);
+        const auto* const model = dynamic_cast<const Model*>(&entity);
+        return brush ? brush->CountFaces() : model && model->CountMeshes() > 0 ? model->GetMesh(0)->CountVertices() : 0;
+    };
+    std::vector<std::tuple<WString, int, Vec3>> was, is;
+    const auto list = [&](auto& into, const Scene& from)
+    {
+        for (const auto& entity : from.CollectEntities())
+            into.emplace_back(entity->name, count(*entity), entity->GetPosition(true));
+    };
+    const auto before = CreateScene();
+    for (const auto& entity : entities) before->AddEntity(entity);
+    list(was, *before);
+    ASSERT_NO_FATAL_FAILURE(Continue(entities));
+    list(is, *scene);
+    EXPECT_EQ(is, was);
+}
+
+TEST_F(SavedGames, LimbsStayWhatTheyAreWhenOthersHaveLeft)
+{
+    {
+        const auto cart = CreateBox(world, 2);
+        for (int i = 1; i < 5; i++)
+        {
+            const auto wheel = CreateBox(world, i / 10.0f);
+            wheel->SetPosition(i, 0, 0);
+            wheel->SetParent(cart);
+        }
+        ASSERT_TRUE(cart->Save(u"cart.mdl"));
+    }
+    const auto cart = LoadModel(world, u"cart.mdl"), other = LoadModel(world, u"cart.mdl");
+    const auto lost = cart->kids[0], moved = cart->kids[1], back = other->kids[1];
+    const auto intact = MakeScene({ cart, other });
+    ASSERT_TRUE(intact->Save(u"intact.map"));
+    EXPECT_THAT(Get("intact.map"), testing::Not(HasSubstr("limbs")));
+
+    lost->SetParent(nullptr);
+    moved->SetParent(other);
+    back->SetParent(nullptr);
+    back->SetParent(other);
+    ASSERT_NO_FATAL_FAILURE(Continue({ cart, other, lost }));
+    const std::vector<std::vector<float>> sizes = { { 0.3f, 0.4f }, { 0.1f, 0.3f, 0.4f, 0.2f, 0.2f }, {} };
+    for (size_t i = 0; i < sizes.size(); i++)
+    {
+        std::vector<float> found;
+        for (const auto& limb : scene->entities[i]->kids)
+        {
+            found.push_back(limb->localbounds.size.x);
+            EXPECT_FLOAT_EQ(limb->GetPosition(true).x, found.back() * 10);
+        }
+        EXPECT_THAT(found, testing::Pointwise(testing::FloatEq(), sizes[i]));
+    }
+
+    ASSERT_TRUE(intact->Reload(u"intact.map"));
+    EXPECT_FLOAT_EQ(cart->kids[0]->localbounds.size.x * 10, cart->kids[0]->GetPosition().x);
+    EXPECT_TRUE(moved->GetParent() == cart && moved->localbounds.size.x == 0.2f && moved->GetPosition().x == 2);
+
+    const auto damaged = LoadEntities(R"({ "model": { "path": "cart.mdl", "limbs": [9, -1, "x", 2, 2] } })");
+    EXPECT_EQ(damaged->entities.at(0)->kids.size(), 1u);
+}
+
+TEST_F(SavedGames, WhatIsTakenFromALoadedSceneGoesWhole)
+{
+    {
+        const auto arm = CreateBox(world), hand = CreateBox(world);
+        hand->SetParent(arm);
+        ASSERT_TRUE(arm->Save(u"arm.mdl") && arm->SaveAsScene(u"arm.pfb"));
+    }
+    ASSERT_NO_FATAL_FAILURE(Continue({ LoadModel(world, u"arm.mdl"), LoadPrefab(world, u"arm.pfb") }));
+    ASSERT_EQ(world->GetEntities().size(), 4u);
+    scene->AddEntity(scene->entities[0]->kids[0]); // as an old map lists it
+    while (!scene->entities.empty()) scene->RemoveEntity(scene->entities[0]);
+    EXPECT_THAT(world->GetEntities(), IsEmpty());
+}
