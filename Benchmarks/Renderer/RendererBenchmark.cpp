@@ -139,7 +139,7 @@ void UnlitFrameAgainstABareCall(benchmark::State& state)
         crowd.texture->render->Bind(0);
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         glMultiDrawElementsIndirect(GL_TRIANGLES, GL_UNSIGNED_INT, nullptr, MESHES, 44);
-        static_cast<RenderContext&>(*crowd.framebuffer->render).SwapBuffers(false);
+        static_cast<RenderContext&>(*crowd.framebuffer->render).SwapBuffers();
     };
     Compare(
         state, [&] { crowd.Frame(); }, bare);
