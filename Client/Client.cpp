@@ -16,6 +16,7 @@
 #include "Files/Download.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
+#include "Files/Stream.h"
 #include "Files/System.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
@@ -174,6 +175,19 @@ std::shared_ptr<Icon> LoadClientIcon(const WString& name)
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name)
 {
     return LoadPicture<Pixmap>(name, LoadPixmap);
+}
+
+std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
+{
+    constexpr std::string_view kinds[] = { "\x89PNG", "\xFF\xD8\xFF", "GIF8" };
+    const auto file = address.empty() ? nullptr : ReadFile(address);
+    if (!file) return nullptr;
+    std::string start(std::min<uint64_t>(file->GetSize(), 4), '\0');
+    file->Read(start.data(), start.size());
+    file->Seek(0);
+    const auto pixmap = std::make_shared<Pixmap>();
+    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
+    return known && pixmap->Load(file, LOAD_QUIET) ? pixmap : nullptr;
 }
 
 void ShowSignedIn(bool signedin)

@@ -61,6 +61,9 @@ WString GetDataFile(const WString& name);
 std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 
+/// A picture that a stranger has put on the web. Empty, without a word, unless it is PNG, JPEG or GIF.
+std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address);
+
 /// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read, or
 /// null for a text that does not fit.
 const char* ParseTime(const char* text, const char* format, std::tm& time);

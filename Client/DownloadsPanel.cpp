@@ -64,7 +64,7 @@ std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
     if (const auto picture = LoadKeptPicture(id)) return picture;
     const json* screenshot = FindMember(entry, "primaryScreenshot");
     const WString address = screenshot ? ToWebAddress(ReadText(*screenshot, "url").value_or("")) : WString();
-    const auto picture = address.empty() ? nullptr : LoadPixmap(address);
+    const auto picture = LoadWebPixmap(address);
     if (picture && CreateDir(GetFolder(u"Mods"), true)) picture->Save(GetPictureFile(id));
     return picture;
 }

@@ -52,8 +52,7 @@ WString GetPhotoAddress(const json& user)
 std::shared_ptr<Pixmap> LoadPhoto(const json& user)
 {
     if (!ReadText(user, "photoUrl")) return nullptr;
-    const WString address = GetPhotoAddress(user);
-    const auto photo = address.empty() ? nullptr : LoadPixmap(address, LOAD_QUIET);
+    const auto photo = LoadWebPixmap(GetPhotoAddress(user));
     if (!photo) return LoadClientPixmap(u"Icons/defaultphoto.png");
     const int side = std::min(photo->size.x, photo->size.y);
     if (photo->size == iVec2(side)) return photo;

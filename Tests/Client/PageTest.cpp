@@ -144,6 +144,11 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     setenv("SSL_CERT_FILE", "certificate.pem", 1);
     ServiceContent content;
     content.pages["/photo.png"] = std::make_shared<const std::string>(LoadString(u"photo.png"));
+    content.pages["/gif"] = std::make_shared<const std::string>(
+        "GIF89a\1\0\1\0\x80\0\0\0\0\0\xFF\xFF\xFF,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    ASSERT_TRUE(photo->SaveImage(u"photo.tga") && photo->Save(u"photo.dds"));
+    content.pages["/tga.png"] = std::make_shared<const std::string>(LoadString(u"photo.tga"));
+    content.pages["/dds.png"] = std::make_shared<const std::string>(LoadString(u"photo.dds"));
     content.keepalive = false;
     WebService server(content, 0, "certificate.pem", "key.pem");
 
@@ -153,9 +158,15 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     EXPECT_EQ(shown->size, iVec2(200, 200));
     EXPECT_EQ(Red(shown->ReadPixel(0, 0)), 0);
     EXPECT_EQ(Red(shown->ReadPixel(199, 199)), 199);
-    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/missing.png" } });
+    const auto other = LoadClientPixmap(u"Icons/defaultphoto.png");
+    for (const char* const name : { "/missing.png", "/tga.png", "/dds.png" })
+    {
+        Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + name } });
+        EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << name;
+    }
+    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/gif" } });
     ASSERT_TRUE(Pages.side->photo->GetPixmap());
-    EXPECT_NE(Pages.side->photo->GetPixmap(), shown); // the default one
+    EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1, 1));
     unsetenv("SSL_CERT_FILE");
 }
 
