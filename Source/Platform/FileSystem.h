@@ -56,6 +56,8 @@ public:
     File& operator=(File&& other) noexcept;
     ~File() { Close(); }
 
+    static File CreateUnnamed(); ///< in memory, for as long as it is open
+
     explicit operator bool() const { return handle >= 0; }
 
     FileInfo GetInfo() const;
@@ -66,6 +68,7 @@ public:
 
 private:
     friend class FileReplacement;
+    friend class Helper;
 
     int handle = -1;
 };

@@ -1,11 +1,13 @@
 #include "Graphics/Icon.h"
+#include "Loaders/ImageDecoder.h"
 #include "Loaders/Loader.h"
 #include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
 #include "Tests/Graphics/Noise.h"
 
-#include <FreeImage.h>
 #include <zlib.h>
+
+#include <thread>
 
 using namespace Corvane;
 
@@ -233,13 +235,49 @@ TEST_F(PixmapFile, FailuresAreTold)
                                                          "Error: Failed to load pixmap \"bad.png\"" }));
 }
 
-TEST_F(PixmapFile, FormatsThatTheLibraryReadsUnsafelyAreRefused)
+TEST_F(PixmapFile, WhatTheLibraryReadsUnsafelyIsRefused)
 {
     // A Sun raster file of one texel: with 24 bits there is no palette for the one that it brings.
     std::string raster = "\x59\xA6\x6A\x95";
     for (const char field : { 1, 1, 24, 4, 1, 1, 3 }) raster += std::string(3, '\0') + field;
-    Put("raster.png", raster + "palRGB.");
-    EXPECT_FALSE(LoadPixmap(u"raster.png", LOAD_QUIET));
+
+    // A PCX file of 65001 x 2 texels, whose lines have 2 bytes for each colour.
+    std::string narrow("\12\5\1\10\0\0\0\0\xE8\xFD\1\0", 12);
+    narrow.resize(128);
+    narrow[65] = 3, narrow[66] = 2;
+
+    // A JPEG 2000 picture that claims 30000 x 30000 texels in one tile.
+    FIBITMAP* const small = FreeImage_Allocate(32, 32, 8);
+    FreeImage_Save(FIF_J2K, small, "small.j2k");
+    FreeImage_Unload(small);
+    std::string vast = Get("small.j2k");
+    for (const int place : { 8, 12, 24, 28 }) vast.replace(place, 4, std::string("\0\0\x75\x30", 4));
+
+    const std::string files[] = {
+        raster + "palRGB.",
+        narrow + std::string(12, '\1'),
+        vast,
+        "/* XPM */\nstatic char *a[] = {\n\"1 1 1 1\",\n\"a c " + std::string(600, 'x') + "\",\n\"a\"\n};\n",
+        std::string("FORM\0\0\0\x70ILBMJUNK\xFF\xFF\xFF\xF8", 20) + std::string(100, '\0'),
+    };
+    for (const std::string& file : files)
+    {
+        Put("a.png", file);
+        PrintLog log;
+        EXPECT_FALSE(LoadPixmap(u"a.png"));
+        EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "Error: Failed to load pixmap \"a.png\"" })
+            << &file - files;
+    }
+}
+
+TEST_F(PixmapFile, TheLibrarySaysNothing)
+{
+    FIBITMAP* const picture = FreeImage_Allocate(8, 8, 24);
+    FreeImage_Save(FIF_TIFF, picture, "a.tif");
+    FreeImage_Unload(picture);
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(LoadPixmap(u"a.tif"));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST_F(PixmapFile, DamageNeverDoesHarm)
@@ -253,7 +291,7 @@ TEST_F(PixmapFile, DamageNeverDoesHarm)
                                        MakeBlankTarga(),
                                        OverlongTarga,
                                        endless + std::string(16, '\0') };
-    for (const char16_t* const name : { u"a.png", u"a.tga", u"a.bmp", u"a.ico" })
+    for (const char16_t* const name : { u"a.png", u"a.jpg", u"a.tga", u"a.bmp", u"a.ico" })
     {
         picture->SaveImage(name);
         files.push_back(Get(WString(name).ToUtf8()));
@@ -269,12 +307,20 @@ TEST_F(PixmapFile, DamageNeverDoesHarm)
         else
             ASSERT_FALSE(pixmap->pixels);
     };
+    GameEngine::Get(); // its main thread is the one that asks first
+    std::vector<std::jthread> threads;
     for (const std::string& file : files)
-        for (size_t i = 0; i < file.size(); ++i)
-        {
-            load(file.substr(0, i));
-            std::string damaged = file;
-            damaged[i] ^= static_cast<char>(1 << i % 8);
-            load(damaged);
-        }
+        threads.emplace_back(
+            [&]
+            {
+                // Another process decodes most kinds, which takes its time: there the places grow rarer.
+                const bool quick = file.starts_with("TEX") || FindTrustedFormat(file) != FIF_UNKNOWN;
+                for (size_t i = 0; i < file.size(); i += quick ? 1 : 1 + i / 8)
+                {
+                    load(file.substr(0, i));
+                    std::string damaged = file;
+                    damaged[i] ^= static_cast<char>(1 << i % 8);
+                    load(damaged);
+                }
+            });
 }

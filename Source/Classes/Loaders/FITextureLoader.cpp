@@ -6,7 +6,10 @@
 #include "Graphics/Materials/TextureFile.h"
 #include "Graphics/Pixmap.h"
 #include "Loaders/ImageDecoder.h"
+#include "Platform/Helper.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 
@@ -15,24 +18,6 @@ namespace Corvane::Core
 
 namespace
 {
-
-/// Brings the bitmap into a form that has a pixel format; the bitmap becomes empty when it has none.
-TextureFormat ChooseFormat(Bitmap& bitmap)
-{
-    switch (FreeImage_GetImageType(bitmap.get()))
-    {
-    case FIT_UINT16: return TEXTURE_R16_UNORM;
-    case FIT_FLOAT: return TEXTURE_R32;
-    case FIT_RGB16: bitmap = Own(FreeImage_ConvertToRGBA16(bitmap.get())); return TEXTURE_RGBA16_UNORM;
-    case FIT_RGBA16: return TEXTURE_RGBA16_UNORM;
-    case FIT_RGBF: return TEXTURE_RGB32;
-    case FIT_RGBAF: return TEXTURE_RGBA32;
-    case FIT_BITMAP: break;
-    default: bitmap = Own(FreeImage_ConvertToStandardType(bitmap.get())); // other numbers: as grey
-    }
-    if (bitmap && FreeImage_GetBPP(bitmap.get()) != 32) bitmap = Own(FreeImage_ConvertTo32Bits(bitmap.get()));
-    return FI_RGBA_BLUE == 0 ? TEXTURE_BGRA : TEXTURE_RGBA;
-}
 
 /// Frees the bitmap, whose memory the smaller levels can then have.
 std::shared_ptr<Pixmap> TakePixels(Bitmap bitmap, TextureFormat format)
@@ -46,6 +31,46 @@ std::shared_ptr<Pixmap> TakePixels(Bitmap bitmap, TextureFormat format)
     return image;
 }
 
+/// The rest of the stream when it may be decoded in this process, else nothing.
+std::shared_ptr<Buffer> ReadTrustedFile(Stream& stream, uint64_t size)
+{
+    std::array<char, 8> start = {};
+    const uint64_t position = stream.GetPosition();
+    stream.Read(start.data(), std::min<uint64_t>(start.size(), size));
+    stream.Seek(position);
+    if (FindTrustedFormat({ start.data(), start.size() }) == FIF_UNKNOWN) return nullptr;
+    auto file = CreateUnfilledBuffer(size);
+    stream.Read(file->Data(), size);
+    return file;
+}
+
+std::shared_ptr<Pixmap> DecodeHere(Buffer& file, bool ignoregamma)
+{
+    Bitmap bitmap = DecodeImage({ file.Data(), file.GetSize() }, ignoregamma);
+    const TextureFormat format = bitmap ? ChooseFormat(bitmap) : TEXTURE_UNKNOWN;
+    return bitmap ? TakePixels(std::move(bitmap), format) : nullptr;
+}
+
+/// By the helper, whom the file reaches piece by piece.
+std::shared_ptr<Pixmap> DecodeElsewhere(Stream& stream, uint64_t size)
+{
+    static auto& helper = *new Platform::Helper("CorvaneImages"); // other threads may load when the program ends
+    auto file = Platform::File::CreateUnnamed();
+    std::array<char, 64 * 1024> piece;
+    for (uint64_t done = 0, count; file && done < size; done += count)
+    {
+        count = std::min<uint64_t>(piece.size(), size - done);
+        stream.Read(piece.data(), count);
+        if (!file.Write(piece.data(), count, done)) return nullptr;
+    }
+    const Platform::File answer = helper.Ask(file);
+    ImageHead head;
+    if (!answer || answer.Read(&head, sizeof head, 0) < sizeof head) return nullptr;
+    const auto image = CreatePixmap(head.width, head.height, head.format);
+    if (!image) return nullptr;
+    const uint64_t bytes = image->pixels->GetSize();
+    return answer.Read(image->pixels->Data(), bytes, sizeof head) == bytes ? image : nullptr;
+}
 }
 
 FITextureLoader::FITextureLoader()
@@ -60,17 +85,13 @@ bool FITextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     const auto texture = std::dynamic_pointer_cast<Texture>(asset);
     const uint64_t size = stream->GetSize() - stream->GetPosition();
     if ((!pixmap && !texture) || size == 0 || size > UINT32_MAX) return false;
-    const auto file = CreateUnfilledBuffer(size);
-    stream->Read(file->Data(), size);
-    Bitmap bitmap = DecodeImage(file, flags & LOAD_IGNORE_GAMMA);
-    if (!bitmap) return false;
-
-    const TextureFormat format = ChooseFormat(bitmap);
-    if (!bitmap) return false;
-    const auto image = TakePixels(std::move(bitmap), format);
+    const auto file = ReadTrustedFile(*stream, size);
+    const auto image = file ? DecodeHere(*file, flags & LOAD_IGNORE_GAMMA) : DecodeElsewhere(*stream, size);
     if (!image) return false;
 
-    if (texture) texture->gammaignored = flags & LOAD_IGNORE_GAMMA && !stream->path.empty() && HasUnusualGamma(*file);
+    if (texture)
+        texture->gammaignored =
+            file && flags & LOAD_IGNORE_GAMMA && !stream->path.empty() && HasUnusualGamma({ file->Data(), size });
     if (pixmap)
         pixmap->SetContent(*image);
     else

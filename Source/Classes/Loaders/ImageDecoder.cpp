@@ -1,13 +1,12 @@
 #include "Loaders/ImageDecoder.h"
 
-#include "Files/Buffer.h"
 #include "Graphics/TexelFormat.h"
 #include "Loaders/PsdFile.h"
 
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>
-#include <string_view>
+#include <string>
 
 namespace Corvane
 {
@@ -49,6 +48,22 @@ struct Reader
     static long Tell(fi_handle handle) { return static_cast<long>(static_cast<Reader*>(handle)->position); }
 };
 
+template<class T>
+T Peek(std::span<const char> file, uint64_t place)
+{
+    T value;
+    if (place > file.size() || file.size() - place < sizeof value) throw std::runtime_error("The image is cut off.");
+    std::memcpy(&value, file.data() + place, sizeof value);
+    return value;
+}
+
+/// Only for places that a `Peek` has found.
+void Poke(std::span<char> file, uint64_t place, uint32_t value)
+{
+    std::memcpy(file.data() + place, &value, sizeof value);
+}
+
+constexpr std::string_view PNG_START("\x89PNG\r\n\x1A\n", 8);
 constexpr uint64_t LARGEST_SIDE = 65536;
 
 /// Damaged headers claim pictures that would fill the memory before their pixels turn out to be missing.
@@ -61,14 +76,13 @@ bool IsPlausible(FIBITMAP* header, uint64_t filesize)
 }
 
 /// An EXR file's header alone makes the library fill tables for every line that it claims.
-bool IsExrSound(Buffer& file)
+bool IsExrSound(std::string_view file)
 {
     constexpr std::string_view name("dataWindow\0box2i\0\x10\0\0\0", 21);
-    const std::string_view bytes(file.Data(), file.GetSize());
-    const size_t found = bytes.find(name);
+    const size_t found = file.find(name);
     int32_t box[4]; // left, top, right, bottom
-    if (found == std::string_view::npos || bytes.size() - found < name.size() + sizeof(box)) return false;
-    std::memcpy(box, bytes.data() + found + name.size(), sizeof(box));
+    if (found == std::string_view::npos || file.size() - found < name.size() + sizeof(box)) return false;
+    std::memcpy(box, file.data() + found + name.size(), sizeof(box));
     constexpr int64_t largest = LARGEST_SIDE;
     return int64_t(box[2]) - box[0] < largest && int64_t(box[3]) - box[1] < largest;
 }
@@ -77,54 +91,54 @@ constexpr uint32_t BMP_INFO = 14, BMP_MASKS = 54; // places in a BMP file
 constexpr uint32_t BMP_HAS_MASKS = 3;
 
 /// FreeImage takes texels of 32 bits for blue, green, red and alpha, whatever the masks of the file say.
-void SortBitmapChannels(Buffer& file, uint32_t pixels, bool hasalpha)
+void SortBitmapChannels(std::span<char> file, uint32_t pixels, bool hasalpha)
 {
     constexpr uint32_t usual[] = { 0xFF0000, 0xFF00, 0xFF, 0xFF000000 }; // red, green, blue, alpha
     uint32_t masks[4];
-    for (int i = 0; i < 4; ++i) masks[i] = file.PeekInt(BMP_MASKS + i * 4);
+    for (int i = 0; i < 4; ++i) masks[i] = Peek<uint32_t>(file, BMP_MASKS + i * 4);
     if (!hasalpha) masks[3] = ~(masks[0] | masks[1] | masks[2]);
     if (std::ranges::equal(masks, usual)) return;
-    for (uint64_t place = pixels; place + 4 <= file.GetSize(); place += 4)
+    for (uint64_t place = pixels; place + 4 <= file.size(); place += 4)
     {
-        const uint32_t texel = file.PeekInt(place);
+        const auto texel = Peek<uint32_t>(file, place);
         const uint32_t alpha = masks[3] ? UnpackChannel(texel, masks[3]) : 255;
-        file.PokeInt(place, static_cast<int32_t>(UnpackChannel(texel, masks[2]) | UnpackChannel(texel, masks[1]) << 8 |
-                                                 UnpackChannel(texel, masks[0]) << 16 | alpha << 24));
+        Poke(file, place,
+             UnpackChannel(texel, masks[2]) | UnpackChannel(texel, masks[1]) << 8 |
+                 UnpackChannel(texel, masks[0]) << 16 | alpha << 24);
     }
 }
 
 /// FreeImage knows only the first BMP header. Later ones continue it: what they add, but for the masks, is cut out.
-void SimplifyBitmap(Buffer& file)
+void SimplifyBitmap(std::span<char> file)
 {
-    BITMAPINFOHEADER info;
-    if (file.GetSize() < BMP_MASKS + 16 || file.PeekShort(0) != ('B' | 'M' << 8)) return;
-    std::memcpy(&info, file.Data() + BMP_INFO, sizeof(info));
+    if (file.size() < BMP_MASKS + 16 || Peek<uint16_t>(file, 0) != ('B' | 'M' << 8)) return;
+    const auto info = Peek<BITMAPINFOHEADER>(file, BMP_INFO);
     const bool newer = info.biSize == 52 || info.biSize == 56 || info.biSize == 108 || info.biSize == 124;
     const bool hasmasks = info.biCompression == BMP_HAS_MASKS;
-    const auto pixels = static_cast<uint32_t>(file.PeekInt(10));
+    const auto pixels = Peek<uint32_t>(file, 10);
     if (hasmasks && info.biBitCount == 32) SortBitmapChannels(file, pixels, info.biSize >= 56);
 
     const uint32_t known = BMP_MASKS + (hasmasks ? 12 : 0), next = BMP_INFO + info.biSize;
-    if (!newer || pixels < next || pixels > file.GetSize()) return;
-    std::memmove(file.Data() + known, file.Data() + next, file.GetSize() - next);
-    file.PokeInt(10, static_cast<int32_t>(pixels - (next - known)));
-    file.PokeInt(BMP_INFO, sizeof(info));
+    if (!newer || pixels < next || pixels > file.size()) return;
+    std::memmove(file.data() + known, file.data() + next, file.size() - next);
+    Poke(file, 10, pixels - (next - known));
+    Poke(file, BMP_INFO, sizeof(info));
 }
 
 /// FreeImage trusts the first icon's number of bits and writes beyond its memory.
-bool IsIconSound(Buffer& file)
+bool IsIconSound(std::span<const char> file)
 {
-    constexpr int32_t png = 0x89 | 'P' << 8 | 'N' << 16 | 'G' << 24;
-    if (file.GetSize() < 22) return false;
-    const auto icon = static_cast<uint32_t>(file.PeekInt(18));
-    if (icon + uint64_t(sizeof(BITMAPINFOHEADER)) > file.GetSize()) return false;
-    const int bits = file.PeekShort(icon + offsetof(BITMAPINFOHEADER, biBitCount));
-    return file.PeekInt(icon) == png || bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
+    constexpr uint32_t png = 0x89 | 'P' << 8 | 'N' << 16 | 'G' << 24;
+    const uint64_t icon = Peek<uint32_t>(file, 18);
+    const int bits = Peek<BITMAPINFOHEADER>(file, icon).biBitCount;
+    return Peek<uint32_t>(file, icon) == png || bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 ||
+           bits == 32;
 }
 
-bool HasAlphaMask(Buffer& file)
+bool HasAlphaMask(std::span<const char> file)
 {
-    return file.GetSize() >= BMP_MASKS + 16 && file.PeekInt(BMP_INFO) >= 56 && file.PeekInt(BMP_MASKS + 12) != 0;
+    return file.size() >= BMP_MASKS + 16 && Peek<int32_t>(file, BMP_INFO) >= 56 &&
+           Peek<uint32_t>(file, BMP_MASKS + 12) != 0;
 }
 
 /// Some writers of BMP files put alpha into the fourth byte of a texel; the others leave it 0.
@@ -140,42 +154,47 @@ void FillUnusedAlpha(FIBITMAP* bitmap)
 
 /// FreeImage writes the packets of a TGA file beyond its memory, so it gets the picture without them. Empty when the
 /// file is cut off.
-std::shared_ptr<Buffer> UnpackTarga(const std::shared_ptr<Buffer>& file)
+std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
 {
     constexpr size_t headersize = 18, kind = 2;
     constexpr int packed = 8, repeated = 0x80;
-    const std::string_view bytes(file->Data(), file->GetSize());
-    if (bytes.size() < headersize) return nullptr;
+    const std::string_view bytes(file.data(), file.size());
+    if (bytes.size() < headersize) return {};
     if (!(bytes[kind] & packed)) return file;
     const auto byte = [&](size_t place) -> size_t { return static_cast<uint8_t>(bytes[place]); };
     const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
     const size_t palette = byte(1) ? number(5) * ((byte(7) + 7) / 8) : 0, texel = (byte(16) + 7) / 8;
     size_t place = headersize + byte(0) + palette;
-    if (texel > 4 || place > bytes.size()) return nullptr;
+    if (texel > 4 || place > bytes.size()) return {};
 
     const size_t size = place + number(12) * number(14) * texel;
-    std::string plain(bytes.substr(0, place));
+    plain = bytes.substr(0, place);
     plain[kind] &= ~packed;
     while (plain.size() < size)
     {
-        if (place == bytes.size()) return nullptr;
+        if (place == bytes.size()) return {};
         const size_t packet = byte(place++), count = std::min(packet % repeated + 1, (size - plain.size()) / texel);
         const size_t length = packet & repeated ? texel : count * texel;
-        if (length > bytes.size() - place) return nullptr;
+        if (length > bytes.size() - place) return {};
         for (size_t done = 0; done < count * texel; done += length) plain += bytes.substr(place, length);
         place += length;
     }
-    const auto result = CreateUnfilledBuffer(size);
-    result->Poke(0, plain.data(), size);
-    return result;
+    return plain;
+}
+
+/// FreeImage takes the texels that a PCX file's lines do not hold from whatever lies in the memory behind them.
+bool IsPcxSound(std::span<const char> file)
+{
+    const int bits = Peek<uint8_t>(file, 3), width = Peek<uint16_t>(file, 8) - Peek<uint16_t>(file, 4) + 1;
+    return Peek<uint16_t>(file, 66) * 8 >= width * bits;
 }
 
 /// FreeImage trusts the offsets in Exif blocks, also in those of thumbnails. Blanks every segment of a JPEG file that
 /// says nothing about the pixels, between the scans too.
-void BlankJpegMetadata(Buffer& file)
+void BlankJpegMetadata(std::span<char> file)
 {
     constexpr uint8_t firstsegment = 0xC0, restart = 0xD0, end = 0xD9, jfif = 0xE0, adobe = 0xEE, comment = 0xFE;
-    const std::string_view bytes(file.Data(), file.GetSize());
+    const std::string_view bytes(file.data(), file.size());
     for (size_t place = bytes.find('\xFF'); place != bytes.npos; place = bytes.find('\xFF', place))
     {
         if (bytes.size() - place < 4) return;
@@ -185,61 +204,96 @@ void BlankJpegMetadata(Buffer& file)
         const std::string_view content = bytes.substr(place + 3, std::max<size_t>(length, 2) - 2);
         const bool tellscolors = marker == adobe || (marker == jfif && content.starts_with("JFIF"));
         if (marker >= jfif && marker <= comment && !tellscolors)
-            std::memset(file.Data() + place + 3, 0, content.size());
+            std::memset(file.data() + place + 3, 0, content.size());
         place += 3 + content.size();
     }
 }
 
 /// The same for the chunks of a WebP file.
-void BlankWebpMetadata(Buffer& file)
+void BlankWebpMetadata(std::span<char> file)
 {
-    const std::string_view bytes(file.Data(), file.GetSize());
+    const std::string_view bytes(file.data(), file.size());
     for (size_t place = 12; place + 8 <= bytes.size();)
     {
-        const size_t length = bytes.substr(place + 8, static_cast<uint32_t>(file.PeekInt(place + 4))).size();
-        if (bytes.substr(place).starts_with("EXIF")) std::memset(file.Data() + place + 8, 0, length);
+        const size_t length = bytes.substr(place + 8, Peek<uint32_t>(file, place + 4)).size();
+        if (bytes.substr(place).starts_with("EXIF")) std::memset(file.data() + place + 8, 0, length);
         place += 8 + length + length % 2;
     }
 }
 
-/// The file in a form that FreeImage can be trusted with; empty when there is none.
-std::shared_ptr<Buffer> MakeHarmless(const std::shared_ptr<Buffer>& file, FREE_IMAGE_FORMAT format)
+/// FreeImage frees memory twice when anything is wrong behind the pixels of a PNG file, and libpng takes as much memory
+/// as a chunk claims. Leaves nothing but the end there. Empty when the file is cut off or its pixels are damaged.
+std::span<char> CutPngTail(std::span<char> file)
+{
+    constexpr std::string_view end("\0\0\0\0IEND\xAE\x42\x60\x82", 12);
+    const auto number = [&](size_t place) { return __builtin_bswap32(Peek<uint32_t>(file, place)); };
+    size_t tail = 0;
+    for (size_t place = PNG_START.size(), next; file.size() - place >= end.size(); place = next)
+    {
+        const uint32_t length = number(place);
+        const std::string_view name(file.data() + place + 4, 4);
+        if (length > file.size() - place - end.size()) break;
+        next = place + end.size() + length;
+        if (name == "IEND" && tail > 0)
+        {
+            std::memcpy(file.data() + tail, end.data(), end.size());
+            return file.first(tail + end.size());
+        }
+        if (name != "IDAT") continue;
+        const auto content = reinterpret_cast<BYTE*>(file.data() + place + 4);
+        if (FreeImage_ZLibCRC32(0, content, length + 4) != number(next - 4)) break;
+        tail = next;
+    }
+    return {};
+}
+
+/// The file in a form that FreeImage can be trusted with; empty when there is none. `unpacked` is the room for longer
+/// ones.
+std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std::string& unpacked)
 {
     switch (format)
     {
     case FIF_UNKNOWN:
     case FIF_DDS:
-    case FIF_PICT: // damaged files of these two make it write beyond its memory
+    case FIF_PICT: // damaged files of these three make it write beyond its memory
     case FIF_RAS:
+    case FIF_XPM:
+    case FIF_IFF: // never ends when a chunk has a size below 0
     case FIF_JNG: // these two hold whole JPEG files, with their metadata
-    case FIF_MNG: return nullptr;
-    case FIF_ICO: return IsIconSound(*file) ? file : nullptr;
-    case FIF_EXR: return IsExrSound(*file) ? file : nullptr;
-    case FIF_PSD: return UnpackPsd(*file);
-    case FIF_TARGA: return UnpackTarga(file);
-    case FIF_JPEG: BlankJpegMetadata(*file); return file;
-    case FIF_WEBP: BlankWebpMetadata(*file); return file;
+    case FIF_MNG: return {};
+    case FIF_ICO: return IsIconSound(file) ? file : std::span<char>();
+    case FIF_EXR: return IsExrSound({ file.data(), file.size() }) ? file : std::span<char>();
+    case FIF_PCX: return IsPcxSound(file) ? file : std::span<char>();
+    case FIF_PSD: return unpacked = UnpackPsd({ file.data(), file.size() });
+    case FIF_TARGA: return UnpackTarga(file, unpacked);
+    case FIF_PNG: return CutPngTail(file);
+    case FIF_JPEG: BlankJpegMetadata(file); return file;
+    case FIF_WEBP: BlankWebpMetadata(file); return file;
     default: return file;
     }
 }
 
 /// A grey PNG file of 16 bits holds heights rather than light: no gamma may bend them.
-int ChooseOptions(Buffer& file, FREE_IMAGE_FORMAT format, bool ignoregamma)
+int ChooseOptions(std::span<const char> file, FREE_IMAGE_FORMAT format, bool ignoregamma)
 {
     constexpr uint64_t depth = 24, colortype = 25;
     if (format == FIF_JPEG) return JPEG_ACCURATE;
-    if (format != FIF_PNG || file.GetSize() <= colortype) return 0;
-    return ignoregamma || (file.PeekByte(depth) == 16 && file.PeekByte(colortype) == 0) ? PNG_IGNOREGAMMA : 0;
+    if (format != FIF_PNG || file.size() <= colortype) return 0;
+    return ignoregamma || (file[depth] == 16 && file[colortype] == 0) ? PNG_IGNOREGAMMA : 0;
 }
 
+/// Some formats can tell the size before the pixels, but do not say that they can.
+bool HasHeader(FREE_IMAGE_FORMAT format)
+{
+    return FreeImage_FIFSupportsNoPixels(format) || format == FIF_J2K || format == FIF_JP2;
+}
 }
 
-bool HasUnusualGamma(Buffer& file)
+bool HasUnusualGamma(std::string_view bytes)
 {
     constexpr std::string_view chunk("\0\0\0\4gAMA", 8);
     constexpr int64_t usual = 45455; // 1 / 2.2; the decoder passes over less than a twentieth of it
-    const std::string_view bytes(file.Data(), file.GetSize());
-    if (!bytes.starts_with("\x89PNG")) return false;
+    if (!bytes.starts_with(PNG_START)) return false;
     const std::string_view head = bytes.substr(0, bytes.find("IDAT"));
     const size_t place = head.find(chunk);
     if (place == head.npos) return false;
@@ -248,29 +302,52 @@ bool HasUnusualGamma(Buffer& file)
     return std::abs(gamma - usual) >= usual / 20;
 }
 
-Bitmap DecodeImage(std::shared_ptr<Buffer> file, bool ignoregamma)
+FREE_IMAGE_FORMAT FindTrustedFormat(std::string_view bytes)
 {
-    const bool hasalphamask = HasAlphaMask(*file);
-    SimplifyBitmap(*file);
-    const uint64_t size = file->GetSize();
-    FreeImageIO functions = { Reader::Read, nullptr, Reader::Seek, Reader::Tell };
-    Reader reader = { file->Data(), size };
-    const FREE_IMAGE_FORMAT format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
-    file = MakeHarmless(file, format);
-    if (!file) return Own(nullptr);
+    return bytes.starts_with(PNG_START) ? FIF_PNG : bytes.starts_with("\xFF\xD8") ? FIF_JPEG : FIF_UNKNOWN;
+}
 
-    reader = { file->Data(), file->GetSize() };
-    if (FreeImage_FIFSupportsNoPixels(format))
+Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
+{
+    const bool hasalphamask = HasAlphaMask(file);
+    SimplifyBitmap(file);
+    const uint64_t size = file.size();
+    FreeImageIO functions = { Reader::Read, nullptr, Reader::Seek, Reader::Tell };
+    Reader reader = { file.data(), size };
+    FREE_IMAGE_FORMAT format = FindTrustedFormat({ file.data(), size });
+    if (format == FIF_UNKNOWN) format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
+    std::string unpacked;
+    file = MakeHarmless(file, format, unpacked);
+    if (file.empty()) return Own(nullptr);
+
+    reader = { file.data(), file.size() };
+    if (HasHeader(format))
     {
         const Bitmap header = Own(FreeImage_LoadFromHandle(format, &functions, &reader, FIF_LOAD_NOPIXELS));
         if (!header || !IsPlausible(header.get(), size)) return Own(nullptr);
         reader.position = 0;
     }
-    const int options = ChooseOptions(*file, format, ignoregamma);
+    const int options = ChooseOptions(file, format, ignoregamma);
     Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
     if (bitmap && format == FIF_BMP && !hasalphamask) FillUnusedAlpha(bitmap.get());
     return bitmap;
 }
 
+TextureFormat ChooseFormat(Bitmap& bitmap)
+{
+    switch (FreeImage_GetImageType(bitmap.get()))
+    {
+    case FIT_UINT16: return TEXTURE_R16_UNORM;
+    case FIT_FLOAT: return TEXTURE_R32;
+    case FIT_RGB16: bitmap = Own(FreeImage_ConvertToRGBA16(bitmap.get())); return TEXTURE_RGBA16_UNORM;
+    case FIT_RGBA16: return TEXTURE_RGBA16_UNORM;
+    case FIT_RGBF: return TEXTURE_RGB32;
+    case FIT_RGBAF: return TEXTURE_RGBA32;
+    case FIT_BITMAP: break;
+    default: bitmap = Own(FreeImage_ConvertToStandardType(bitmap.get())); // other numbers: as grey
+    }
+    if (bitmap && FreeImage_GetBPP(bitmap.get()) != 32) bitmap = Own(FreeImage_ConvertTo32Bits(bitmap.get()));
+    return FI_RGBA_BLUE == 0 ? TEXTURE_BGRA : TEXTURE_RGBA;
+}
 }

@@ -1,11 +1,9 @@
 #include "Loaders/PsdFile.h"
 
-#include "Files/Buffer.h"
-
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <stdexcept>
-#include <string_view>
 
 namespace Corvane
 {
@@ -58,10 +56,10 @@ void UnpackRow(std::string_view packed, char* row, size_t size)
 
 }
 
-std::shared_ptr<Buffer> UnpackPsd(Buffer& file)
+std::string UnpackPsd(std::string_view file)
 {
     constexpr uint32_t largestside = 30000, mostchannels = 56, indexed = 2, palettesize = 768, densest = 64;
-    Cutter cutter = { { file.Data(), file.GetSize() } };
+    Cutter cutter = { file };
     const std::string_view header = cutter.Take(26);
     Cutter numbers = { header.substr(12) };
     const uint32_t channels = numbers.TakeNumber(2), height = numbers.TakeNumber(4), width = numbers.TakeNumber(4);
@@ -76,20 +74,20 @@ std::shared_ptr<Buffer> UnpackPsd(Buffer& file)
                        (mode != indexed || colors.size() == palettesize);
     const uint64_t rowsize = (uint64_t(width) * bits + 7) / 8, rows = uint64_t(height) * channels;
     if (!known || width > largestside || height > largestside || channels > mostchannels ||
-        rowsize * rows > file.GetSize() * densest)
+        rowsize * rows > file.size() * densest)
         throw std::runtime_error("The image is damaged.");
 
     const uint64_t start = header.size() + 4 + colors.size() + 10; // behind two empty sections and "not packed"
-    const auto result = CreateBuffer(start + rowsize * rows);
-    std::memcpy(result->Data(), file.Data(), header.size() + 4 + colors.size());
+    std::string result(start + rowsize * rows, '\0');
+    std::memcpy(result.data(), file.data(), header.size() + 4 + colors.size());
     if (!packed)
     {
-        std::memcpy(result->Data() + start, cutter.Take(rowsize * rows).data(), rowsize * rows);
+        std::memcpy(result.data() + start, cutter.Take(rowsize * rows).data(), rowsize * rows);
         return result;
     }
     Cutter sizes = { cutter.Take(rows * 2) };
     for (uint64_t row = 0; row < rows; ++row)
-        UnpackRow(cutter.Take(sizes.TakeNumber(2)), result->Data() + start + row * rowsize, rowsize);
+        UnpackRow(cutter.Take(sizes.TakeNumber(2)), result.data() + start + row * rowsize, rowsize);
     return result;
 }
 

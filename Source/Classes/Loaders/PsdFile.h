@@ -1,14 +1,13 @@
 #pragma once
 
-#include <memory>
+#include <string>
+#include <string_view>
 
 namespace Corvane
 {
 
-class Buffer;
-
 /// The PSD file with nothing but its whole picture, no longer packed: FreeImage believes whatever stands in a packed
 /// one and writes beyond its memory. Throws std::runtime_error when the file is damaged.
-std::shared_ptr<Buffer> UnpackPsd(Buffer& file);
+std::string UnpackPsd(std::string_view file);
 
 }

@@ -11,6 +11,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -83,6 +84,13 @@ File& File::operator=(File&& other) noexcept
 {
     std::swap(handle, other.handle);
     return *this;
+}
+
+File File::CreateUnnamed()
+{
+    File file;
+    file.handle = memfd_create("", MFD_CLOEXEC);
+    return file;
 }
 
 FileInfo File::GetInfo() const
