@@ -161,6 +161,37 @@ TEST_P(OnAnyGround, StopsWhereARampLeadsIntoTheCeiling)
     EXPECT_LT(course.Where().x, 0);
 }
 
+TEST_P(OnAnyGround, StaysBelowALedgeWithoutRoomForItsHead)
+{
+    for (const float speed : { 0.3f, 2.f, 8.f })
+    {
+        Course course(GetParam());
+        course.AddBlock({ 10, 0.3f, 10 }, { 6, 0.15f, 0 });
+        course.AddBlock({ 20, 1, 10 }, { 3, 2.5f, 0 });
+        course.Walk(1 + 2 / speed, speed);
+        EXPECT_NEAR(course.Where().x, 0.6f, 0.05f) << speed;
+        EXPECT_NEAR(course.Where().y, 0, 0.005f) << speed;
+    }
+}
+
+TEST_P(OnAnyGround, IsNotPressedThroughTheFloor)
+{
+    for (const bool lifted : { false, true })
+    {
+        Course course(GetParam());
+        const auto lift = course.AddBlock({ 3, 1, 3 }, { 0, -0.5f, 0 }),
+                   roof = course.AddBlock({ 4, 1, 4 }, { 0, 2.5f, 0 });
+        float closed = 0;
+        const auto close = [&]
+        {
+            closed += 0.02f;
+            lifted ? lift->SetPosition(0, closed - 0.5f, 0) : roof->SetPosition(0, 2.5f - closed, 0);
+            EXPECT_GT(course.Where().y, (lifted ? closed : 0) - 0.1f);
+        };
+        course.Pass(1, close);
+    }
+}
+
 TEST_P(OnAnyGround, WalksUpFortyFourDegreesOnly)
 {
     for (const float angle : { 30, 44, 46, 60 })

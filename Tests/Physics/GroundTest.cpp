@@ -140,7 +140,8 @@ TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
     terrain->SetTileHidden(42, 32, true);
     const Body thrown = AddCube(1, { -10.5f, -3, 0.5f }),
                dropped = Add(CreateSphereCollider(0.3f), 1, { 10.5f, 9, 0.5f }), moved = AddCube(1, { 0.3f, 0.5f, 9 }),
-               buried = AddCube(1, { 0.3f, 0.5f, -9 });
+               buried = AddCube(1, { 0.3f, 0.5f, -9 }), player = AddPlayer({ 2.3f, 0, -9 });
+    player->SetHidden(true);
     thrown->SetVelocity(0, 60, 0);
     Pass(1, [&] { EXPECT_LT(thrown->GetPosition().y, -0.2f); });
     for (int x = 28; x < 37; ++x)
@@ -150,6 +151,7 @@ TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
     EXPECT_LT(dropped->GetPosition().y, -3);
     EXPECT_LT(moved->GetPosition().y, -8);
     EXPECT_TRUE(Near(buried->GetPosition(), { 0.3f, 7.5f, -9 }, 0.05f));
+    EXPECT_TRUE(Near(player->GetPosition(), { 2.3f, 7, -9 }, 0.05f));
     moved->SetPosition(0.3f, 1, 9);
     moved->SetVelocity(0, 0, 0);
     Pass(1);

@@ -255,7 +255,9 @@ void DynamicsWorld::NoteBodiesAbove(const PhysicsNode& ground, const btVector3& 
 {
     for (PhysicsNode* node : FindNodes(low, high))
     {
-        if (!node->IsDynamic() || node->GetResponse(ground) != COLLISION_COLLIDE) continue;
+        const bool walks = node->IsCharacter() && node->GetMass() > 0;
+        if (!walks && !node->IsDynamic()) continue;
+        if ((walks ? node->GetResponseTo(ground) : node->GetResponse(ground)) != COLLISION_COLLIDE) continue;
         const btVector3& center = node->body->getCenterOfMassPosition();
         const std::optional<float> height = FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, center);
         if (height && *height < center.y()) noted.emplace_back(node, *height);
@@ -266,13 +268,13 @@ void DynamicsWorld::LiftNotedBodies(const PhysicsNode& ground)
 {
     for (const auto& [node, before] : std::exchange(noted, {}))
     {
-        btTransform place = node->body->getWorldTransform();
-        const std::optional<float> height =
-            FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, place.getOrigin());
-        if (!height || *height < place.getOrigin().y()) continue;
-        place.getOrigin().setY(place.getOrigin().y() + *height - before);
-        node->body->setCenterOfMassTransform(place);
-        updateSingleAabb(node->body.get());
+        Mat4 pose = node->GetPose();
+        const btVector3& center = node->body->getCenterOfMassPosition();
+        const std::optional<float> height = FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, center);
+        const float lowest = node->IsCharacter() ? pose.t.y : center.y(); // by itself, it comes up no more than a step
+        if (!height || *height < lowest) continue;
+        pose.t.y += *height - before;
+        node->SetMatrix(pose, node->scale);
     }
 }
 

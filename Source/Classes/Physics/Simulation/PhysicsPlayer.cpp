@@ -26,7 +26,7 @@ constexpr float AIR_CONTROL = 0.05f;
 constexpr float RISE_SHARE = 0.75f; // of a step up that is taken at once
 constexpr float RESTING_SPEED = 0.01f;
 constexpr float TINY = 0.001f; // a height that does not matter
-constexpr float GRAZE = 0.01f; // an overlap that does not keep it from standing up
+constexpr float GRAZE = 0.01f; // an overlap that does not keep it from standing up, nor squeezes it
 constexpr size_t MOST_CONTACTS = 10, MOST_HITS = 100;
 constexpr Vec3 UP(0, 1, 0);
 
@@ -195,7 +195,7 @@ void PhysicsPlayer::GatherNearby(const Vec3& motion)
 {
     const float depth = follows ? stepheight : 0;
     const Vec3 low = Min(position, position + motion) - Vec3(radius, depth, radius) - LARGEST_PUSH;
-    const Vec3 high = Max(position, position + motion) + Vec3(radius, height, radius) + LARGEST_PUSH;
+    const Vec3 high = Max(position, position + motion) + Vec3(radius, height + stepheight, radius) + LARGEST_PUSH;
     const Aabb box(low, high);
     for (PhysicsNode* node : world->dynamics->FindNodes(ToBullet(low), ToBullet(high)))
         if (node != this) node->CollectObstacles(box, *this, nearby);
@@ -344,7 +344,12 @@ void PhysicsPlayer::FindFooting(const Vec3& before)
         {
             if (!floor) return;
             const float level = floor->contact.point.y;
-            if (level > before.y + TINY && FindBlocker(UP * (level - position.y))) return void(position = before);
+            if (level > before.y + TINY && FindBlocker(UP * (level - position.y)))
+            {
+                const Vec3 there = std::exchange(position, before);
+                if (!IsSqueezed()) return;
+                position = there;
+            }
             return Land(*floor);
         }
         const auto& [point, normal, face] = std::tie(cliff->contact.point, cliff->contact.normal, cliff->contact.face);
@@ -357,6 +362,14 @@ void PhysicsPlayer::FindFooting(const Vec3& before)
     }
     position = (last + position) / 2; // it is wedged in
     position.y = std::max(position.y, hold);
+}
+
+/// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then.
+bool PhysicsPlayer::IsSqueezed() const
+{
+    const std::optional<Hit> floor = FindGround().floor;
+    const float rise = floor ? floor->contact.point.y - position.y - GRAZE : 0;
+    return rise > 0 && FindBlocker(UP * rise);
 }
 
 PhysicsPlayer::Ground PhysicsPlayer::FindGround() const

@@ -73,6 +73,7 @@ private:
     void Walk(Vec3 way);
     std::optional<Hit> FindBlocker(const Vec3& way) const;
     void FindFooting(const Vec3& before);
+    bool IsSqueezed() const;
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
     void Land(const Hit& floor);
