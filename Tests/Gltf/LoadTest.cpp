@@ -416,6 +416,17 @@ TEST_F(GltfLoad, DracosClaimsMeetTheCapBeforeTheyCostMemory)
     }
 }
 
+TEST_F(GltfLoad, DracoMayHoldMillionsOfFacesWithManyAttributes)
+{
+    // Two million faces with six attributes beside the position. The rest is missing, so only the cap can be seen.
+    Document document = MakeSquare();
+    GetPrimitive(document) = document.Pack(SQUARE, {}, HALVES);
+    GetPrimitive(document)["extensions"]["KHR_draco_mesh_compression"]["bufferView"] = document.AddView(
+        "DRACO" + std::string("\2\2\1\1\0\0\0\xC0\x84\x3D\x80\x89\x7A\6", 14) + std::string(400, '\0'));
+    EXPECT_FALSE(Load(document));
+    EXPECT_THAT(TakeErrors(), ElementsAre(HasSubstr("its Draco data is damaged")));
+}
+
 TEST_F(GltfLoad, DamagedFilesDoNoHarm)
 {
     Document document = MakeSquare();

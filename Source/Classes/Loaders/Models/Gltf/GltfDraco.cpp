@@ -26,7 +26,7 @@ Component GetComponent(const draco::PointAttribute& attribute)
 }
 
 /// Draco reserves memory for what the data claims, and a few bytes can stand for millions of faces. This one charges
-/// the file first.
+/// the file first, by size: a scan has millions of corners, each with half a dozen attributes.
 template<class Decoder>
 class CappedDecoder : public Decoder
 {
@@ -44,13 +44,13 @@ protected:
     {
         const draco::PointCloud& cloud = *this->point_cloud();
         for (int i = 0; i < cloud.num_attributes(); i++)
-            file.Charge(uint64_t(cloud.num_points()) * ((cloud.attribute(i)->num_components() + 3) / 4));
+            file.Charge(uint64_t(cloud.num_points()) * ((cloud.attribute(i)->num_components() + 3) / 4) / 2);
         return Decoder::DecodeAllAttributes();
     }
 
 private:
     /// As the decoder is about to read it. In one of its kinds, counts of vertices stand before that of the faces, and
-    /// behind it how often the corners are stored once more. Older versions do not pack their numbers.
+    /// behind it how often the corners are stored once more, as mere numbers. Older versions do not pack theirs.
     uint64_t CountCorners(draco::DecoderBuffer ahead) const
     {
         constexpr bool edgebreaker = std::is_same_v<Decoder, draco::MeshEdgebreakerDecoder>;
@@ -61,7 +61,7 @@ private:
         for (int before = !edgebreaker ? 0 : current ? 1 : 2; before >= 0; before--)
             if (!(packed ? draco::DecodeVarint(&faces, &ahead) : ahead.Decode(&faces))) return 0;
         if (edgebreaker) ahead.Decode(&copies);
-        return uint64_t(faces) * 3 * (1 + copies);
+        return uint64_t(faces) * 3 * (8 + copies) / 8;
     }
 
     File& file;
