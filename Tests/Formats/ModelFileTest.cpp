@@ -272,9 +272,10 @@ TEST_F(ModelFile, NoPictureTakesThePlaceOfAnother)
 TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
 {
     const std::pair<const char*, bool> files[] = {
-        { "Cars/near.mat", true }, { "Work/Own.mat", true },     { "Cars/linked.mat", true },
-        { "thesis.mat", false },   { "diary.mat", false },       { "Work/list.json", false },
-        { "Work/old.mat", false }, { "Work/packed.mat", false }, { "Work/hidden.mat", false },
+        { "Cars/near.mat", true },    { "Work/Own.mat", true },  { "Cars/linked.mat", true },
+        { "Work/named.mat", true },   { "thesis.mat", false },   { "diary.mat", false },
+        { "Work/list.json", false },  { "Work/old.mat", false }, { "Work/packed.mat", false },
+        { "Work/hidden.mat", false },
     };
     const std::string text = R"({"material": {"roughness": 0.5}})";
     for (const auto& [path, renewed] : files) Put(path, text);
@@ -282,6 +283,7 @@ TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
     Put("Mod/hidden.mat", text);
     std::filesystem::create_symlink("../Cars/linked.mat", "Work/inside.mat");
     std::filesystem::create_symlink("../diary.mat", "Work/outside.mat");
+    std::filesystem::create_symlink(".", "Cars/here");
     std::map<std::string, std::string> before;
     for (const auto& [path, renewed] : files) before[path] = Get(path);
     ChangeDir(u"Work");
@@ -303,8 +305,11 @@ TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
     GameEngine::Get()->overlays = { u"../Mod" };
     add(LoadMaterial(u"hidden.mat"));
     GameEngine::Get()->overlays.clear();
+    const auto named = CreateMaterial();
+    named->SetPath(u"named.mat");
+    add(named);
 
-    ASSERT_TRUE(model->Save(u"../Cars/car.mdl"));
+    ASSERT_TRUE(model->Save(u"../Cars/here/car.mdl"));
     ChangeDir(u"..");
     for (const auto& [path, renewed] : files) EXPECT_EQ(Get(path) != before[path], renewed) << path;
     EXPECT_TRUE(std::filesystem::is_symlink("Work/inside.mat"));
@@ -317,9 +322,9 @@ TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
     ChangeDir(u"Work");
     for (const char* path : { "wood.mat", "glass.dds" }) Put(path, "mine");
     std::filesystem::create_symlink("../notes.json", "a.mdl.meta");
-    std::filesystem::create_symlink("../new.mat", "steel.mat");
+    std::filesystem::create_symlink("../new.mat", "\"steel\".mat");
     const auto model = CreateModel(nullptr);
-    for (const char* name : { "wood", "glass", "steel" })
+    for (const char* name : { "wood", "glass", "\"steel\"" })
     {
         model->AddMesh()->SetMaterial(CreateMaterial());
         model->GetMesh(model->CountMeshes() - 1)->GetMaterial()->name = name;
@@ -328,8 +333,8 @@ TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
     for (int round = 0; round < 2; round++) // the second save replaces the files of the first
     {
         ASSERT_TRUE(model->Save(u"a.mdl"));
-        EXPECT_THAT(List(), ElementsAre("a.mdl", "a.mdl.meta", "glass.dds", "glass.mat", "glass_2.dds", "steel.dds",
-                                        "steel.mat", "wood.mat", "wood2.dds", "wood2.mat"));
+        EXPECT_THAT(List(), ElementsAre("\"steel\".dds", "\"steel\".mat", "a.mdl", "a.mdl.meta", "glass.dds",
+                                        "glass.mat", "glass_2.dds", "wood.mat", "wood2.dds", "wood2.mat"));
     }
     EXPECT_EQ(Get("wood.mat") + Get("glass.dds") + Get("../notes.json"), "mineminemine");
     EXPECT_THAT(List(".."), ElementsAre("Work", "notes.json"));
@@ -352,8 +357,11 @@ TEST_F(ModelFile, ItsSideFilesStartNoDownload)
     EXPECT_TRUE(material->textures[0] && material->GetShaderFamily()->path.ends_with(u"a.fam"));
     material = nullptr;
 
-    material = LoadModel(nullptr, u"a.mdl")->GetMesh(0)->GetMaterial();
+    const auto loaded = LoadModel(nullptr, u"a.mdl");
+    material = loaded->GetMesh(0)->GetMaterial();
     EXPECT_FALSE(material->textures[0] || material->GetShaderFamily()->path.ends_with(u"a.fam"));
+    EXPECT_TRUE(loaded->Save(u"a.mdl"));
+    EXPECT_THAT(Get("a1.mat"), testing::HasSubstr("a.dds")) << "what was left out is still in the material's file";
 }
 
 TEST_F(ModelFile, ModelsOfEveryFormatFindTheirFilesInAPackage)

@@ -71,9 +71,14 @@ bool FileTransaction::IsFree(const WString& path, const WString& owner)
     const auto [entry, isnew] = owners.try_emplace(owner);
     if (isnew && FileType(owner, 0) == 1) entry->second = LoadBuffer(owner);
     if (!entry->second) return false;
-    const std::string name = "./" + StripDir(path).ToUtf8();
     const char *const first = entry->second->Data(), *const last = first + entry->second->GetSize();
-    return std::search(first, last, std::boyer_moore_horspool_searcher(name.begin(), name.end())) != last;
+    const auto names = [&](const WString& file)
+    {
+        const std::string name = "./" + file.ToUtf8();
+        return std::search(first, last, std::boyer_moore_horspool_searcher(name.begin(), name.end())) != last;
+    };
+    const WString file = StripDir(path);
+    return names(file) || names(file.Replace(u"\"", u"\\\"")); // as JSON has it
 }
 
 bool FileTransaction::IsOfTarget(const WString& path) const

@@ -171,7 +171,7 @@ Platform::File OpenOnDisk(const WString& realpath)
     return found.info ? Platform::File(found.path, Platform::File::READ) : Platform::File();
 }
 
-thread_local int scriptreads = 0, localreads = 0;
+thread_local int scriptreads = 0, localreads = 0, refuseddownloads = 0;
 
 }
 
@@ -203,7 +203,11 @@ FoundFile OpenForReading(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     if (realpath.empty()) return {};
-    if (IsUrl(realpath) && LocalReadScope::IsActive()) return {};
+    if (IsUrl(realpath) && LocalReadScope::IsActive())
+    {
+        ++refuseddownloads;
+        return {};
+    }
     if (IsUrl(realpath)) return { Platform::File(FetchIntoWebCache(realpath), Platform::File::READ), nullptr };
     for (const WString& place : GetPlaces(realpath))
         if (Platform::File file = OpenOnDisk(place)) return { std::move(file), nullptr, place == realpath };
@@ -213,6 +217,11 @@ FoundFile OpenForReading(const WString& path, int flags)
         if (auto entry = package->ReadFile(realpath)) return { {}, std::static_pointer_cast<BufferStream>(entry) };
     }
     return {};
+}
+
+int CountRefusedDownloads()
+{
+    return refuseddownloads;
 }
 
 }

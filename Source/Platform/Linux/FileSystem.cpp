@@ -164,6 +164,7 @@ std::string FindPlace(const std::string& path)
 {
     const std::filesystem::path end = FollowLinks(path);
     std::error_code error;
+    if (const std::filesystem::path place = std::filesystem::canonical(end, error); !error) return place.string();
     const std::filesystem::path folder = std::filesystem::canonical(end.parent_path(), error);
     return error ? std::string() : (folder / end.filename()).string();
 }

@@ -45,6 +45,7 @@ public:
     void Clear() override; ///< to what a file without any key describes
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT) override;
+    void SetPath(const WString& path, const WString& secondpath = WString()) override;
     std::shared_ptr<Asset> Copy() override; ///< textures, family, colour, emission, metalness, roughness, properties
 
     /// Textures without a file are written beside the material, or into it with `SAVE_EMBED_TEXTURES`. A failure leaves
@@ -139,7 +140,7 @@ public:
     std::array<std::shared_ptr<Texture>, TextureSlots> textures; // write them with `SetTexture`
     Core::WeakSet<Terrain> terrains;                             // that have it in a layer
     const std::shared_ptr<Render::RenderMaterial> render;
-    WString jsonpath; // of the JSON file on the disk that it was read from, else empty
+    WString jsonpath; // of the JSON file on the disk that it was read from or is meant for, else empty
 
 private:
     template<class T, class Operation>

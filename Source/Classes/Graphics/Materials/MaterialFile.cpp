@@ -4,6 +4,7 @@
 #include "Files/FileTransaction.h"
 #include "Files/Json.h"
 #include "Files/JsonFields.h"
+#include "Files/Lookup.h"
 #include "Graphics/Dds.h"
 #include "Graphics/LoadAsset.h"
 #include "Graphics/Materials/ShaderFamily.h"
@@ -289,9 +290,11 @@ std::optional<bool> ReadBuiltInFormat(Material& material, const std::shared_ptr<
     if (const json root = ParseJson(stream->Eof() ? String() : stream->ReadString()); root.is_object())
     {
         const json& object = GetMember(root, "material");
+        const int refused = Core::CountRefusedDownloads();
         if (!object.is_object() || !material.LoadJson(object, stream->Eof() ? nullptr : stream, flags, stream->path))
             return false;
-        if (stream->ondisk) material.jsonpath = RealPath(stream->path);
+        const bool whole = Core::CountRefusedDownloads() == refused; // else a save would lose what is missing
+        if (stream->ondisk && whole) material.jsonpath = RealPath(stream->path);
         return true;
     }
     for (const std::shared_ptr<Loader>& candidate : GameEngine::Get()->materialloaders)
@@ -482,6 +485,13 @@ bool Material::Load(std::shared_ptr<Stream> stream, int flags)
         return Core::ImportWithPlugins(&Core::Plugin::Exports::LoadMaterial, stream, stream->path, readconverted);
     };
     return LoadGuarded(*this, read);
+}
+
+/// Who names a file for the material means it to be saved there. A load then finds out where it really came from.
+void Material::SetPath(const WString& path, const WString& secondpath)
+{
+    Asset::SetPath(path, secondpath);
+    jsonpath = secondpath.empty() ? path : WString();
 }
 
 bool Material::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path)

@@ -406,7 +406,7 @@ WString ModelFileWriter::ChooseMaterialFile(const Material& material)
 }
 
 /// What a model or a map names as a material may be any file of the user's. Only the one that the material was read
-/// from is renewed.
+/// from, or that a program has given it, is renewed.
 bool ModelFileWriter::OwnsFile(const Material& material) const
 {
     return material.jsonpath == material.path && ExtractExt(files.FindPlace(material.path)).Lower() == "mat";

@@ -28,8 +28,8 @@ namespace Core
 ///     ModelFileWriter().Save(car, u"Models/car.mdl");
 ///
 /// Materials without a file are saved beside the model; "car.mdl.meta" lists the others. Of those, each is saved to the
-/// JSON file that it was read from, when that is a ".mat" below the model's folder or the current one. The model is not
-/// changed, and a failure leaves all the old files as they were.
+/// JSON file that it was read from or given, when that is a ".mat" below the model's folder or the current one. The
+/// model is not changed, and a failure leaves all the old files as they were.
 class ModelFileWriter
 {
 public:
