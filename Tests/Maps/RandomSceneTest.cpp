@@ -12,6 +12,7 @@
 #include "Graphics/Materials/Material.h"
 #include "Terrain/TerrainGround.h"
 
+#include <cstring>
 #include <random>
 
 using namespace Corvane;
@@ -280,7 +281,10 @@ protected:
         if (dice.Throw(2)) entity.SetScale(size);
         if (!entity.components.empty()) GetSpy(entity.GetSelf()).values["ammo"] = dice.Throw(99);
         for (const Trait& trait : TRAITS)
-            if (!entity.prefabmember && dice.Throw(4) == 0) trait.change(entity, dice);
+        {
+            const bool kept = !entity.prefabmember || std::strcmp(trait.name, "hidden") == 0;
+            if (kept && dice.Throw(4) == 0) trait.change(entity, dice);
+        }
     }
 
     void MakeScene(Dice& dice)

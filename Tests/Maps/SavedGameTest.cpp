@@ -37,7 +37,7 @@ TEST_F(SavedGames, ComponentsGetBackWhatTheyHaveSavedHoweverOften)
     EXPECT_TRUE(RunLua(R"(
         local Bag = { name = "Bag" }
         function Bag:Save(properties)
-            for _, key in ipairs({ "pair", "place", "tint", "many", "owner", "friend", "state" }) do
+            for _, key in ipairs({ "pair", "place", "tint", "many", "owner", "friend", "state", "record" }) do
                 properties[key] = self[key]
             end
         end
@@ -52,6 +52,7 @@ TEST_F(SavedGames, ComponentsGetBackWhatTheyHaveSavedHoweverOften)
         local bag = hero.bag
         bag.pair, bag.place, bag.tint = { 12, 30 }, Vec3(1, 2, 3), Vec4(1, 0, 0, 0.5)
         bag.many, bag.owner, bag.friend = { 1, 2, 3, 4, 5 }, hero, friend
+        bag.record = math.huge -- to beat
         bag.state = { home = Vec2(7, 8), party = { hero, friend }, bag = { "rope", { count = 2 } } }
 
         for run = 1, 3 do
@@ -62,6 +63,7 @@ TEST_F(SavedGames, ComponentsGetBackWhatTheyHaveSavedHoweverOften)
             bag = hero.bag
             assert(bag.pair == Vec2(12, 30) and #bag.rounds == 2 and bag.rounds[2] == 30)
             assert(bag.place == Vec3(1, 2, 3) and bag.tint == Vec4(1, 0, 0, 0.5))
+            assert(bag.record > 1e300)
             assert(#bag.many == 5 and bag.many[5] == 5)
             assert(bag.owner == hero and bag.friend == friend and friend.bag.friend == hero)
             local state = bag.state

@@ -351,7 +351,10 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     WritePlace(*this, object);
     WriteSceneData(*this, object, "group");
     const bool provided = prefab || prefabmember; // by the prefab's file
-    if (!provided) WriteAppearance(*this, object);
+    if (!provided)
+        WriteAppearance(*this, object);
+    else
+        object["hidden"] = hidden; // games show and hide what prefabs have brought
     for (const auto& component : std::vector(components))
     {
         table values;
@@ -395,6 +398,8 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         const Json& extras = Member(object, "extras");
         properties = extras.is_object() ? table::FromJson(extras) : table(nullptr);
     }
+    else if (const Json& v = Member(object, "hidden"); v.is_boolean())
+        SetHidden(v);
     ReadMotion(*this, object); // after the mass: the body that it makes starts at rest
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
 

@@ -62,7 +62,7 @@ Json ToJson(const quillmere::table& value, bool skipnil, int depth)
 {
     if (value.IsBoolean()) return value.boolean;
     if (value.IsInteger()) return value.integer;
-    if (value.IsFloat()) return value.number;
+    if (value.IsFloat()) return std::clamp(value.number, -DBL_MAX, DBL_MAX); // an infinite one would come back as nil
     if (value.IsString()) return value.text;
     if (value.IsNil()) return nullptr;
     CheckDepth(depth);
