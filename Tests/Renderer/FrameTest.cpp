@@ -176,6 +176,10 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     camera->SetHidden(true);
     other->SetHidden(false);
     EXPECT_TRUE(cutsto(RED));
+
+    other->SetHidden(true); // at once
+    camera->SetHidden(false);
+    EXPECT_TRUE(cutsto(GREEN));
 }
 
 TEST_F(Frames, CallbacksFollowAPictureOnceOrUntilTheirObjectIsGone)

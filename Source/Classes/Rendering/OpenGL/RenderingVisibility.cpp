@@ -112,15 +112,15 @@ bool RenderingThreadManager::IsListOutrun() const
         return false; // the next list would be another window's
 
     const bool slow = drawtime >= Culling::CullingThreadManager::ShortestStep;
-    if (!slow && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits) return false;
-
+    const bool waited = !slow && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
     const float share = slow ? AllButTheRim : Middle;
     return std::ranges::any_of(list->cameras,
                                [&](const auto& view)
                                {
                                    const RenderCamera& camera = *view->camera;
                                    if (camera.IsLight() || camera.renderTarget || !camera.realtime) return false;
-                                   return !IsSwitchedOn(camera) || !Covers(*view, shown.context->size, share);
+                                   if (!IsSwitchedOn(camera)) return true; // else its whole picture is missing
+                                   return !waited && !Covers(*view, shown.context->size, share);
                                });
 }
 
