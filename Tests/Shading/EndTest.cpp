@@ -86,4 +86,24 @@ TEST_F(Ends, AThingLooksAsBeforeUntilItIsGone)
     }
 }
 
+TEST_F(Ends, AThingThatEndsBeforeItIsDrawnNeverLooksLikeAnother)
+{
+    for (int i = 0; i < 100; i++) AddSquare(Vec3(0, 0, 1), 1, paint)->SetHidden(true);
+    ASSERT_TRUE(ShowsColor(160, 120, Blue));
+    kept.resize(1);
+    AddSquare(Vec3(0, 0, 1), 0.5f, MakePaint(Red, Red));
+    ASSERT_TRUE(ShowsColor(160, 120, Red)); // so what the squares had is free
+
+    Viewer other;
+    other.world->SetAmbientLight(White);
+    auto box = CreateBox(other.world, 0.5f);
+    box->SetPosition(1, 1, 2);
+    other.Frame();
+    box.reset();
+    int count = 0;
+    for (const Picture& frame : other.Watch([&](const Picture&) { return ++count == 3; }))
+        EXPECT_TRUE(IsNear(frame.Center(), Black)) << frame.Center().ToString().ToUtf8();
+    EXPECT_GE(count, 3);
+}
+
 }

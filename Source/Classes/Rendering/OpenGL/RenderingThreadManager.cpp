@@ -149,6 +149,11 @@ void RenderingThreadManager::QueueUpload(const std::shared_ptr<RenderMaterial>& 
     changedmaterials.Insert(material);
 }
 
+void RenderingThreadManager::StageRecord(RenderNode& node)
+{
+    StageNodes(noderecords, { &node });
+}
+
 void RenderingThreadManager::BindSharedBuffers()
 {
     device.BindVertexArray();

@@ -27,6 +27,7 @@ class RenderBuffer;
 class RenderContext;
 class RenderMaterial;
 class RenderMesh;
+class RenderNode;
 class RenderPostEffect;
 class RenderShaderFamily;
 class RenderWorld;
@@ -72,7 +73,8 @@ public:
     void AddCapture(FrameCapture capture);
     void ReturnWindow(std::shared_ptr<Window> window);                 ///< the reference is dropped on the main thread
     void QueueUpload(const std::shared_ptr<RenderMaterial>& material); ///< its block goes up before the next frame
-    void BindSharedBuffers(); ///< with the vertex array, as the engine's shaders expect them
+    void StageRecord(RenderNode& node); ///< at once: for one that ends before its world's next frame
+    void BindSharedBuffers();           ///< with the vertex array, as the engine's shaders expect them
     bool HasExtension(const std::string& name) const { return device.HasExtension(name); }
     const GraphicsCaps& GetCaps() const { return device.GetCaps(); }
     uint64_t CountListRequests() const { return requests; } ///< lists with higher numbers know of all commands so far

@@ -59,6 +59,7 @@ void RenderNode::Retire(std::shared_ptr<Object> object)
 void RenderNode::Release()
 {
     Retire(Self());
+    if (changedIndex != Unchanged) RenderingThreadManager::Get().StageRecord(*this); // a list may name it already
     released = true;
     DropChange();
     LeaveParent();

@@ -44,9 +44,9 @@ void RenderTerrain::SetWorld(const std::shared_ptr<RenderWorld>& newworld)
 
 void RenderTerrain::Release()
 {
-    SetLayers({});
     SetMeshLayers({});
     RenderModel::Release();
+    layers.clear();
 }
 
 void RenderTerrain::SetLayers(std::vector<Layer> newlayers)
