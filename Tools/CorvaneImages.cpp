@@ -28,5 +28,5 @@ static void Decode(std::span<char> file, Platform::File& answer)
 int main()
 {
     // Enough for pictures of 8192 x 8192 texels, whose file can be tiny.
-    return Platform::Helper::Serve(Decode, { .seconds = 10, .megabytes = 1536, .secondseach = 1, .megabyteseach = 64 });
+    return Platform::Helper::Serve(Decode, { .seconds = 30, .megabytes = 2048, .secondseach = 1, .megabyteseach = 64 });
 }
