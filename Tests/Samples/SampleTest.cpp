@@ -174,6 +174,13 @@ TEST_P(Script, EndsWithoutAnError)
 INSTANTIATE_TEST_SUITE_P(Samples, Script, testing::ValuesIn(FindFiles()), GetName);
 INSTANTIATE_TEST_SUITE_P(Pages, Script, testing::ValuesIn(FindBlocks()), GetName);
 
+TEST_F(FolderTest, WithoutAnOutputNoFileGetsWhatIsPrinted)
+{
+    Put("a.lua", "local file = io.open('a.txt', 'w') print('printed') io.stdout:flush() file:write('written')");
+    EXPECT_EQ(Command(u"\"" + AppDir() + u"/CorvaneScript\" a.lua >&-"), 0);
+    EXPECT_EQ(Get("a.txt"), "written");
+}
+
 TEST(Readme, ShowsHelloAsItIs)
 {
     const std::string hello = LoadString((GetProjectFolder() / "Samples/Hello.lua").string());

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include <fcntl.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <unistd.h>
@@ -20,6 +21,15 @@ namespace
 {
 
 constexpr int IdleInterval = 20; // milliseconds
+
+/// The first file that is opened would take the place of a closed standard stream, and get what is printed.
+[[maybe_unused]] const bool hasstreams = []
+{
+    int handle;
+    do handle = open("/dev/null", O_RDWR);
+    while (handle >= 0 && handle <= STDERR_FILENO);
+    return close(handle) == 0;
+}();
 
 struct DialogResult
 {
