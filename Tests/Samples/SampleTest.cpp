@@ -145,9 +145,9 @@ protected:
 
         output.clear();
         // A process starts in its program's folder, which is no place for what a script writes.
-        const WString program = AppDir() + u"/CorvaneScript";
-        const auto process = CreateProcess(u"/usr/bin/env", "-C \"" + folder.string() + "\" \"" + program.ToUtf8() +
-                                                                "\" \"" + file.string() + "\"");
+        const std::string program = (AppDir() + u"/CorvaneScript").ToUtf8();
+        const auto process = CreateProcess(u"/usr/bin/env", "-C \"" + folder.string() + "\" \"" + program + "\" \"" +
+                                                                file.string() + "\"");
         ASSERT_TRUE(process);
         const bool ended = Watch(*process);
         const int code = ended ? process->Wait() : process->Close();
