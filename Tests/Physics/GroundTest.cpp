@@ -134,6 +134,17 @@ TEST_F(Grounds, NothingFallsThroughATerrain)
     }
 }
 
+TEST_F(Grounds, ASleeperIsWokenWhereItLiesThoughATerrainHasCome)
+{
+    AddBrush({ 4, 1, 4 }, { 60, -10.5f, 0 });
+    const Body sleeper = AddCube(1, { 60, -9.5f, 0 });
+    ASSERT_TRUE(FallsAsleep());
+    AddTerrain([](float, float) { return 0; });
+    AddCube(1, { 60, -8, 0 });
+    Pass(1);
+    EXPECT_TRUE(Near(sleeper->GetPosition(), { 60, -9.5f, 0 }, 0.1f));
+}
+
 TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
 {
     const auto terrain = AddTerrain([](float, float) { return 0; });

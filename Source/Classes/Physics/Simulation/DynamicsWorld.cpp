@@ -331,10 +331,10 @@ void DynamicsWorld::applyGravity()
 void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
 {
     ForEachAwakeBody(
-        [this, seconds](btRigidBody& body)
+        [=](btRigidBody& body)
         {
             PhysicsNode& node = NodeOf(&body);
-            if (!grounds.empty()) node.stepstart = ToMat4(body.getWorldTransform());
+            node.stepstart = ToMat4(body.getWorldTransform()); // holds for a sleeper too, which a hit wakes in mid-step
             if (!node.joints.empty()) node.SteadyAgainstJoints(seconds);
             body.applyDamping(seconds);
             body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
