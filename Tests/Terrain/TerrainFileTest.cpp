@@ -1,4 +1,6 @@
 #include "Entities/Pivot.h"
+#include "Files/Buffer.h"
+#include "Files/Package.h"
 #include "Files/Stream.h"
 #include "Math/Math.h"
 #include "Terrain/TerrainTile.h"
@@ -164,6 +166,24 @@ TEST_F(TerrainFile, APrefabMayBeATerrain)
     EXPECT_EQ(land->matrix, instance->matrix);
     EXPECT_EQ(land->GetElevation(9, 9), 2 * terrain->GetElevation(9, 9));
     EXPECT_EQ(land->GetLayerWeight(2, 5, 5), terrain->GetLayerWeight(2, 5, 5));
+}
+
+TEST_F(TerrainFile, AMaterialIsFoundInItsPackage)
+{
+    const auto written = CreatePackage(GetPath("land.zip"));
+    written->AddFile(u"moss.mat", LoadBuffer(GetPath("grass.mat")));
+    ASSERT_TRUE(written->Close());
+    terrain->AddLayer(LoadMaterial(LoadPackage(GetPath("land.zip"))->ReadFile(u"moss.mat")));
+    ASSERT_TRUE(scene->Save(GetPath("land.map")));
+    terrain = nullptr;
+    for (int round = 0; round < 2; ++round)
+    {
+        scene = nullptr; // with the package
+        scene = LoadMap(world, GetPath("land.map"));
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(AsTerrain(scene->entities.at(0))->CountLayers(), 4);
+        ASSERT_TRUE(scene->Save(GetPath("land.map")));
+    }
 }
 
 TEST_F(TerrainFile, DamageIsSkippedOrReportedOnce)

@@ -17,6 +17,17 @@ bool KindObject::SaveMaterial(Json& reference, const std::shared_ptr<Material>& 
     return number > 0 || !material;
 }
 
+bool KindObject::SavePackedMaterial(Json& reference, const std::shared_ptr<Material>& material,
+                                    const std::shared_ptr<Scene>& scene, const std::shared_ptr<Stream>& stream,
+                                    int flags)
+{
+    if (!material || material->path.empty()) return SaveMaterial(reference, material, scene, stream, flags);
+    reference = { { "path", GetPath(material) } };
+    if (!material->secondpath.empty()) // the package itself may be gone by now
+        reference["package"] = std::string(RelativePath(material->secondpath).ToUtf8());
+    return true;
+}
+
 std::shared_ptr<Material> KindObject::PreferPresent(const std::shared_ptr<Material>& present,
                                                     const std::shared_ptr<Material>& saved)
 {

@@ -69,6 +69,10 @@ void LoadSettings(Kind& entity, const Json& member, const std::tuple<Setting<Kin
 bool SaveMaterial(Json& reference, const std::shared_ptr<Material>& material, const std::shared_ptr<Scene>& scene,
                   const std::shared_ptr<Stream>& stream, int flags);
 
+/// The same with an object in place of the path: it also names the package that holds the file.
+bool SavePackedMaterial(Json& reference, const std::shared_ptr<Material>& material, const std::shared_ptr<Scene>& scene,
+                        const std::shared_ptr<Stream>& stream, int flags);
+
 /// Empty for none. Of the scene's materials, each load makes new ones: if that is like the present one, it gives the
 /// latter, which scripts may hold.
 std::shared_ptr<Material> LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,

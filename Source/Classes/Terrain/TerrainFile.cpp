@@ -1,4 +1,5 @@
 #include "Entities/KindObject.h"
+#include "Files/Package.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -81,23 +82,10 @@ json ToJson(const Vec3& values)
     return json::array({ number(values.x), number(values.y), number(values.z) });
 }
 
-/// By its path, or without a file by its number among the scene's materials. Null on failure.
-json SaveMaterial(const std::shared_ptr<Material>& material, Scene* scene, const std::shared_ptr<Stream>& stream,
-                  int flags)
-{
-    if (material->path.empty())
-    {
-        const int number = scene->AddMaterial(material, stream, flags);
-        return number > 0 ? json(number) : json();
-    }
-    json object = { { "path", RelativePath(material->path).ToUtf8().c_str() } };
-    if (!material->secondpath.empty()) object["package"] = RelativePath(material->secondpath).ToUtf8().c_str();
-    return object;
-}
-
 /// Tells for each layer whether it is in the list. None when a material refuses to be written.
-std::optional<std::vector<bool>> SaveLayers(const std::vector<TerrainLayer>& layers, json& list, Scene* scene,
-                                            const std::shared_ptr<Stream>& stream, int flags)
+std::optional<std::vector<bool>> SaveLayers(const std::vector<TerrainLayer>& layers, json& list,
+                                            const std::shared_ptr<Scene>& scene, const std::shared_ptr<Stream>& stream,
+                                            int flags)
 {
     std::vector<bool> kept;
     list = json::array();
@@ -115,9 +103,8 @@ std::optional<std::vector<bool>> SaveLayers(const std::vector<TerrainLayer>& lay
                                                { "slopeconstraints", ToJson(layer.slopeconstraints) },
                                                { "heightconstraints", ToJson(layer.heightconstraints) },
                                                { "mapping", int(layer.mapping) } });
-        if (!material) continue;
-        object["material"] = SaveMaterial(material, scene, stream, flags);
-        if (object["material"].is_null()) return std::nullopt;
+        if (material && !KindObject::SavePackedMaterial(object["material"], material, scene, stream, flags))
+            return std::nullopt;
     }
     return kept;
 }
@@ -197,7 +184,11 @@ std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene, co
 {
     if (value.is_number())
         return KindObject::PreferPresent(present, scene ? scene->GetMaterial(ToInt(value)) : nullptr);
-    return GetMember(value, "path").is_string() ? LoadMaterial(WString(String(GetText(value, "path")))) : nullptr;
+    const json &path = GetMember(value, "path"), &packagepath = GetMember(value, "package");
+    if (!path.is_string()) return nullptr;
+    std::shared_ptr<Package> package; // as long as it is open, files are found in it too
+    if (packagepath.is_string()) package = LoadPackage(KindObject::ToText(packagepath));
+    return LoadMaterial(KindObject::ToText(path));
 }
 
 void ReadLayerSettings(const json& object, TerrainLayer& layer)
@@ -258,7 +249,7 @@ bool Terrain::Save(json& object, std::shared_ptr<Stream> stream, std::shared_ptr
     {
         json member = { { "size", { resolution.x, resolution.y } }, { "texturesize", texturesize } };
         if (!stream) return false;
-        const auto kept = SaveLayers(ground->layers, member["layers"], scene.get(), stream, flags);
+        const auto kept = SaveLayers(ground->layers, member["layers"], scene, stream, flags);
         if (!kept || !SaveMaps(*ground, *kept, member, *stream) || !SaveMeshLayers(member, stream)) return false;
         object["terrain"] = std::move(member);
     }

@@ -26,16 +26,8 @@ bool Sprite::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         sprite["quad"] = { corners[1].x, corners[2].y, handle.x, handle.y };
         if (shape->mesh->type == MESH_LINES) sprite["outline"] = true;
     }
-    if (const auto material = GetMaterial(); !GetPath(material).empty())
-    {
-        sprite["material"]["path"] = GetPath(material);
-        if (!material->secondpath.empty()) // the package itself may be gone by now
-            sprite["material"]["package"] = std::string(RelativePath(material->secondpath).ToUtf8());
-    }
-    else if (scene && !SaveMaterial(sprite["material"], material, scene, stream, flags))
-    {
-        return false;
-    }
+    if (const auto material = GetMaterial(); scene || !GetPath(material).empty())
+        if (!SavePackedMaterial(sprite["material"], material, scene, stream, flags)) return false;
     return Entity::Save(object, stream, scene, flags, extra);
 }
 

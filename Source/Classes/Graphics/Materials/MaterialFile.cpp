@@ -471,6 +471,7 @@ bool Material::Load(std::shared_ptr<Stream> stream, int flags)
     Clear();
     jsonpath.clear();
     if (!stream) return false;
+    if (stream->GetPackage()) secondpath = stream->packagepath;
 
     const auto readconverted = [&](std::span<const char> bytes)
     {
