@@ -123,6 +123,20 @@ TEST_F(Prefabs, AnInstanceKeepsWhatItsComponentsSave)
     }
 }
 
+TEST_F(Prefabs, AnInstanceKeepsWhatComponentsThatNobodyKnowsHaveSaved)
+{
+    ASSERT_TRUE(MakeScene({ LoadPrefab(world, u"gate.pfb") })->Save(u"a.map"));
+    auto [document, block] = Split("a.map");
+    const json door = { { "open", true } };
+    json& entity = document["scene"]["entities"][0];
+    entity["components"]["Door"] = entity["kids"][0]["components"]["Door"] = door;
+    Put("a.map", document.dump() + block);
+    for (int round = 0; round < 2; round++) ASSERT_TRUE(LoadMap(world, u"a.map")->Save(u"a.map"));
+    const json saved = Split("a.map").first["scene"]["entities"][0];
+    EXPECT_EQ(saved["components"].value("Door", json()), door);
+    EXPECT_EQ(saved["kids"][0]["components"].value("Door", json()), door);
+}
+
 TEST_F(Prefabs, MembersThatTheMapDoesNotListFollowTheirRoot)
 {
     PutGate(json::parse(R"([{ "name": "new", "mass": 1, "position": [0, 1, 0], "kids": [{ "static": true }] }])"));

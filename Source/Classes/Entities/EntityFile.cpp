@@ -120,10 +120,11 @@ void WriteAppearance(const Entity& entity, Json& object)
     if (entity.emissioncolor != Vec3(1)) object["emissioncolor"] = ToNumbers(entity.emissioncolor);
 }
 
-/// Those that the load has not made, as nobody has registered their classes: a tool may well change a game's map.
+/// Those that the load has not made, as nobody has registered their classes: a tool may well change a game's map. Of a
+/// prefab's member only what the map has given, not what the prefab's file has.
 void WriteUnknownComponents(const Entity& entity, Json& object)
 {
-    const table* const stored = FindMember(entity.scenedata, "components");
+    const table* const stored = FindMember(entity.scenedata, entity.prefabmember ? "mapcomponents" : "components");
     if (!stored || !stored->members) return;
     for (const auto& [key, values] : *stored->members)
     {
@@ -177,6 +178,7 @@ void KeepSceneData(Entity& entity, const Json& object)
     }
     else if (const Json& components = Member(object, "components"); components.is_object())
     {
+        entity.scenedata["mapcomponents"] = table::FromJson(components);
         for (const auto& [name, saved] : components.items())
         {
             table& values = entity.scenedata["components"][name];
@@ -362,11 +364,11 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         if (component->name.empty() || (provided && values.IsEmpty())) continue;
         object["components"][std::string(component->name.ToUtf8())] = FromTable(values);
     }
+    WriteUnknownComponents(*this, object);
     if (provided) return SaveKids(object, stream, scene, flags, extra);
 
     WriteSceneData(*this, object, "connections");
     for (const WString& tag : tags) object["tags"].push_back(std::string(tag.ToUtf8()));
-    WriteUnknownComponents(*this, object);
     WritePhysics(*this, object);
     WriteExtras(*this, object, scene.get());
     return SaveKids(object, stream, scene, flags, extra);
