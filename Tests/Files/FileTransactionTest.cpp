@@ -50,6 +50,19 @@ TEST_F(Transaction, AFailingRenameBringsTheOldFilesBack)
     EXPECT_EQ(Get("Last/c"), "old c");
 }
 
+TEST_F(Transaction, AFileIsItsOwnersOnlyWhenThatNamesItThere)
+{
+    Put("a.dds", "somebody's");
+    const std::pair<const char*, bool> owners[] = {
+        { "", false }, { "\"../a.dds\"", false }, { "./a.dds", true }, { "\"../a.dds\", \"./a.dds\"", true }
+    };
+    for (const auto& [text, free] : owners)
+    {
+        Put("owner.mat", text);
+        EXPECT_EQ(FileTransaction().IsFree(u"a.dds", u"owner.mat"), free) << text;
+    }
+}
+
 TEST_F(Transaction, ItHoldsMoreFilesThanCanBeOpen)
 {
     rlimit usual;

@@ -75,7 +75,10 @@ bool FileTransaction::IsFree(const WString& path, const WString& owner)
     const auto names = [&](const WString& file)
     {
         const std::string name = "./" + file.ToUtf8();
-        return std::search(first, last, std::boyer_moore_horspool_searcher(name.begin(), name.end())) != last;
+        const std::boyer_moore_horspool_searcher searcher(name.begin(), name.end());
+        const char* place = std::search(first, last, searcher);
+        while (place != first && place != last && place[-1] == '.') place = std::search(place + 1, last, searcher);
+        return place != last; // and not "../", which is another folder's
     };
     const WString file = StripDir(path);
     return names(file) || names(file.Replace(u"\"", u"\\\"")); // as JSON has it
