@@ -231,7 +231,7 @@ TEST_F(Batches, ANodeBeyondSixteenBitsIsLeftOutAndReportedOnce)
 {
     const PrintLog log;
     const auto first = AddModel(At(0, 0, 5));
-    const auto emitter = std::make_shared<RenderParticles>();
+    auto emitter = std::make_shared<RenderParticles>();
     emitter->SetParticleCount(131072);
     emitter->SetWorld(world);
     std::vector<std::shared_ptr<RenderModel>> more = { first };
@@ -241,6 +241,10 @@ TEST_F(Batches, ANodeBeyondSixteenBitsIsLeftOutAndReportedOnce)
     Cull();
     EXPECT_EQ(GetIds(*Cull(), *camera), IdsOf(first));
     EXPECT_EQ(log.GetErrors().size(), 1u);
+
+    emitter = nullptr;
+    more.clear();
+    Cull(); // the next test gets their numbers
 }
 
 TEST(PipelineSettings, AreOrderedTotallyWhateverTheDepth)

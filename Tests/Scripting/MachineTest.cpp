@@ -270,10 +270,11 @@ TEST_F(Machine, ScriptsEndTheProcess)
         RunScript(name);
         exit(0);
     };
+    // Lua shortens long paths.
     EXPECT_EXIT(run("broken.lua", "x = = 1"), testing::ExitedWithCode(1),
-                "Error: Sol: syntax error: .*broken.lua.*:1:");
+                "Error: Sol: syntax error: .*(broken.lua|\\.\\.\\.).*:1:");
     EXPECT_EXIT(run("wrong.lua", "\n\nlocal x = {} + 1"), testing::ExitedWithCode(1),
-                "Error: .*wrong.lua.*:3: attempt to");
+                "Error: .*(wrong.lua|\\.\\.\\.).*:3: attempt to");
     EXPECT_EXIT(run("failing.lua", "import('nowhere.lua')"), testing::ExitedWithCode(1),
                 "failing.lua.*:1: in main chunk");
     EXPECT_EXIT(run("cut.luac", "\x1BLuaT\0\x19\x93"), testing::ExitedWithCode(1), "truncated chunk");

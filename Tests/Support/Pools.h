@@ -6,6 +6,4 @@
 
 /// Begins a test that is about the pools of textures alone.
 #define NEEDS_POOLS()                                                                                                  \
-    if (Corvane::Render::TexturePools::Get().IsBindless())                                                             \
-    GTEST_SKIP() << "With bindless textures there are no "                                                             \
-                    "pools."
+    if (Corvane::Render::TexturePools::Get().IsBindless()) GTEST_SKIP() << "Bindless textures need no pools."
