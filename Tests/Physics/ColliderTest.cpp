@@ -216,6 +216,9 @@ TEST(Collider, MeshesKeepTheirFaceNumbers)
     }
     const auto quads = CreateMeshCollider(CreatePlaneMesh(2, 2, 1, 1, MESH_QUADS));
     EXPECT_EQ(quads->GetDebugMesh(3)->vertices[0].normal, Vec3(0, 1, 0));
+    const auto fine = CreateMeshCollider(CreatePlaneMesh(0.1f, 0.1f, 100, 100));
+    ASSERT_TRUE(fine);
+    EXPECT_EQ(fine->CountPolygons(), 20000);
 }
 
 TEST(Collider, AModelGivesItsLimbsToo)

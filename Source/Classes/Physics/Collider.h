@@ -122,7 +122,7 @@ std::shared_ptr<Collider> CreateConvexHullCollider(const std::vector<Vec3>& poin
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Mesh>& mesh, float tolerance = 0.001f);
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Entity>& model, float tolerance = 0.001f);
 
-/// Empty unless the first three points of some polygon span an area of 0.001. Contacts name a polygon by its index.
+/// Empty unless the first three points of some polygon span an area. Contacts name a polygon by its index.
 std::shared_ptr<Collider> CreateMeshCollider(const std::vector<Collider::Polygon>& polygons, bool optimize = true);
 std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Mesh>& mesh, bool optimize = true);
 std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Entity>& model, bool optimize = true);

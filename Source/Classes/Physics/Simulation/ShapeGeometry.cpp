@@ -1,9 +1,10 @@
 #include "Physics/Simulation/ShapeGeometry.h"
 
-#include "Math/Geometry/TriangleFunctions.h"
+#include "Math/Math.h"
 #include "Math/Quat.h"
 #include "Physics/CollisionGeometry.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace Corvane::Physics
@@ -171,7 +172,7 @@ Vec3 GetNormal(const Polygon& polygon)
 bool SpansArea(const Polygon& polygon)
 {
     return polygon.size() >= 3 && std::ranges::all_of(polygon, IsUsable) &&
-           Triangles::GetArea(polygon[0], polygon[1], polygon[2]) >= 0.001;
+           (polygon[1] - polygon[0]).Cross(polygon[2] - polygon[0]) != Vec3();
 }
 
 std::optional<Aabb> GetBounds(const std::vector<Vec3>& points)

@@ -35,7 +35,7 @@ struct Primitive
 };
 
 Vec3 GetNormal(const Polygon& polygon); ///< also where its first corners lie on one line
-bool SpansArea(const Polygon& polygon); ///< whether its first three corners span 0.001
+bool SpansArea(const Polygon& polygon); ///< whether its first three corners span any
 std::optional<Aabb> GetBounds(const std::vector<Vec3>& points);
 
 /// Visits a convex polygon as a fan of triangles.
