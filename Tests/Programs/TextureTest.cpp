@@ -115,18 +115,17 @@ TEST_F(Programs, ShadersReadEachFormatAsPixmapsDo)
 {
     const auto shader = MakeShader("uniform sampler2D image; void main() { color = texture(image, uv); }");
     const Vec4 color(0.25f, 0.5f, 0.75f, 0.5f);
-    for (const TextureFormat format :
-         { TEXTURE_LUMINANCE, TEXTURE_ALPHA, TEXTURE_RG, TEXTURE_RGB, TEXTURE_BGR, TEXTURE_BGRA, TEXTURE_RGBA_SRGB,
-           TEXTURE_RGBA16_UNORM, TEXTURE_RGBA16_SNORM, TEXTURE_RGB32, TEXTURE_R16_UNORM, TEXTURE_R16_SNORM })
+    for (const TextureFormat format : { TEXTURE_LUMINANCE, TEXTURE_ALPHA, TEXTURE_RG, TEXTURE_RGB, TEXTURE_BGR,
+                                        TEXTURE_BGRA, TEXTURE_RGBA_SRGB, TEXTURE_RGBA16_UNORM, TEXTURE_RGBA16_SNORM,
+                                        TEXTURE_RGB32, TEXTURE_R16_UNORM, TEXTURE_R16_SNORM, TEXTURE_R16, TEXTURE_R32 })
     {
         const auto pixmap = CreatePixmap(1, 1, format);
         pixmap->Fill(color);
-        const bool redonly = format == TEXTURE_R16_UNORM || format == TEXTURE_R16_SNORM;
         const auto texture = MakeTexture(TEXTURE_2D, 4, color, 1, format);
         texture->GetHandle(); // a view must keep the swizzle
         EXPECT_TRUE(shader->render->SetTexture(shader->render->GetUniformLocation("image"), texture.get(), 8));
         Draw(*shader->render);
-        EXPECT_THAT(At(), IsColor(redonly ? Vec4(0.25f, 0, 0, 1) : pixmap->Sample(iVec2(0, 0)))) << format;
+        EXPECT_THAT(At(), IsColor(pixmap->Sample(iVec2(0, 0)))) << format;
     }
 }
 

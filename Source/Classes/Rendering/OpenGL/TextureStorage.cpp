@@ -19,9 +19,9 @@ struct KnownFormat
 
 using enum Swizzle;
 
-constexpr GLFormat Floats(GLenum internal, GLenum pixelformat, GLenum pixeltype)
+constexpr GLFormat Floats(GLenum internal, GLenum pixelformat, GLenum pixeltype, Swizzle swizzle = NONE)
 {
-    return { .internal = internal, .pixelformat = pixelformat, .pixeltype = pixeltype, .floats = true };
+    return { internal, pixelformat, pixeltype, swizzle, true };
 }
 
 constexpr GLFormat Integers(GLenum internal, GLenum pixelformat, GLenum pixeltype, Swizzle swizzle = NONE)
@@ -43,18 +43,18 @@ constexpr KnownFormat FORMATS[] = {
     { TEXTURE_BGR, { GL_RGBA8, GL_BGR, GL_UNSIGNED_BYTE } },
     { TEXTURE_RGBA, { GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE } },
     { TEXTURE_BGRA, { GL_RGBA8, GL_BGRA, GL_UNSIGNED_BYTE } },
-    { TEXTURE_R16_UNORM, { GL_R16, GL_RED, GL_UNSIGNED_SHORT } },
-    { TEXTURE_R16_SNORM, { GL_R16_SNORM, GL_RED, GL_SHORT } },
+    { TEXTURE_R16_UNORM, { GL_R16, GL_RED, GL_UNSIGNED_SHORT, GREY } },
+    { TEXTURE_R16_SNORM, { GL_R16_SNORM, GL_RED, GL_SHORT, GREY } },
     { TEXTURE_RGB16_UNORM, { GL_RGBA16, GL_RGB, GL_UNSIGNED_SHORT } },
     { TEXTURE_RGBA16_UNORM, { GL_RGBA16, GL_RGBA, GL_UNSIGNED_SHORT } },
     { TEXTURE_DEPTH, { GL_DEPTH_COMPONENT32F, GL_DEPTH_COMPONENT, GL_FLOAT } },
 
-    { TEXTURE_R16, Floats(GL_R16F, GL_RED, GL_HALF_FLOAT) },
+    { TEXTURE_R16, Floats(GL_R16F, GL_RED, GL_HALF_FLOAT, GREY) },
     { TEXTURE_RG16, Floats(GL_RG16F, GL_RG, GL_HALF_FLOAT) },
     { TEXTURE_RGB16, Floats(GL_RGBA16F, GL_RGB, GL_HALF_FLOAT) },
     { TEXTURE_RGBA16_SNORM, Floats(GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT) },
     { TEXTURE_RGBA16, Floats(GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT) },
-    { TEXTURE_R32, Floats(GL_R32F, GL_RED, GL_FLOAT) },
+    { TEXTURE_R32, Floats(GL_R32F, GL_RED, GL_FLOAT, GREY) },
     { TEXTURE_RG32, Floats(GL_RG32F, GL_RG, GL_FLOAT) },
     { TEXTURE_RGB32, Floats(GL_RGBA32F, GL_RGB, GL_FLOAT) },
     { TEXTURE_RGBA32, Floats(GL_RGBA32F, GL_RGBA, GL_FLOAT) },
