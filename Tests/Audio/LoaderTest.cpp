@@ -86,6 +86,7 @@ TEST_F(SoundFiles, WhatIsRefusedSaysWhyAndDoesNotComeBackAsNoise)
         { MakeWav(data), "No format chunk found." },
         { MakeWav(MakeChunk("fmt ", "ab") + data), "The format chunk is too short." },
         { holed, "Vorbis decoding error" },
+        { ToOgg(MakeToneWav(0.5f, 6)), "Unsupported number of channels 6." },
         { MakeWav(MakeFormat(1, 16, 0) + data), nullptr },
         { "OggS" + mp3, nullptr },
         { noise, nullptr },

@@ -45,6 +45,16 @@ const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
 const std::string PackedPsd = std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\10\0\3", 26) +
                               std::string(12, '\0') + std::string("\0\1\0\3\0\3\0\2\1\3\6\1\2\5\xFF\1", 16);
 
+/// A PSD file of 2 x 1 texels with a palette, whose colours 1 and 2 are used.
+std::string MakeIndexedPsd()
+{
+    std::string palette(768, '\0');
+    for (int i = 1; i < 3; ++i)
+        for (int channel = 0; channel < 3; ++channel) palette[channel * 256 + i] = static_cast<char>(i * 10 + channel);
+    return std::string("8BPS\0\1\0\0\0\0\0\0\0\1\0\0\0\1\0\0\0\2\0\10\0\2\0\0\3\0", 30) + palette +
+           std::string("\0\0\0\0\0\0\0\0\0\0\1\2", 12);
+}
+
 /// A packed TGA file of 4 x 1000 equal texels: fewer bytes than rows.
 std::string MakeBlankTarga()
 {
@@ -118,6 +128,7 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
           { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeLinearPng(8, "\x80\xFF"), TEXTURE_BGRA, { Rgba(186, 186, 186, 255), Rgba(255, 255, 255, 255) } },
         { PackedPsd, TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 1, 255) } },
+        { MakeIndexedPsd(), TEXTURE_BGRA, { Rgba(10, 11, 12, 255), Rgba(20, 21, 22, 255) } },
         { MakeBlankTarga(), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(3, 2, 1, 255) } },
         { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },

@@ -59,6 +59,8 @@ void UnpackRow(std::string_view packed, char* row, size_t size)
 std::string UnpackPsd(std::string_view file)
 {
     constexpr uint32_t largestside = 30000, mostchannels = 56, indexed = 2, palettesize = 768, densest = 64;
+    // The section of notes with just the count of the palette's colours: without it FreeImage takes none of them.
+    constexpr std::string_view notes("\0\0\0\0168BIM\4\26\0\0\0\0\0\2\1\0", 18);
     Cutter cutter = { file };
     const std::string_view header = cutter.Take(26);
     Cutter numbers = { header.substr(12) };
@@ -77,9 +79,11 @@ std::string UnpackPsd(std::string_view file)
         rowsize * rows > file.size() * densest)
         throw std::runtime_error("The image is damaged.");
 
-    const uint64_t start = header.size() + 4 + colors.size() + 10; // behind two empty sections and "not packed"
+    const uint64_t head = header.size() + 4 + colors.size();
+    const uint64_t start = head + notes.size() + 6; // behind no layers and "not packed"
     std::string result(start + rowsize * rows, '\0');
-    std::memcpy(result.data(), file.data(), header.size() + 4 + colors.size());
+    std::memcpy(result.data(), file.data(), head);
+    std::memcpy(result.data() + head, notes.data(), notes.size());
     if (!packed)
     {
         std::memcpy(result.data() + start, cutter.Take(rowsize * rows).data(), rowsize * rows);

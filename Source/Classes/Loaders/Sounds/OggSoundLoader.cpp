@@ -36,6 +36,11 @@ bool Decode(OggVorbis_File& file, Sound& sound)
 {
     const int channels = ov_info(&file, -1)->channels;
     const long frequency = ov_info(&file, -1)->rate;
+    if (channels > 2)
+    {
+        Print("Error: Unsupported number of channels " + std::to_string(channels) + ".");
+        return false;
+    }
     DecodedSamples samples;
     for (;;)
     {
