@@ -386,6 +386,20 @@ TEST_F(Maps, AFailedSaveLeavesTheOldFile)
     EXPECT_THAT(List(), ElementsAre("a.map"));
 }
 
+TEST_F(Maps, ALongChainOfKidsIsRefusedWithLittleStack)
+{
+    std::vector<std::shared_ptr<Entity>> chain{ CreatePivot(world) };
+    while (chain.size() < 4000) chain.emplace_back(CreatePivot(world))->SetParent(chain.end()[-2], false);
+    const auto scene = MakeScene({ chain[0] });
+
+    rlimit before;
+    getrlimit(RLIMIT_STACK, &before);
+    const rlimit little{ 1 << 20, before.rlim_max };
+    setrlimit(RLIMIT_STACK, &little);
+    EXPECT_FALSE(scene->Save(u"a.map"));
+    setrlimit(RLIMIT_STACK, &before);
+}
+
 TEST_F(Maps, AReloadPutsBackWhatExistsAndMakesNothing)
 {
     const auto root = CreatePivot(world), kid = CreatePivot(world);

@@ -58,6 +58,20 @@ void CheckNesting(const Json& value, int depth)
         if (member.is_structured()) CheckNesting(member, depth + 1);
 }
 
+/// Before entities write their kids, which calls for each level: a chain of thousands would overflow the stack.
+void CheckNesting(const Entity& root, int depth)
+{
+    std::vector<std::pair<const Entity*, int>> waiting{ { &root, depth } };
+    while (!waiting.empty())
+    {
+        const auto [entity, level] = waiting.back();
+        waiting.pop_back();
+        CheckDepth(level);
+        for (const auto& kid : entity->kids)
+            if (kid->IsSaved()) waiting.emplace_back(kid.get(), level + 2); // in an array
+    }
+}
+
 Json ToJson(const quillmere::table& value, bool skipnil, int depth)
 {
     if (value.IsBoolean()) return value.boolean;
@@ -224,6 +238,7 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
     objects.reserve(roots.size());
     for (const auto& root : roots)
     {
+        CheckNesting(*root, CONTENT_DEPTH + 1);
         if (!root->Save(objects.emplace_back(), binary, GetSelf(), flags, extra)) return false;
         CheckNesting(objects.back(), CONTENT_DEPTH + 1); // now, while it is in the cache
     }
