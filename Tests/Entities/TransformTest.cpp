@@ -231,8 +231,10 @@ TEST_F(Transforms, PointAndAlignTurnTheChosenAxisAndKeepTheScale)
 
 TEST_F(Transforms, LockedStaticAndMassiveEntitiesStayWhereTheyAre)
 {
-    const auto root = Make(), light = Make(root), heavy = Make(root), frozen = Make(root);
+    const auto root = Make(), light = Make(root), heavy = Make(root), rider = Make(root), frozen = Make(root);
     heavy->SetMass(1);
+    rider->SetMass(1);
+    rider->SetPhysicsMode(PHYSICS_DISABLED);
     frozen->Staticize();
     frozen->SetPosition(1, 1, 1);
     root->LockUpdates();
@@ -243,6 +245,7 @@ TEST_F(Transforms, LockedStaticAndMassiveEntitiesStayWhereTheyAre)
     root->UnlockUpdates(UNLOCK_START);
     EXPECT_EQ(light->GetPosition(true), Vec3(5, 0, 0));
     EXPECT_EQ(heavy->GetPosition(true), Vec3());
+    EXPECT_EQ(rider->GetPosition(true), Vec3(5, 0, 0)) << "nothing else moves it";
     EXPECT_EQ(frozen->GetPosition(true), Vec3());
 }
 

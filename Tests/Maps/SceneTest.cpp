@@ -468,6 +468,20 @@ TEST_F(Maps, AKidWithAMassIsSavedWhereItsParentLeftIt)
     EXPECT_EQ(loaded->entities.at(0)->kids.at(0)->GetPosition(true), Vec3(1, 2, 0));
 }
 
+TEST_F(Maps, ARiderWhomTheMapLeavesOutComesBackWithItsCart)
+{
+    const auto cart = CreatePivot(world), rider = CreatePivot(world);
+    rider->SetMass(5);
+    rider->SetPhysicsMode(PHYSICS_DISABLED);
+    rider->properties["save"] = false;
+    rider->SetParent(cart);
+    const auto scene = MakeScene({ cart });
+    ASSERT_TRUE(scene->Save(u"a.map"));
+    cart->SetPosition(10, 0, 0);
+    ASSERT_TRUE(scene->Reload(u"a.map"));
+    EXPECT_EQ(rider->GetPosition(true), Vec3());
+}
+
 TEST_F(Maps, AFailedLoadGivesTheWorldItsUuidsBack)
 {
     const auto scene = LoadEntities(R"({ "uuid": "1" })");

@@ -284,7 +284,7 @@ void MoveUnlistedKids(Entity& entity)
         if (kid->matrix == entity.matrix * kid->GetMatrix(false)) continue;
         if (entity.prefabmember)
             kid->UpdateMatrix(true);
-        else if (kid->mass == 0)
+        else if (kid->mass == 0 || kid->GetPhysicsMode() == PHYSICS_DISABLED)
             kid->Start();
     }
 }

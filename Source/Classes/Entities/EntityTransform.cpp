@@ -84,7 +84,7 @@ void Entity::StartKids()
     for (size_t i = 0; i < kids.size(); i++)
     {
         const auto kid = kids[i];
-        if (kid->mass == 0) kid->Start();
+        if (kid->mass == 0 || kid->physicsmode == PHYSICS_DISABLED) kid->Start(); // physics moves the others
     }
 }
 
