@@ -109,17 +109,19 @@ void BuildPages()
     Pages.settings->BuildUI(0, 0, size.x, size.y, ContentPanel);
 }
 
-/// Everything was made for scale 1.
+/// Everything was made for scale 1. The window grows no larger than the screen, or its edges would be out of reach.
 void ScaleWindow(const std::shared_ptr<Display>& display)
 {
     const float scale = display->GetScale();
     if (scale == 1) return;
     const auto scaled = [](const iVec2& size, float factor)
     { return iVec2(static_cast<int>(size.x * factor), static_cast<int>(size.y * factor)); };
+    const iVec4 area = display->ClientArea();
+    const auto fit = [&](const iVec2& size) { return iVec2(std::min(size.x, area.z), std::min(size.y, area.w)); };
     root->SetScale(scale);
-    const iVec2 size = scaled(MainWindow->GetSize(), scale);
-    MainWindow->SetShape((display->GetSize() - size) / 2, size);
-    MainWindow->SetMinSize(scaled(size, 0.75f));
+    const iVec2 wanted = scaled(MainWindow->GetSize(), scale), size = fit(wanted);
+    MainWindow->SetShape(iVec2(area.x, area.y) + (iVec2(area.z, area.w) - size) / 2, size);
+    MainWindow->SetMinSize(fit(scaled(wanted, 0.75f)));
 }
 
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)

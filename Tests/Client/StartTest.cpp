@@ -161,6 +161,12 @@ TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
     EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1080, 675));
     EXPECT_EQ(MainWindow->GetPosition(), iVec2(80, 150));
     EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(390, 0));
+    Stop();
+    ASSERT_EQ(std::system("echo 'Xft.dpi: 240' | xrdb -merge -nocpp"), 0);
+    Start();
+    EXPECT_EQ(MainWindow->GetSize(), iVec2(1600, 1200)) << "no larger than the screen";
+    EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1600, 1125));
+    EXPECT_EQ(MainWindow->GetPosition(), iVec2(0));
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
     ASSERT_TRUE(Until([] { return MainWindow->GetSize().x < 1000; })) << MainWindow->GetSize().x; // it follows
     EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(260, 0));
