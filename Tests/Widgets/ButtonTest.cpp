@@ -76,6 +76,26 @@ TEST_F(ButtonTest, AnswersTheMouseByItsKind)
                 });
 }
 
+TEST_F(ButtonTest, IsLitOnlyUnderTheMouse)
+{
+    const auto panel = CreatePanel(0, 0, 200, 100, gui->background);
+    const auto button = CreateButton(u"", 10, 10, 50, 24, panel);
+    button->SetHidden(true);
+    MoveTo(panel, 20, 20);
+    button->SetHidden(false);
+    EXPECT_TRUE(button->hovered);
+    button->SetShape(70, 10, 50, 24);
+    EXPECT_FALSE(button->hovered);
+
+    button->SetHidden(true);
+    panel->SetHidden(true);
+    button->SetShape(10, 10, 50, 24);
+    button->SetHidden(false);
+    MoveTo(gui->background, 300, 20);
+    panel->SetHidden(false);
+    EXPECT_FALSE(button->hovered) << "it appeared on a hidden page";
+}
+
 TEST_F(ButtonTest, OneRadioButtonOfAParentIsSelected)
 {
     const auto a = AddButton("a", 10, BUTTON_RADIO), b = AddButton("b", 70, BUTTON_RADIO),

@@ -308,8 +308,9 @@ void Widget::ApplyHide()
 void Widget::ApplyShow()
 {
     if (!hidden) return;
-    const auto self = This();
-    if (const auto gui = GetInterface())
+    const auto self = This(), page = GetParent();
+    const bool outofsight = page && page->GetHidden(true);
+    if (const auto gui = GetInterface(); gui && !outofsight)
     {
         const auto below = GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y);
         const auto& target = below ? below : self;

@@ -84,6 +84,16 @@ void Button::Hover()
     Redraw();
 }
 
+/// The GUI root does not know of a button that has appeared under a resting mouse, and could not tell it to go out.
+void Button::UpdateHover()
+{
+    Widget::UpdateHover();
+    const auto gui = GetInterface();
+    if (!hovered || !gui || gui->GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y).get() == this) return;
+    hovered = false;
+    Redraw();
+}
+
 void Button::MouseMove(int x, int y)
 {
     if (x >= 0 && y >= 0 && x < size.x && y < size.y) MouseEnter(x, y);

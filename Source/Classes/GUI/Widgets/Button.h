@@ -38,6 +38,7 @@ public:
     void MouseDown(int button, int x, int y) override;
     void MouseUp(int button, int x, int y) override;
     void LoseFocus() override;
+    void UpdateHover() override;
     bool ActivateOkButton() override;
     bool ActivateCancelButton() override;
 
