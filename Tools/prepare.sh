@@ -80,10 +80,12 @@ build_jobs() {
 
 # build FOLDER [TARGET...]: configures when it must, builds, and shows the compiler's words only when something went wrong.
 build() {
-    local folder=$1 log=$1/build.log options=()
+    local folder=$1 log=$1/build.log options=() cache
     shift
     mkdir -p "$folder"
     export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
+    cache=$(ccache -k cache_dir)
+    mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || export CCACHE_DISABLE=1 # it would end each compilation
     [ -n "${SANITIZER:-}" ] && options=("-DSANITIZER=$SANITIZER")
     say "Building in $folder ..."
     exec 9>"$folder/lock" # two builds at once would spoil each other's files
