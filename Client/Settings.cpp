@@ -7,6 +7,7 @@
 #include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "Platform/Secrets.h"
 
 #include <nlohmann/json.hpp>
@@ -72,6 +73,13 @@ String CreateKey()
     return stored ? key : String();
 }
 
+/// Tells of what could not be saved.
+bool Check(bool saved, const char* what)
+{
+    if (!saved) Print(std::string("Error: Failed to save ") + what + ".");
+    return saved;
+}
+
 }
 
 WString GetProductFolder()
@@ -96,7 +104,7 @@ bool LoadClientSettings()
 
 bool SaveClientSettings()
 {
-    return CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile());
+    return Check(CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile()), "settings");
 }
 
 bool LoadUserData()
@@ -113,11 +121,11 @@ bool LoadUserData()
 
 bool SaveUserData()
 {
-    if (UserData.empty()) return DeleteFile(GetUserFile());
+    if (UserData.empty()) return Check(DeleteFile(GetUserFile()), "user data");
     String key = FindKey();
     if (key.empty()) key = CreateKey();
     const json document = { { "site", GetSite() }, { "user", UserData } };
-    return !key.empty() && SavePrivateFile(GetUserFile(), Seal(document.dump(), key));
+    return Check(!key.empty() && SavePrivateFile(GetUserFile(), Seal(document.dump(), key)), "user data");
 }
 
 bool ClearSignIn()

@@ -2,6 +2,7 @@
 #include "Client/Settings.h"
 #include "Files/Path.h"
 #include "Tests/Files/Folder.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <nlohmann/json.hpp>
 
@@ -98,4 +99,15 @@ TEST_F(SettingsTest, ClientSettingsAreAnObjectOrNothing)
         EXPECT_TRUE(LoadClientSettings());
         EXPECT_EQ(ClientSettings, nullptr) << text;
     }
+}
+
+TEST_F(SettingsTest, WhatCannotBeSavedIsTold)
+{
+    const PrintLog log;
+    Put("Corvane", "no folder");
+    UserData = { { "id", 7 } };
+    EXPECT_FALSE(SaveClientSettings());
+    EXPECT_FALSE(SaveUserData());
+    const std::vector<std::string> errors = { "Error: Failed to save settings.", "Error: Failed to save user data." };
+    EXPECT_EQ(log.GetErrors(), errors);
 }
