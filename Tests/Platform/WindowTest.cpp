@@ -111,7 +111,7 @@ std::string WindowTest::Listen()
 bool WindowTest::Until(const std::function<bool()>& happened)
 {
     using Clock = std::chrono::steady_clock;
-    const auto end = Clock::now() + std::chrono::seconds(2);
+    const auto end = Clock::now() + std::chrono::seconds(60); // only a fault lasts so long
     StartTimer(Alarm, 20);
     while (!happened() && Clock::now() < end) Pump(true);
     StopTimer(Alarm);

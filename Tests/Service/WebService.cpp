@@ -25,7 +25,6 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
 {
     if (certificate.empty()) server = std::make_unique<httplib::Server>();
     else server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
-    server->set_keep_alive_timeout(0); // an idle connection would hold up the end
     if (!this->content.keepalive) server->set_keep_alive_max_count(1);
     server->set_socket_options(
         [](socket_t socket) // the library's own let two servers share a port

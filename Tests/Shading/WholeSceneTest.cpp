@@ -18,7 +18,6 @@ class WholeScene : public Studio
 protected:
     WholeScene()
     {
-        patience = 300000;
         wall->SetHidden(true);
         camera->SetPosition(0, 5, -7);
         camera->SetRotation(30, 0, 0);

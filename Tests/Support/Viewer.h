@@ -43,7 +43,7 @@ public:
     std::shared_ptr<Camera> camera;
     Picture picture;
     int frequency = 60;         // of the loop
-    uint64_t patience = 120000; // milliseconds; a software renderer compiles its shaders slowly
+    uint64_t patience = 300000; // milliseconds; a software renderer compiles its shaders slowly
 };
 
 }
