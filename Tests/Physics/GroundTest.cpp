@@ -240,6 +240,40 @@ TEST_F(Grounds, RoundThingsRollFreelyOverTriangles)
     for (const Body& roller : rollers) EXPECT_TRUE(Near(roller->GetVelocity(), { 6, 0, 0 }, 0.2f));
 }
 
+TEST_F(Grounds, NarrowTrianglesDisturbNothingOnASlope)
+{
+    const Mat4 slope({}, { 0, 30, -14 }, Vec3(1));
+    std::vector<Vec3> undisturbed;
+    for (const float width : { 0.f, 2e-6f, 0.003f })
+    {
+        bodies.clear();
+        std::vector<Collider::Polygon> floor;
+        const auto add = [&](float from, float to)
+        {
+            const Vec3 a = slope * Vec3(from, 0, -6), b = slope * Vec3(from, 0, 6), c = slope * Vec3(to, 0, 6);
+            floor.insert(floor.end(), { { a, b, c }, { a, c, slope * Vec3(to, 0, -6) } });
+        };
+        for (int n = 1; n <= 16; ++n)
+        {
+            add(n - 1, n - width);
+            add(n - width, n);
+        }
+        Add(CreateMeshCollider(floor), 0, {});
+        Add(CreateSphereCollider(0.5f), 1, slope * Vec3(1, 0.5f, -3));
+        const Mat4 across = slope * Mat4({}, { 90, 0, 0 }, Vec3(1));
+        Add(CreateCapsuleCollider(0.5f, 2), 1, slope * Vec3(1, 0.5f, 0), across.GetRotation());
+        Add(CreateBoxCollider(1, 1, 1), 1, slope * Vec3(1, 0.5f, 3), slope.GetRotation())->SetFriction(0, 0);
+        Pass(2);
+        for (size_t n = 1; n < bodies.size(); ++n)
+        {
+            const Vec3 place = bodies[n]->GetPosition();
+            if (width == 0) undisturbed.push_back(place);
+            EXPECT_TRUE(Near(place, undisturbed[n - 1], 0.2f)) << n << " over " << width;
+        }
+        EXPECT_GT(undisturbed[0].Length(), 4);
+    }
+}
+
 TEST_F(Grounds, ACharacterCrossesHillsAndClimbsStairsOfBrushes)
 {
     const auto terrain = AddTerrain([](float x, float z) { return x < 0 ? std::sin(x / 2) * std::cos(z / 3) : 0; });

@@ -45,6 +45,18 @@ float RateSurface(const btCollisionObjectWrapper& object)
     return plain && part.innerradius > shape.getMargin() ? part.volume : 0;
 }
 
+/// Whether a triangle is so low for its length that rounding decides where it faces. Such ones fill cracks between
+/// others, and nothing falls through those.
+bool IsSliver(const btVector3* corners)
+{
+    const btVector3 &a = corners[0], &b = corners[1], &c = corners[2];
+    const float square = std::max({ a.distance2(b), b.distance2(c), c.distance2(a) });
+    const float area = (b - a).cross(c - a).length();
+    if (area > square * 1e-3f) return false; // else nothing would carry tiny ones far out
+    const float rounding = SIMD_EPSILON * std::sqrt(std::max({ a.length2(), b.length2(), c.length2() }));
+    return !(area > std::max(16 * rounding * std::sqrt(square), square * 1e-5f));
+}
+
 /// All here is in the space of the convex shape.
 struct Face
 {
@@ -134,7 +146,7 @@ private:
 
     void processTriangle(btVector3* corners, int, int index) override
     {
-        if (!TestTriangleAgainstAabb2(corners, low, high)) return;
+        if (!TestTriangleAgainstAabb2(corners, low, high) || IsSliver(corners)) return;
         Face face{ { place(corners[0]), place(corners[1]), place(corners[2]) }, {}, part.GetAttribute(index) };
         face.normal = place.getBasis() * (corners[1] - corners[0]).cross(corners[2] - corners[0]);
         if (!(face.normal.length2() > 0)) return;
@@ -198,7 +210,9 @@ private:
         bool covered = false;
         for (const Face& face : few ? faces : around)
         {
-            if (std::abs(face.GetHeight(point)) > SEAM_WIDTH || !face.LiesUnder(point, -SEAM_WIDTH)) continue;
+            if (std::abs(face.GetHeight(point)) > SEAM_WIDTH) continue;
+            // The face that carries the shape may lie behind a narrow one.
+            if (!face.LiesUnder(point, -SEAM_WIDTH) && !face.LiesUnder(GetLowest(face.normal), 0)) continue;
             if (!nearest || face.normal.dot(normal) > nearest->dot(normal)) nearest = face.normal;
             for (const btVector3& corner : face.corners)
                 covered |= normal.dot(corner - point) > SEAM_SLOPE * corner.distance(point) + SEAM_WIDTH / 10;
