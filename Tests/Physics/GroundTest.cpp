@@ -3,6 +3,7 @@
 #include "Terrain/Terrain.h"
 #include "Tests/Physics/Simulation.h"
 
+#include <ctime>
 #include <limits>
 
 using namespace Corvane;
@@ -84,6 +85,20 @@ TEST_F(Grounds, ASlabLiesOnThousandsOfTrianglesWithoutStallingTheStep)
         Pass(0.05f);
         EXPECT_TRUE(Near(slab->GetPosition(), { 0, 0.5f, 0 }, 0.02f)) << scale;
     }
+}
+
+TEST_F(Grounds, ThingsLieOnFinelyDividedModelsWithoutStallingTheStep)
+{
+    Add(CreateMeshCollider(CreatePlaneMesh(0.2f, 0.2f, 224, 224)), 0, {});
+    const std::clock_t start = std::clock();
+    for (const auto& collider : { CreateSphereCollider(0.2f), CreateBoxCollider(0.4f, 0.4f, 0.4f) })
+    {
+        const Body body = Add(collider, 1, { 0, 0.25f, 0 });
+        Pass(0.5f);
+        EXPECT_TRUE(Near(body->GetPosition(), { 0, 0.2f, 0 }, 0.01f));
+        bodies.pop_back();
+    }
+    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC); // looking at each triangle takes minutes
 }
 
 TEST_F(Grounds, AStepOfCountlessSubstepsStillFalls)

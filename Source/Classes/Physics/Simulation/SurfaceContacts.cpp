@@ -28,6 +28,7 @@ constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a tria
 constexpr size_t MOST_POINTS = 12;
 constexpr size_t MOST_SKIN_FACES = 128; // each is looked at in every step
 constexpr size_t FEW_FACES = 32;        // looking at them all costs less than asking the surface
+constexpr size_t MANY_FACES = 1024;     // a part of more than these carries a shape as well
 
 const Part& GetPart(const btCollisionShape& shape)
 {
@@ -132,7 +133,23 @@ private:
         btVector3 from, to;
         shape.getAabb(place.inverse(), from, to);
         faces = FindFaces(from, to, reach);
+        searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
+        if (faces.size() > MANY_FACES) ThinFaces();
         for (const Face& face : faces) Meet(face);
+    }
+
+    /// Keeps an even share of those that are tiny beside the shape. They come in an order that follows the surface.
+    void ThinFaces()
+    {
+        const size_t step = faces.size() / MANY_FACES + 1;
+        size_t number = 0;
+        std::erase_if(faces,
+                      [&](const Face& face)
+                      {
+                          const auto& [a, b, c] = face.corners;
+                          const float size = std::max(a.distance(b), a.distance(c));
+                          return ++number % step != 0 && size < 10 * reach;
+                      });
     }
 
     /// Those within the shape's reach that a box in the space of the surface comes near.
@@ -200,15 +217,14 @@ private:
     /// A normal under which some of the surface stands out comes from a seam. It gives way to the nearest face's.
     std::optional<btVector3> FindSeamNormal(const Face& touched, const btVector3& point, const btVector3& normal)
     {
-        const bool few = faces.size() <= FEW_FACES;
         const btVector3 spot = place.invXform(point);
         const auto& [a, b, c] = touched.corners; // of tiny triangles, a wide search would find thousands
         const float margin = std::min(10 * SEAM_WIDTH, std::max(a.distance(b), a.distance(c)));
-        const std::vector<Face> around = few ? std::vector<Face>() : FindFaces(spot, spot, margin);
+        const std::vector<Face> around = searches ? FindFaces(spot, spot, margin) : std::vector<Face>();
 
         std::optional<btVector3> nearest;
         bool covered = false;
-        for (const Face& face : few ? faces : around)
+        for (const Face& face : searches ? around : faces)
         {
             if (std::abs(face.GetHeight(point)) > SEAM_WIDTH) continue;
             // The face that carries the shape may lie behind a narrow one.
@@ -318,6 +334,7 @@ private:
     const btTransform place;
     const float reach;
     std::vector<Face> faces;
+    bool searches = false; // for those around a seam
     btVector3 low, high; // of the search that runs
     std::vector<Face> found;
 };
