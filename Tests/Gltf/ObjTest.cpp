@@ -55,6 +55,7 @@ TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
 {
     Put("in/my map.png", ToPng(*MakePixmap(BLUE)));
     Put("in/my lib.mtl", "Kd 0 0 0\nnewmtl Material  #25\nKd 1 0.5 0\nTr 0.25\nKD 0 0 0\nKe 1 1\nmap_Kn my map.png\n"
+                         "map_Kd -clamp on -o -0.5 0 -s 2 2 1 my map.png\n"
                          "newmtl glow\nKe 0 1 0\nmap_Kd http://127.0.0.1:9/a.png");
     Put("in/a.obj", POSITIONS + "mtllib my lib.mtl\nmtllib missing.mtl\nusemtl Material #25\nf 1/1/1 2 3\n"
                                 "usemtl glow # note\nf 1 2 3\no next\nf 1 2 3\nusemtl unknown\nf 1 2 3");
@@ -67,6 +68,7 @@ TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
     const auto first = model->GetMesh(0)->GetMaterial();
     EXPECT_TRUE(first->GetColor() == Vec4(1, 0.5f, 0, 0.75f) && first->GetEmission() == Vec3());
     EXPECT_EQ(GetColor(first->GetTexture(SLOT_NORMAL)), BLUE);
+    EXPECT_EQ(GetColor(first->GetTexture(SLOT_BASE)), BLUE);
     EXPECT_EQ(model->GetMesh(2)->GetMaterial()->GetEmission(), Vec3(0, 1, 0));
     EXPECT_FALSE(model->GetMesh(3)->GetMaterial());
 }

@@ -92,6 +92,16 @@ std::string JoinArguments(const Words& words)
     return text;
 }
 
+/// Without the options that may come first, such as "-bm 0.5" and "-clamp on".
+std::string GetTextureName(Words words)
+{
+    const auto isvalue = [](std::string_view word)
+    { return word == "on"sv || word == "off"sv || word.find_first_not_of("+-.0123456789") == word.npos; };
+    while (words.size() > 2 && words[1].starts_with('-'))
+        words.erase(words.begin() + 1, std::find_if_not(words.begin() + 2, words.end() - 1, isvalue));
+    return JoinArguments(words);
+}
+
 /// 0 for what is no number.
 float ParseFloat(std::string_view word)
 {
@@ -114,7 +124,7 @@ void ReadMaterialLine(const Words& words, Material& material, const WString& mod
     if (keyword == "d"sv) material.SetColor(Vec4(color.xyz(), ParseFloat(words[1])));
     if (keyword == "Tr"sv) material.SetColor(Vec4(color.xyz(), 1 - std::clamp(ParseFloat(words[1]), 0.0f, 1.0f)));
     for (const auto& [name, slot] : TEXTURE_KEYWORDS)
-        if (keyword == name) material.SetTexture(LoadModelTexture(modelpath, JoinArguments(words)), slot);
+        if (keyword == name) material.SetTexture(LoadModelTexture(modelpath, GetTextureName(words)), slot);
 }
 
 void ReadLibrary(const WString& modelpath, const WString& name, Materials& materials)
