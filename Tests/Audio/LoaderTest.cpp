@@ -48,6 +48,7 @@ TEST_F(SoundFiles, SoundLikeTheToneThatTheyHold)
         { "not padded", MakeWav(list + odd + MakeFormat(1, 8, 22050) + "abc"), SOUND_MONO8 },
         { "extensible", MakeWav(MakeFormat(1, 16, Rate, 0xFFFE, pcmguid) + tone), SOUND_MONO16 },
         { "streamed", MakeWav(MakeFormat() + "data" + ToBytes(-1) + MakeTone(0.5f) + "x"), SOUND_MONO16 },
+        { "streamed without sizes", MakeWav(MakeFormat() + MakeChunk("data", "")) + MakeTone(0.5f), SOUND_MONO16 },
         { "Ogg", ToOgg(stereo), SOUND_STEREO16 },
         { "chained Ogg", ToOgg(MakeToneWav(0.3f)) + ToOgg(MakeToneWav(0.2f), 2) + ToOgg(stereo, 3), SOUND_MONO16 },
         { "MP3", ToMp3(stereo), SOUND_STEREO16 },

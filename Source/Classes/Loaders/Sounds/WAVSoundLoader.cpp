@@ -59,7 +59,10 @@ void SkipPadding(Stream& stream, uint64_t size)
 bool WAVSoundLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int)
 {
     const auto sound = std::dynamic_pointer_cast<Sound>(asset);
-    if (!sound || ReadTag(*stream) != "RIFF" || ReadTag(*stream).empty() || ReadTag(*stream) != "WAVE") return false;
+    if (!sound || ReadTag(*stream) != "RIFF" || CountLeft(*stream) < 4) return false;
+    const uint32_t filesize = stream->ReadInt();
+    const uint64_t fileend = stream->GetPosition() + filesize;
+    if (ReadTag(*stream) != "WAVE") return false;
 
     std::optional<Format> format;
     std::shared_ptr<Buffer> samples;
@@ -67,7 +70,10 @@ bool WAVSoundLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     {
         const std::string tag = ReadTag(*stream);
         const uint32_t claimed = stream->ReadInt();
-        const uint64_t size = std::min<uint64_t>(claimed, CountLeft(*stream)), end = stream->GetPosition() + size;
+        // Who writes into a pipe cannot go back to fill in the sizes: some leave those of a file without samples.
+        const bool unfinished = tag == "data" && claimed == 0 && fileend <= stream->GetPosition();
+        const uint64_t left = CountLeft(*stream), size = unfinished ? left : std::min<uint64_t>(claimed, left);
+        const uint64_t end = stream->GetPosition() + size;
         if (tag == "fmt " && !ReadFormat(*stream, size, format.emplace())) return false;
         if (tag == "data")
         {
