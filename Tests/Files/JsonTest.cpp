@@ -31,6 +31,7 @@ TEST_F(JsonTest, EachReaderHasItsAnswerToEachText)
         { "{\"a\":1]", nullptr, fails, nullptr },
         { "{\"a\":}", nullptr, fails, nullptr },
         { " {\"a\":1}\r\n", value, value, value },
+        { "\xEF\xBB\xBF{\"a\":1}", value, value, value },
         { "[]", json::array(), json::array(), json::array() },
         { deep + std::string(1001, ']'), nullptr, fails, nullptr },
         { "{\"" + deep + "\\\"" + deep + "\":1}",

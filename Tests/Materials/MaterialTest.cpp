@@ -184,6 +184,8 @@ TEST_F(Materials, ADamagedFileGivesALineAndNoMaterial)
         { R"({"material": {"texture0": 4}})" + std::string("\0abcd", 5), "outside of the texture block" },
         { R"({"material": {"texture0": -1}})" + std::string("\0abcd", 5), "outside of the texture block" },
         { R"({"material": 3})", nullptr },
+        { R"({"material": {},})", "line 1, column 17" },
+        { "// red\n{\"material\": {\"color\": [1, 0, 0, 1]}}", nullptr },
         { "", nullptr },
     };
     for (const auto& [text, reason] : cases)

@@ -19,7 +19,7 @@ namespace
 using nlohmann::json;
 using quillmere::table;
 
-constexpr char Blanks[] = " \t\r\n";
+constexpr char Blanks[] = " \t\r\n\xEF\xBB\xBF"; // the last three are the mark that some editors begin a text with
 
 constexpr size_t PieceSize = 1 << 16; // of a text that passes through a stream
 

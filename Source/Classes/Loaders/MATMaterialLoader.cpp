@@ -102,7 +102,8 @@ bool MATMaterialLoader::Load(const std::shared_ptr<Stream>& stream, const std::s
     if (!material) RuntimeError(u"MATMaterialLoader.cpp: line 17");
     const uint64_t start = stream->GetPosition();
     if (stream->Eof()) return false;
-    if (stream->ReadLine() != HEADER)
+    bool known = stream->ReadLine() == HEADER;
+    if (!known)
     {
         if (ExtractExt(stream->path).Lower() != u"mat") return false;
         stream->Seek(start);
@@ -111,10 +112,14 @@ bool MATMaterialLoader::Load(const std::shared_ptr<Stream>& stream, const std::s
 
     OldMaterialReader reader{ *material, flags };
     while (!stream->Eof())
-        if (const std::vector<String> parts = stream->ReadLine().Split("="); parts.size() >= 2)
-            reader.ReadPair(parts[0].Trim().Lower(), parts[1].Trim());
+    {
+        const std::vector<String> parts = stream->ReadLine().Split("=");
+        if (parts.size() < 2) continue;
+        reader.ReadPair(parts[0].Trim().Lower(), parts[1].Trim());
+        known = true;
+    }
     reader.Finish();
-    return true;
+    return known;
 }
 
 }

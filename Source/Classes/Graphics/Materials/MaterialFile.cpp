@@ -483,7 +483,11 @@ bool Material::Load(std::shared_ptr<Stream> stream, int flags)
         const uint64_t start = stream->GetPosition();
         if (const std::optional<bool> result = ReadBuiltInFormat(*this, stream, flags)) return *result;
         stream->Seek(start);
-        return Core::ImportWithPlugins(&Core::Plugin::Exports::LoadMaterial, stream, stream->path, readconverted);
+        if (Core::ImportWithPlugins(&Core::Plugin::Exports::LoadMaterial, stream, stream->path, readconverted))
+            return true;
+        stream->Seek(start);
+        LoadTable(stream); // prints where JSON text is wrong
+        return false;
     };
     return LoadGuarded(*this, read);
 }
