@@ -84,12 +84,38 @@ TEST(Font, ImpossibleSizesAreTold)
 
 class FontFile : public FolderTest
 {
+protected:
+    static std::string ReadSans()
+    {
+        std::ifstream file(WString(Sans).ToUtf8(), std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
 };
+
+TEST_F(FontFile, SymbolsAreFoundByTheLettersThatTypeThem)
+{
+    // One character table, for Windows' symbols, with the glyphs of ASCII at U+F000 and above.
+    constexpr uint16_t glyph = 36 - 0xF041; // of "A"
+    constexpr uint16_t table[] = { 0, 1, 3,      0,      0, 12,     4,      32,    0, 4, 4,
+                                   1, 0, 0xF07E, 0xFFFF, 0, 0xF020, 0xFFFF, glyph, 1, 0, 0 };
+    std::string file = ReadSans();
+    const auto entry = reinterpret_cast<const uint8_t*>(file.data()) + file.find("cmap");
+    size_t place = entry[8] << 24 | entry[9] << 16 | entry[10] << 8 | entry[11];
+    for (const uint16_t number : table)
+    {
+        file[place++] = static_cast<char>(number >> 8);
+        file[place++] = static_cast<char>(number);
+    }
+    Put("symbols.ttf", file);
+    const auto font = LoadFont(u"symbols.ttf");
+    ASSERT_TRUE(font);
+    EXPECT_TRUE(font->GetGlyph('A', 18));
+    EXPECT_EQ(font->GetTextWidth(u"AV", 18), LoadFont(Sans, LOAD_QUIET)->GetTextWidth(u"AV", 18));
+}
 
 TEST_F(FontFile, DamageNeverDoesHarm)
 {
-    std::ifstream file(WString(Sans).ToUtf8(), std::ios::binary);
-    const std::string whole(std::istreambuf_iterator<char>(file), {});
+    const std::string whole = ReadSans();
     PrintLog log;
     std::mt19937 random(3);
     for (int round = 0; round < 60; ++round)

@@ -121,6 +121,7 @@ struct Font::Face
         if (FT_Init_FreeType(&library)) return;
         const auto data = reinterpret_cast<const FT_Byte*>(this->file->Data());
         if (FT_New_Memory_Face(library, data, static_cast<FT_Long>(this->file->GetSize()), 0, &face)) face = nullptr;
+        if (face && !face->charmap) symbols = FT_Select_Charmap(face, FT_ENCODING_MS_SYMBOL) == 0;
     }
 
     ~Face()
@@ -144,7 +145,8 @@ struct Font::Face
              code = FT_Get_Next_Char(face, code, &index))
         {
             if (FT_Load_Glyph(face, index, FT_LOAD_RENDER)) continue;
-            drawn.push_back(TakeGlyph(static_cast<int>(code), face->glyph));
+            const FT_ULong letter = symbols && code >> 8 == 0xF0 ? code & 0xFF : code;
+            drawn.push_back(TakeGlyph(static_cast<int>(letter), face->glyph));
             area += int64_t(drawn.back().glyph.width + 1) * (drawn.back().glyph.height + 1);
         }
         return drawn;
@@ -153,6 +155,7 @@ struct Font::Face
     std::shared_ptr<Buffer> file;
     FT_Library library = nullptr;
     FT_Face face = nullptr;
+    bool symbols = false; // they lie from U+F000 on and are typed as letters
 };
 
 Font::Font() = default;
