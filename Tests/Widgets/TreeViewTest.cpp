@@ -254,6 +254,28 @@ TEST_F(TreeViewTest, DropsNodesWhereItShowsIt)
         });
 }
 
+TEST_F(TreeViewTest, TakesNodesOfOtherTreeViews)
+{
+    const auto tree = AddTree(TREEVIEW_DEFAULT), other = AddTree(TREEVIEW_DEFAULT, { "x", "y" });
+    other->SetShape(At(170), At(10), At(150), At(180));
+    const Node a = Find(tree, u"a"), c = Find(tree, u"c"), d = Find(tree, u"d");
+    tree->SelectNode(c);
+    Settle();
+
+    a->SetParent(other->root);
+    d->SetParent(other->root, 0);
+    EXPECT_EQ(tree->CountRows(), 1);
+    EXPECT_EQ(other->CountRows(), 6);
+    EXPECT_EQ(tree->GetSelectedNode(), nullptr);
+    ClickRow(other, 0);
+    EXPECT_EQ(Selected(*other), "d");
+    other->SelectNode(c);
+    EXPECT_EQ(Selected(*other), "c");
+    EXPECT_EQ(tree->GetSelectedNode(), nullptr);
+    a->Collapse();
+    EXPECT_EQ(other->CountRows(), 4);
+}
+
 /// As an application does it: the nodes go where they were dropped.
 TEST_F(TreeViewTest, TenThousandNodes)
 {

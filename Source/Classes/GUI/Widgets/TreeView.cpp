@@ -182,6 +182,13 @@ std::vector<TreeView::Node> TreeView::ClearSelection()
     return nodes;
 }
 
+/// For a node that goes to another tree view.
+void TreeView::Forget(const Node& node)
+{
+    Mark(node, false);
+    if (anchor.lock() == node) anchor.reset();
+}
+
 /// Listeners may do anything: this comes last.
 void TreeView::Tell(EventId id, const std::vector<Node>& nodes, const iVec2& place)
 {

@@ -65,19 +65,39 @@ void TreeViewNode::PlaceNode(std::shared_ptr<Widget> node)
     kids.insert(std::upper_bound(kids.begin(), kids.end(), node, ComesFirst), node);
 }
 
+/// Has the node and all below it belong to the tree view that it was moved to.
+void TreeViewNode::JoinTree(const TreeViewNode& parent)
+{
+    const auto view = GetTreeView();
+    if (view == parent.GetTreeView()) return;
+    if (view) view->Forget(std::static_pointer_cast<TreeViewNode>(Self()));
+    tree = parent.tree;
+    gui = parent.gui;
+    fontversion = 0;
+    for (const auto& kid : kids)
+        if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(kid)) node->JoinTree(parent);
+}
+
 void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent)
 {
     if (parent == GetParent() || (parent && parent->IsInside(*this))) return;
     Widget::SetParent(parent);
-    const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent);
-    if (node) node->PlaceNode(std::static_pointer_cast<Widget>(Self()));
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent))
+    {
+        JoinTree(*node);
+        node->PlaceNode(std::static_pointer_cast<Widget>(Self()));
+    }
     Redraw();
 }
 
 void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent, int index)
 {
     Widget::SetParent(parent, index);
-    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent)) node->sorted = false;
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent))
+    {
+        if (GetParent() == parent) JoinTree(*node);
+        node->sorted = false;
+    }
     Redraw();
 }
 

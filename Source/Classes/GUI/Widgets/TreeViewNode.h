@@ -40,7 +40,7 @@ public:
     bool IsInside(const Widget& ancestor) const override; ///< the root node lies in its tree view
     void Redraw() override; ///< has the tree view lay its rows out again: any change may move them
 
-    std::weak_ptr<TreeView> tree; // for the node's whole life
+    std::weak_ptr<TreeView> tree; // a node that is taken out keeps it
     bool selected = false;
     int row = -1;   // when it was last shown
     int depth = -1; // then; 0 for the topmost nodes
@@ -48,6 +48,7 @@ public:
 private:
     friend class TreeView;
 
+    void JoinTree(const TreeViewNode& parent);
     void PlaceNode(std::shared_ptr<Widget> node);
 
     bool sorted = false; // the kids stand in order
