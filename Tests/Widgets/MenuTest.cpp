@@ -180,6 +180,7 @@ TEST_F(PopupTest, ListsCloseWhenTheirUserGoesElsewhere)
     AddMenu();
     const auto box = AddComboBox(10, 40, 4), greyed = AddComboBox(150, 40, 4);
     greyed->Disable();
+    const auto inner = CreateWindow(u"", 330, 200, 40, 40, window, WINDOW_CHILD);
     const struct
     {
         const char* name;
@@ -187,6 +188,12 @@ TEST_F(PopupTest, ListsCloseWhenTheirUserGoesElsewhere)
     } ways[] = {
         { "press beside", [&] { Click(gui->background, 300, 250); } },
         { "press on something disabled", [&] { Click(greyed, 5, 5); } },
+        { "press in a window inside",
+          [&]
+          {
+              const iVec2 corner = inner->GetPosition(true);
+              Input::Click(corner.x + 20, corner.y + 20);
+          } },
         { "Escape", [&] { Key(KEY_ESCAPE); } },
         { "other window",
           [&]

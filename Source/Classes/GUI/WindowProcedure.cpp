@@ -247,6 +247,9 @@ void Window::Procedure::ButtonPressed(Window& window, const Message& message)
     const iVec2 position(message.position.x, message.position.y);
     const bool popup = !(window.style & WINDOW_TITLEBAR) && window.GetParent();
     if (!popup && Platform::GetFocus() != window.handle) Platform::Activate(window.handle);
+    if (const auto parent = window.IsChild() ? window.GetParent() : nullptr)
+        for (const std::weak_ptr<Interface>& weak : std::vector(parent->interfaces)) // a list that is open there closes
+            if (const auto gui = weak.lock()) gui->ProcessEvent(EVENT_WINDOWFRAMEACTION, parent);
 
     window.mousedown[button] = window.mousehit[button] = window.keyhit[button] = true;
     window.DispatchToInterfaces(EVENT_MOUSEDOWN, button, position.x, position.y);
