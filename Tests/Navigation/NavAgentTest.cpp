@@ -39,6 +39,27 @@ TEST(NavAgent, WalksThroughTheGapWithinItsLimitsAndTakesItsEntityAlong)
     EXPECT_LT(agent->GetPosition().DistanceToPoint(yard.At(Yard::NORTH)), 0.15f);
 }
 
+TEST(NavAgent, CarriesABodyThatFallsFromRestWhenItIsLetGo)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto crate = yard.MakeBox({ 0, 3, 0 }, Vec3(1));
+    crate->SetMass(1);
+    crate->Attach(agent);
+    agent->SetPosition(Yard::SOUTH);
+    const auto step = [&](int count)
+    {
+        while (count--) yard.world->Update();
+        return crate->GetPosition().DistanceToPoint(Yard::SOUTH + Vec3(0, 3, 0));
+    };
+    EXPECT_LT(step(120), 0.1f);
+    EXPECT_LT(crate->GetVelocity().Length(), 0.1f);
+    crate->Detach();
+    EXPECT_LT(step(10), 0.5f);
+    EXPECT_NEAR(step(120), 2.5f, 0.1f);
+}
+
 TEST(NavAgent, RefusesWhatItCannotReachAndWalksOn)
 {
     Yard yard;
@@ -87,6 +108,42 @@ TEST(NavAgent, FindsANewWayWhenItsTilesAreRebuilt)
         east = std::max(east, agent->GetPosition().x);
     EXPECT_GT(east, 4);
     EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::NORTH), 0.15f);
+}
+
+TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto step = [&](int count)
+    {
+        while (count--) yard.navmesh->Update(1 / 60.0f);
+    };
+    const auto put = [&](float height)
+    {
+        yard.floor->SetPosition(0, height - 0.5f, 0);
+        yard.Settle();
+        step(2);
+    };
+    agent->SetPosition(Yard::SOUTH + Vec3(0, 1.6f, 0)); // further up than the crowd looks
+    ASSERT_TRUE(agent->Navigate(Yard::NORTH));
+    step(60);
+    EXPECT_NEAR(agent->GetPosition().y, 0, 0.1f);
+
+    put(-100);
+    const Vec3 halt = agent->GetPosition();
+    step(60);
+    EXPECT_EQ(agent->GetVelocity(), Vec3());
+    EXPECT_EQ(agent->GetPosition(), halt);
+
+    put(0);
+    step(300);
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::NORTH), 0.15f);
+
+    put(1.6f);
+    ASSERT_TRUE(agent->Navigate(Yard::SOUTH + Vec3(0, 1.6f, 0)));
+    step(420);
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::SOUTH + Vec3(0, 1.6f, 0)), 0.15f);
 }
 
 TEST(NavAgent, WaitsOutsideAFullCrowd)

@@ -99,6 +99,18 @@ void NavAgent::Activate()
         GetCrowdAgent().state = DT_CROWDAGENT_STATE_WALKING;
 }
 
+/// The crowd looks only a little above and below an agent for the ground. From further off it is put there.
+bool NavAgent::FindGround(const Vec3& extents)
+{
+    const Navigation::Detour& detour = *navmesh->detour;
+    if (detour.FindNearest(position, ToVec3(detour.crowd.getQueryHalfExtents()))) return true;
+    const auto ground = detour.FindNearest(position, extents);
+    if (!ground) return false;
+    position = ground->point;
+    LeaveCrowd();
+    return AddToCrowd();
+}
+
 bool NavAgent::Navigate(float x, float y, float z, int maxpoints, float distance)
 {
     return Navigate(Vec3(x, y, z), maxpoints, distance);
@@ -117,6 +129,7 @@ bool NavAgent::Navigate(const Vec3& target, int maxpoints, float distance)
     if (!place) return false;
     if (strict && place->point.DistanceToPoint(local) > distance) return false;
     if (strict && navmesh->PlotPath(GetPosition(), target, maxpoints, distance).empty()) return false;
+    if (strict && !FindGround(extents)) return false;
     if (!navmesh->detour->crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x)) return false;
 
     destination = place->point;
@@ -214,7 +227,8 @@ void NavAgent::Sync()
     }
     const dtCrowdAgent& member = GetCrowdAgent();
     position = ToVec3(member.npos);
-    velocity = ToVec3(member.vel);
+    velocity = member.state == DT_CROWDAGENT_STATE_INVALID ? Vec3() : ToVec3(member.vel);
+    if (navigating) Activate(); // its ground may come back
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);
     UpdateEntities();

@@ -61,6 +61,7 @@ private:
     bool AddToCrowd();
     void LeaveCrowd();
     void Activate();
+    bool FindGround(const Vec3& extents);
     dtCrowdAgent& GetCrowdAgent() const;
     dtCrowdAgentParams GetParameters() const;
     void SetLimit(float& limit, float value);

@@ -67,12 +67,27 @@ void ApplyContact(const Physics::PhysicsCollisionRecord& contact, std::vector<Co
     b->HandleCollision(a, contact.position, contact.normal, contact.speed, material);
 }
 
+bool IsCarried(const Entity& entity)
+{
+    return !entity.navagent.expired() || !entity.attachedbone.expired() || entity.GetTrackedDevice();
+}
+
+/// Else it would fall ever faster in its place, and shoot off when it is let go.
+void HoldBody(Entity& entity)
+{
+    entity.SyncPhysicsMatrix();
+    entity.SetVelocity(Vec3());
+    entity.SetAngularVelocity(Vec3());
+    for (const auto& speaker : entity.speakers) speaker->SetVelocity(Vec3());
+}
+
 void ApplyBody(const Physics::PhysicsBodyDescription& body, uint64_t step)
 {
     const auto entity = body.entity.lock();
     if (!entity || entity->syncstep > step) return;
     if (entity->GetPhysicsMode() == PHYSICS_DISABLED || entity->GetMass() == 0) return;
     if (typeid(*entity) == typeid(Terrain)) return;
+    if (IsCarried(*entity)) return HoldBody(*entity);
 
     entity->FollowBody(body.matrix);
     entity->velocity = body.velocity;
