@@ -172,6 +172,8 @@ TEST_F(MaterialShading, TexturesAreScaledShiftedAndScrolled)
     paint->SetTextureScrollSpeed(0, 0.5f, 0);
     ASSERT_TRUE(Sees({ { TopLeft, Yellow } }));
     ASSERT_TRUE(Sees({ { TopLeft, Green } }));
+    paint->SetTextureScrollSpeed(1e7f, 0, 0); // goes as far in a moment as others in months
+    ASSERT_TRUE(Sees({ { TopLeft, Green }, { TopRight, Red } }));
 }
 
 TEST_F(MaterialShading, SeveralMaterialsBlendEvenlyOrAlongTheirHeights)

@@ -13,9 +13,10 @@ bool HasSlot(uint material, int slot, int maps)
     return BINDLESS_TEXTURES == 0 || (MATERIAL(material).flags & MATERIAL_NO_IMAGE << slot) == 0u;
 }
 
+// After hours the whole way would be too far for the precision of texture coordinates.
 vec2 ScrollTexCoords(uint material, vec2 uv, int features)
 {
-    return (features & FEATURE_FINISH) == 0 ? uv : uv + MATERIAL(material).scrollSpeed.xy * GetSeconds();
+    return (features & FEATURE_FINISH) == 0 ? uv : uv + mod(MATERIAL(material).scrollSpeed.xy * GetSeconds(), 64.0);
 }
 
 // A half for a material without a height map.
