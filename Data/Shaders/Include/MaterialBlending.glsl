@@ -16,7 +16,8 @@ bool HasSlot(uint material, int slot, int maps)
 // After hours the whole way would be too far for the precision of texture coordinates.
 vec2 ScrollTexCoords(uint material, vec2 uv, int features)
 {
-    return (features & FEATURE_FINISH) == 0 ? uv : uv + mod(MATERIAL(material).scrollSpeed.xy * GetSeconds(), 64.0);
+    if ((features & FEATURE_FINISH) == 0) return uv;
+    return uv + fract(MATERIAL(material).scrollSpeed.xy * GetSeconds() / 64.0) * 64.0;
 }
 
 // A half for a material without a height map.
