@@ -56,6 +56,7 @@ const Member Members[] = {
     { "LIGHT(0u).zoom", "Lights[0].zoom", offsetof(LightRecord, coneFactor), 6 },
     { "LIGHT(0u).falloff", "Lights[0].falloff", offsetof(LightRecord, falloff), 6 },
     { "LIGHT(0u).shadowMap.x", "Lights[0].shadowMap", offsetof(LightRecord, shadowMap), 6 },
+    { "LIGHT(0u).depthLine.x", "Lights[0].depthLine", offsetof(LightRecord, depthLine), 6 },
     { "LIGHT(0u).material", "Lights[0].material", offsetof(LightRecord, material), 6 },
     { "LIGHT(0u).shadowView[0].x", "Lights[0].shadowView", offsetof(LightRecord, shadowView), 6 },
     { "PROBE(0u).fadePositive.x", "Probes[0].fadePositive", offsetof(ProbeRecord, positiveFade), 11 },

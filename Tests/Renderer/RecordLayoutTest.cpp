@@ -52,6 +52,7 @@ constexpr Member Members[] = {
     { "Lights[0].zoom", offsetof(LightRecord, coneFactor) - LightPage },
     { "Lights[0].falloff", offsetof(LightRecord, falloff) - LightPage },
     { "Lights[0].shadowMap", offsetof(LightRecord, shadowMap) - LightPage },
+    { "Lights[0].depthLine", offsetof(LightRecord, depthLine) - LightPage },
     { "Lights[0].material", offsetof(LightRecord, material) - LightPage },
     { "Lights[0].shadowView", offsetof(LightRecord, shadowView) - LightPage },
     { "Probes[0].fadePositive", offsetof(ProbeRecord, positiveFade) - ProbePage },

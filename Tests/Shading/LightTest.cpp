@@ -319,6 +319,35 @@ TEST_F(Lights, APointLightsShadowHasNoSeamsBetweenItsFaces)
     ASSERT_TRUE(ShowsAgain(plain));
 }
 
+TEST_F(Lights, ALampsShadowIsAsCleanFarFromTheOrigin)
+{
+    const Vec3 place(10000, 1000, -10000);
+    camera->SetPosition(place);
+    wall->SetPosition(place + Vec3(0, 0, 2));
+    const auto soot = Keep(CreateBox(world, 0.3f), place + Vec3(0, 1.5f, 0));
+    const std::shared_ptr<Light> lamps[] = { CreatePointLight(world), CreateSpotLight(world) };
+    for (const auto& lamp : lamps) lamp->SetHidden(true);
+    const auto isdark = [](const Picture& shown) { return shown.Center() == Black; };
+    for (const auto& lamp : lamps)
+    {
+        Keep(lamp, place + Vec3(0, 3, -2))->Point(wall);
+        lamp->SetHidden(false);
+        lamp->SetRange(0.1f, 30);
+        lamp->SetColor(10);
+        lamp->SetShadows(false);
+        ASSERT_TRUE(Shows([](const Picture& shown) { return shown.Center().x > 0.1f; }));
+        const Picture plain = picture;
+
+        lamp->SetShadows(true);
+        soot->SetHidden(false);
+        ASSERT_TRUE(Shows(isdark));
+        soot->SetHidden(true);
+        EXPECT_TRUE(ShowsAgain(plain));
+        lamp->SetHidden(true);
+        ASSERT_TRUE(Shows(isdark));
+    }
+}
+
 TEST_F(Lights, AShrunkenSpotLightShinesFromOutsideTheView)
 {
     const Vec3 source(0, 0, -3);

@@ -8,6 +8,7 @@
 invariant gl_Position;
 
 uniform mat4 ProjectionView; // that of the camera's record, at less cost for each vertex
+uniform vec2 DepthLine;      // likewise that of a spot or point light that draws its map; else 0
 
 #if USES(FEATURE_CLIPPING)
 out float gl_ClipDistance[5];
@@ -33,6 +34,7 @@ vec4 GetClipRegionDistances(vec4 projected, uint node)
 void Project(vec3 position, uint node)
 {
     gl_Position = ProjectionView * vec4(position, 1.0);
+    if (DepthLine.y != 0.0) gl_Position.z = DepthLine.x * gl_Position.w + DepthLine.y;
 #if USES(FEATURE_CLIPPING)
     bool clipped = !HasRenderFlag(RENDER_SHADOW); // some drivers clip by the distances even when they are off
     gl_ClipDistance[0] = clipped ? GetClipPlaneDistance(position) : 1.0;

@@ -45,9 +45,9 @@ mat4 FetchMatrix(uint row)
 LightRecord FetchLight(uint row)
 {
     vec4 reach = FLOAT_ROW(row);
-    uvec4 kind = ROW(row + 1u);
-    return LightRecord(reach.xy, reach.zw, 0, int(kind.y), uintBitsToFloat(kind.z), int(kind.w), ROW(row + 2u).xy,
-                       vec2(0.0), ROW(row + 3u).x, uint[](0u, 0u, 0u), FetchMatrix(row + 4u));
+    uvec4 kind = ROW(row + 1u), map = ROW(row + 2u);
+    return LightRecord(reach.xy, reach.zw, 0, int(kind.y), uintBitsToFloat(kind.z), int(kind.w), map.xy,
+                       uintBitsToFloat(map.zw), ROW(row + 3u).x, uint[](0u, 0u, 0u), FetchMatrix(row + 4u));
 }
 
 ProbeRecord FetchProbe(uint row)

@@ -70,9 +70,9 @@ struct LightRecord
     float zoom; // of a spot light
     int falloff;
     uvec2 shadowMap;
-    vec2 unused1;
-    uint material; // of a decal
-    uint unused2[3];
+    vec2 depthLine; // of a spot or point light: the map's z is x * w + y
+    uint material;  // of a decal
+    uint unused1[3];
     mat4 shadowView; // of a point light: its matrix when it drew its map
 };
 

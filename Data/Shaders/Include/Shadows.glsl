@@ -64,6 +64,8 @@ float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLig
         projection = MATRIX(light + MATRIX_PROJECTION_VIEW + uint(face));
     }
     vec4 projected = projection * vec4(position + lift, 1.0);
+    vec2 line = LIGHT(light).depthLine; // the matrix gives too coarse a z far from the origin
+    if (line.y != 0.0) projected.z = line.x * projected.w + line.y;
     return ReadShadow(map, face, projected.xyz / projected.w, size);
 }
 

@@ -140,8 +140,8 @@ struct LightRecord
     float coneFactor = 0; // spot light: 1 / tan(outer angle); else the cascade distance
     int32_t falloff = 0;
     uint64_t shadowMap = 0; // a texture handle
-    uint32_t unused0[2] = {};
-    int32_t material = 0; // a decal's
+    Vec2 depthLine;         // spot and point light: the map's z is x * w + y
+    int32_t material = 0;   // a decal's
     uint32_t unused1 = 0;
     int32_t parameter = 0;
     uint32_t flags = 0;
@@ -152,7 +152,8 @@ static_assert(sizeof(LightRecord) == 14 * NodeSlotSize && std::is_trivially_copy
 static_assert(offsetof(LightRecord, range) == 768 && offsetof(LightRecord, cone) == 776);
 static_assert(offsetof(LightRecord, shadowIndex) == 784 && offsetof(LightRecord, type) == 788);
 static_assert(offsetof(LightRecord, coneFactor) == 792 && offsetof(LightRecord, falloff) == 796);
-static_assert(offsetof(LightRecord, shadowMap) == 800 && offsetof(LightRecord, material) == 816);
+static_assert(offsetof(LightRecord, shadowMap) == 800 && offsetof(LightRecord, depthLine) == 808);
+static_assert(offsetof(LightRecord, material) == 816);
 static_assert(offsetof(LightRecord, parameter) == 824 && offsetof(LightRecord, flags) == 828);
 static_assert(offsetof(LightRecord, shadowView) == 832);
 

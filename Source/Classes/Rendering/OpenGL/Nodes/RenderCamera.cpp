@@ -198,6 +198,11 @@ Mat4 RenderCamera::TurnUpsideDown(Mat4 projection)
     return projection;
 }
 
+Vec2 RenderCamera::GetDepthLine() const
+{
+    return projection.k.w == 1 ? Vec2(projection.k.z, projection.t.z) : Vec2();
+}
+
 void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool window)
 {
     projectionView[2] = projectionView[0];

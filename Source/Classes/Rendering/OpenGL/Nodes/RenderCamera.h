@@ -82,6 +82,7 @@ public:
     virtual bool IsLight() const { return false; }
     bool HasFog() const { return fogColor.w > 0; }
     bool HasClipPlane() const { return clipPlane.x != 0 || clipPlane.y != 0 || clipPlane.z != 0; }
+    Vec2 GetDepthLine() const; ///< of a perspective: z is x * w + y; else 0
     virtual void PrepareTarget() {}
 
     /// Once a frame, with the size of what it draws into. Pictures in textures are upside down against a window's.

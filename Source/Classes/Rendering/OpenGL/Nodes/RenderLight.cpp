@@ -280,6 +280,7 @@ LightRecord RenderLight::MakeLightRecord() const
     record.type = descriptor.type;
     record.falloff = descriptor.falloff;
     record.shadowMap = GetHandle(shadowMap);
+    record.depthLine = GetDepthLine();
     record.material = decalMaterial ? std::max(decalMaterial->GetIndex(), 0) : 0;
     record.parameter = descriptor.parameterB;
     record.flags = Kinds[descriptor.type].flag;

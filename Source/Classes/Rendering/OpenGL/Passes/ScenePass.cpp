@@ -289,6 +289,7 @@ void ScenePass::SetUniforms(RenderShader& shader, Kind kind, bool blended) const
     shader.SetUniform("SplitView", GetSplitView());
     shader.SetUniform("PassIndex", face);
     shader.SetUniform("ProjectionView", camera.projectionView[face]);
+    shader.SetUniform("DepthLine", kind == SHADOW ? camera.GetDepthLine() : Vec2());
     shader.SetUniform("BufferSize", iVec2(viewport.z, viewport.w));
     shader.SetUniform("DrawViewport", viewport);
     shader.SetUniform("LightGridOffset", view.lightIndexOffset);
