@@ -252,6 +252,16 @@ TEST_F(Passes, GlassIsBlendedWhenTheRefractionEffectIsMissing)
     OnRenderingThread(*this, swap);
 }
 
+TEST_F(Passes, EffectsChangeGlassThatRefracts)
+{
+    const auto wall = CreateCard(world, RED, { 0, 0, 4 }, 4), pane = CreateCard(world, BLUE, { 0, 0, 3 });
+    GetMaterial(pane).SetTransparent(true);
+    GetMaterial(pane).SetColor(0, 0, 1, 0.5f);
+    camera->SetRefraction(true);
+    camera->AddPostEffect(MakeEffect({ Subpass(WriteFragment("image = vec4(1.0 - texture(A, uv).rgb, 1);")) }));
+    EXPECT_TRUE(ShowsColor(160, 120, Vec3(0.5f, 1, 0.5f)));
+}
+
 TEST_F(Passes, AStaticLightKeepsItsStaticShadowsWhileOthersMove)
 {
     world->SetAmbientLight(BLACK);

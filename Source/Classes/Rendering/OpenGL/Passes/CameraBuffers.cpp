@@ -104,14 +104,15 @@ void CameraBuffers::DropImages(PostEffectChain& chain)
 void CameraBuffers::ChooseEffects(RenderCamera& camera, bool refracts)
 {
     effects.clear();
-    for (PostEffectChain::Link& link : camera.effects.links)
-        if (link.enabled && !link.effect.subpasses.empty()) effects.push_back(&link);
-
     const RenderPostEffect* const glass = RenderingThreadManager::Get().refractioneffect.get();
     transparencypass = refracts && camera.refraction && CanRun(glass);
-    if (!transparencypass) return;
-    refraction.Follow(*glass);
-    effects.push_back(&refraction);
+    if (transparencypass)
+    {
+        refraction.Follow(*glass);
+        effects.push_back(&refraction); // before the camera's own, which change the glass too
+    }
+    for (PostEffectChain::Link& link : camera.effects.links)
+        if (link.enabled && !link.effect.subpasses.empty()) effects.push_back(&link);
 }
 
 bool CameraBuffers::IsSampled(SamplerSource source) const
