@@ -37,6 +37,12 @@ void Finish()
     XSync(Connection(), False);
 }
 
+/// The server may serve this connection before it has done what the program asked for.
+void LetProgramFinish()
+{
+    if (::Display* program = Corvane::Platform::GetOpenConnection()) XSync(program, False);
+}
+
 /// While it lives, a request may name a window that has gone meanwhile.
 class Forgiving
 {
@@ -106,6 +112,7 @@ KeySym ToKeySym(int key)
 
 void SendKey(KeyCode code, bool down)
 {
+    LetProgramFinish();
     XTestFakeKeyEvent(Connection(), code, down, CurrentTime);
     Finish();
 }
@@ -148,8 +155,7 @@ void TypeCharacter(char32_t character)
 // Null when the area does not lie on the screen.
 XImage* Grab(const Rect& area)
 {
-    // The server may serve this connection before it has drawn what the program sent.
-    if (::Display* program = Corvane::Platform::GetOpenConnection()) XSync(program, False);
+    LetProgramFinish();
     ::Display* display = Connection();
     return XGetImage(display, DefaultRootWindow(display), area.x, area.y, area.width, area.height, AllPlanes, ZPixmap);
 }
@@ -169,6 +175,7 @@ void Move(int x, int y)
 
 void Press(int button)
 {
+    LetProgramFinish();
     XTestFakeButtonEvent(Connection(), ToServerButton(button), True, CurrentTime);
     Finish();
 }
