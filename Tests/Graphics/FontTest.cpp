@@ -95,7 +95,7 @@ protected:
 TEST_F(FontFile, SymbolsAreFoundByTheLettersThatTypeThem)
 {
     // One character table, for Windows' symbols, with the glyphs of ASCII at U+F000 and above.
-    constexpr uint16_t glyph = 36 - 0xF041; // of "A"
+    constexpr uint16_t glyph = 0x10000 + 36 - 0xF041; // of "A"
     constexpr uint16_t table[] = { 0, 1, 3,      0,      0, 12,     4,      32,    0, 4, 4,
                                    1, 0, 0xF07E, 0xFFFF, 0, 0xF020, 0xFFFF, glyph, 1, 0, 0 };
     std::string file = ReadSans();
