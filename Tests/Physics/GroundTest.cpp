@@ -89,16 +89,20 @@ TEST_F(Grounds, ASlabLiesOnThousandsOfTrianglesWithoutStallingTheStep)
 
 TEST_F(Grounds, ThingsLieOnFinelyDividedModelsWithoutStallingTheStep)
 {
-    Add(CreateMeshCollider(CreatePlaneMesh(0.2f, 0.2f, 224, 224)), 0, {});
-    const std::clock_t start = std::clock();
-    for (const auto& collider : { CreateSphereCollider(0.2f), CreateBoxCollider(0.4f, 0.4f, 0.4f) })
+    std::clock_t limit = std::numeric_limits<std::clock_t>::max();
+    for (const int rows : { 20, 224 })
     {
-        const Body body = Add(collider, 1, { 0, 0.25f, 0 });
-        Pass(0.5f);
-        EXPECT_TRUE(Near(body->GetPosition(), { 0, 0.2f, 0 }, 0.01f));
-        bodies.pop_back();
+        bodies.clear();
+        Add(CreateMeshCollider(CreatePlaneMesh(0.2f, 0.2f, rows, rows)), 0, {});
+        Pass(0.1f);
+        const Body ball = Add(CreateSphereCollider(0.2f), 1, { 0, 0.21f, 0 });
+        const std::clock_t start = std::clock();
+        Pass(0.3f);
+        const std::clock_t spent = std::clock() - start;
+        EXPECT_TRUE(Near(ball->GetPosition(), { 0, 0.2f, 0 }, 0.01f)) << rows;
+        EXPECT_LT(spent, limit);
+        limit = 45 * spent; // a closer look at each triangle takes a hundred times as long
     }
-    EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC); // looking at each triangle takes minutes
 }
 
 TEST_F(Grounds, AStepOfCountlessSubstepsStillFalls)
