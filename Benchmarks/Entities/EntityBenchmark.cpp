@@ -199,6 +199,29 @@ BENCHMARK_CAPTURE(ComponentsAgainstPcall, counting, BUSY, 3)->Iterations(50);
 BENCHMARK_CAPTURE(ComponentsAgainstPcall, empty, EMPTY, 3)->Iterations(50);
 BENCHMARK_CAPTURE(ComponentsAgainstPcall, idle, IDLE, 0.03)->Iterations(50);
 
+// `collectgarbage()` looks through engine objects, after Lua's own collection.
+
+void CollectionAgainstLua(benchmark::State& state, const char* code, double limit)
+{
+    lua_State* L = GetLuaState();
+    const auto run = [L](const char* text)
+    {
+        if (luaL_dostring(L, text) != LUA_OK) throw std::runtime_error(lua_tostring(L, -1));
+        lua_settop(L, 0);
+    };
+    run("world, held = CreateWorld(), {} for i = 1, 20000 do held[i] = CreatePivot(world) end");
+    run(code);
+    Compare(
+        state, limit, [&] { run("collectgarbage()"); }, [L] { lua_gc(L, LUA_GCCOLLECT); });
+    run("world, held = nil collectgarbage()");
+}
+
+constexpr const char* KNOWN =
+    "for i, e in ipairs(held) do e.next = held[i % 20000 + 1] e.Use = function() return e end end";
+
+BENCHMARK_CAPTURE(CollectionAgainstLua, plain, "", 10)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(CollectionAgainstLua, known, KNOWN, 10)->Iterations(10)->Unit(benchmark::kMillisecond);
+
 // Between two frames a million moves leave at most twice as much memory in use as a thousand.
 
 void Moves_Memory(benchmark::State& state)

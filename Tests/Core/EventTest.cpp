@@ -141,8 +141,33 @@ TEST_F(Events, ListenersGoWithTheirObjects)
     EXPECT_EQ(calls, 1) << "only the listener for every source";
 
     const auto token = std::make_shared<int>();
-    for (int i = 0; i < 5000; ++i) ListenEvent(id, std::make_shared<Object>(), [token] {});
-    EXPECT_LT(token.use_count(), 1000);
+    ListenEvent(id, std::make_shared<Object>(), [token] {});
+    EXPECT_EQ(token.use_count(), 1);
+    AddListener(
+        id, nullptr, [token](const Event&) { return true; }, false, std::make_shared<Object>());
+    EmitEvent(id);
+    EXPECT_EQ(token.use_count(), 1) << "whoever was to hear of every source is gone";
+}
+
+TEST_F(Events, AReportGoesWithItsSource)
+{
+    const EventId id = GetFreshId();
+    auto source = std::make_shared<Object>(), payload = std::make_shared<Object>();
+    const std::weak_ptr<Object> reported = source, emitted = payload;
+    ReportEvent({ id, source, 1 });
+    EmitEvent(id, std::exchange(payload, nullptr), 2);
+    ReportEvent({ id, nullptr, 3 });
+    source = nullptr;
+    EXPECT_TRUE(reported.expired() && !emitted.expired());
+    EXPECT_EQ(WaitEvent().source, emitted.lock());
+    EXPECT_EQ(WaitEvent().data, 3);
+
+    source = std::make_shared<Object>();
+    ReportEvent({ id, source });
+    ASSERT_TRUE(PeekEvent());
+    source = nullptr;
+    EXPECT_EQ(WaitEvent().id, EVENT_NONE) << "it must not sleep for an event that was there";
+    EXPECT_FALSE(PeekEvent());
 }
 
 /// Whatever the queue or the registry lets go may emit events itself.

@@ -336,9 +336,8 @@ TEST_F(Maps, ComponentsThatNameEachOtherGoWithTheScene)
         kid.link.changed = nil
         assert(kid.link.changed == nil)
         kept = b)"));
-    const std::string collect = "for i = 1, 10 do collectgarbage() end ";
-    EXPECT_TRUE(RunLua(collect + "assert(kept.link.next == nil and kept.link.plain ~= nil) kept = nil"));
-    EXPECT_TRUE(RunLua(collect));
+    EXPECT_TRUE(RunLua("collectgarbage() assert(kept.link.next.link.next == kept and kept.link.plain)"));
+    EXPECT_TRUE(RunLua("kept = nil collectgarbage()"));
     EXPECT_THAT(world->GetEntities(), IsEmpty());
 }
 

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using namespace Corvane;
 
 namespace
@@ -80,4 +82,38 @@ TEST_F(WidgetScriptTest, DrawsAgainAfterTheBlocksWereTaken)
     )"));
     Settle();
     EXPECT_TRUE(ExecuteString("for _, widget in ipairs(root.kids) do assert(#widget.blocks > 0) end"));
+}
+
+/// Only its button's function knows it.
+TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
+{
+    constexpr int x = 650, y = 150;
+    ASSERT_TRUE(ExecuteString(R"(
+        function Ask(answer)
+            local window = CreateWindow("", 600, 100, 200, 100, GetDisplays()[1], WINDOW_TITLEBAR)
+            local gui = CreateInterface(window)
+            local button = CreateButton("OK", 0, 0, 200, 100, gui.background)
+            ListenEvent(EVENT_WIDGETACTION, button, function() answer(gui) window:SetHidden(true) end)
+            dialogs = setmetatable({ [window] = true }, { __mode = "k" })
+        end
+        function Collect() while PeekEvent() do WaitEvent() end collectgarbage() end
+        Ask(function() answered = true end)
+        for i = 1, 3 do Collect() end)"));
+    ASSERT_TRUE(GetWindowAtPoint(x, y));
+    Input::Click(x, y);
+    EXPECT_TRUE(WaitFor([] { return bool(ExecuteString("assert(answered)")); }));
+    EXPECT_TRUE(ExecuteString("Collect() collectgarbage() assert(not next(dialogs))"));
+
+    // The interface of a window that somebody holds is garbage like any other.
+    const auto count = [this]
+    { return std::ranges::count_if(window->interfaces, [](const auto& gui) { return !gui.expired(); }); };
+    const auto before = count();
+    EXPECT_TRUE(ExecuteString(R"(
+        (function()
+            local page = { gui = CreateInterface(window) }
+            page.button = CreateButton("Next", 0, 0, 80, 30, page.gui.background)
+            ListenEvent(EVENT_WIDGETACTION, page.button, function() page.gui = nil end)
+        end)()
+        Collect())"));
+    EXPECT_EQ(count(), before);
 }

@@ -437,6 +437,7 @@ TEST_F(TreeViewTest, SurvivesItsListeners)
         [](TreeView& tree, int) { tree.SelectNode(nullptr); },
         [](TreeView& tree, int row)
         {
+            const auto held = tree.Self();
             tree.MouseDown(MOUSE_LEFT, 100, row);
             tree.MouseMove(100, row + 30);
             tree.MouseUp(MOUSE_LEFT, 100, row + 30);

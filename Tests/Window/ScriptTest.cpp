@@ -53,6 +53,9 @@ TEST_F(WindowScriptTest, BuildsAWindowHandlesAClickAndClosesIt)
         collectgarbage()
     )"));
     Input::KeyUp(KEY_A);
-    Events(); // waiting ones hold their window
+    Events();
+    ASSERT_TRUE(GetWindowAtPoint(5, 5)) << "a function listens to it";
+    GetWindowAtPoint(5, 5)->Close();
+    EXPECT_TRUE(ExecuteString("collectgarbage()"));
     EXPECT_EQ(GetWindowAtPoint(5, 5), nullptr);
 }

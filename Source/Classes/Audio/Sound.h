@@ -35,6 +35,7 @@ public:
     ~Sound() override;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override; ///< speakers keep what they play until they are given a sound again

@@ -2,6 +2,7 @@
 
 #include "Audio/SoundDevice.h"
 #include "Audio/Speaker.h"
+#include "Core/Holdings.h"
 #include "Files/Stream.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -15,6 +16,12 @@ LuaObject Sound::Debug(lua_State* L) const
         .Set("channels", channels)
         .Set("frequency", frequency)
         .Set("bitrate", bits);
+}
+
+void Sound::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(speaker);
 }
 
 void Sound::BindClass(lua_State* L)

@@ -41,6 +41,7 @@ public:
     ~Speaker() override;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     /// Stopped, at the saved time; without filter, spatialization, direction and cone.

@@ -1,6 +1,7 @@
 #include "Audio/Speaker.h"
 
 #include "Audio/Sound.h"
+#include "Core/Holdings.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -9,6 +10,12 @@ namespace Corvane
 LuaObject Speaker::Debug(lua_State* L) const
 {
     return LuaTable(L, Object::Debug(L)).Set("sound", sound);
+}
+
+void Speaker::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(sound);
 }
 
 void Speaker::BindClass(lua_State* L)

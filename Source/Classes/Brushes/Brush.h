@@ -146,6 +146,7 @@ public:
     bool SaveGltfNodes(nlohmann::json& document, int flags, std::shared_ptr<Stream> stream,
                        nlohmann::json& data) override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     std::shared_ptr<Core::ConvexHull> hull;            // never empty

@@ -1,11 +1,22 @@
 #include "Brushes/Brush.h"
 
+#include "Brushes/ConvexHull.h"
+#include "Brushes/Face.h"
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
+#include "Physics/Collider.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
 namespace Corvane
 {
+
+void Brush::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    holdings.Add(hull, faces, meshes, materialmeshes, pickcollider);
+}
 
 void Brush::BindClass(lua_State* L)
 {

@@ -1,5 +1,7 @@
 #include "Brushes/ConvexHull.h"
 
+#include "Brushes/Face.h"
+#include "Core/Holdings.h"
 #include "Files/System.h"
 #include "Models/Mesh.h"
 
@@ -17,9 +19,21 @@ std::shared_ptr<Edge> Edge::Copy() const
     return copy;
 }
 
+void Edge::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(faces);
+}
+
 ConvexHull::~ConvexHull()
 {
     ClearMaterialMeshes(); // a face may outlive the hull
+}
+
+void ConvexHull::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(faces, edges, pointmesh, mergedmesh, materialmeshes);
 }
 
 std::shared_ptr<ConvexHull> ConvexHull::Copy() const

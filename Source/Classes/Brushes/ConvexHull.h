@@ -15,6 +15,8 @@ namespace Core
 class Edge : public Object
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     std::shared_ptr<Edge> Copy() const; ///< of the indices and the faces
 
     /// The same number for both directions.
@@ -40,6 +42,7 @@ class ConvexHull : public Object
 {
 public:
     ~ConvexHull() override;
+    void ListHoldings(Holdings& holdings) const override;
 
     std::shared_ptr<ConvexHull> Copy() const;
 

@@ -100,6 +100,7 @@ public:
     void SetVertexNormal(int vertex, float x, float y, float z);
     void SetVertexPosition(int vertex, const Vec3& position); ///< the hull's vertex stays
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // What the hull's tests read stands first.

@@ -1,11 +1,19 @@
 #include "Brushes/Face.h"
 
 #include "Brushes/Brush.h"
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {
+
+void Face::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(materials, polygonmesh);
+}
 
 void Face::BindClass(lua_State* L)
 {

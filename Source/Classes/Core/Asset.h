@@ -63,6 +63,7 @@ public:
     /// Others that load the path find this asset from now on.
     void AddToCache();
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     WString path; // empty for an asset made in memory

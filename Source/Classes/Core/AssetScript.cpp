@@ -1,5 +1,6 @@
 #include "Core/Asset.h"
 
+#include "Core/Holdings.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -8,6 +9,12 @@ namespace Corvane
 LuaObject Asset::Debug(lua_State* L) const
 {
     return LuaTable(L, Object::Debug(L)).Set("path", path);
+}
+
+void Asset::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(extra);
 }
 
 void Asset::BindClass(lua_State* L)

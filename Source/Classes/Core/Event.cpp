@@ -1,12 +1,14 @@
 #include "Core/Event.h"
 
 #include "Core/GameEngine.h"
+#include "Core/Holdings.h"
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <unordered_map>
@@ -22,6 +24,9 @@ struct Listener
     int64_t number; // counts up with each registration
     std::function<bool(const Event& event)> function;
     bool mainthread;
+    std::optional<std::weak_ptr<Object>> owner;
+
+    bool IsOrphaned() const { return owner && owner->expired(); }
 };
 
 using Listeners = std::vector<std::shared_ptr<const Listener>>;
@@ -31,88 +36,72 @@ using Listeners = std::vector<std::shared_ptr<const Listener>>;
 class Registry
 {
 public:
-    void Add(EventId id, const std::shared_ptr<Object>& source, Listener listener);
+    void Add(EventId id, const Object* source, Listener listener);
+    void Drop(const Object& source);
     Listeners Find(const Event& event); ///< the newest first
+    Listeners Find(const Object& source);
 
 private:
-    struct Topic
-    {
-        EventId id;
-        const Object* source; // null: every source
-
-        bool operator==(const Topic&) const = default;
-    };
-
-    struct TopicHash
-    {
-        size_t operator()(const Topic& topic) const
-        {
-            return std::hash<const void*>()(topic.source) ^ (static_cast<size_t>(topic.id) * 0x9E3779B97F4A7C15);
-        }
-    };
-
-    struct Group
-    {
-        std::weak_ptr<Object> source; // tells a new object from a dead one that had the same address
-        Listeners listeners;
-
-        bool BelongsTo(const std::shared_ptr<Object>& object) const
-        {
-            return !source.owner_before(object) && !object.owner_before(source);
-        }
-    };
-
-    std::vector<Group> TakeDeadGroups();
+    static void TakeOrphans(Listeners& listeners, Listeners& orphans);
 
     std::mutex mutex;
-    std::unordered_map<Topic, Group, TopicHash> groups;
-    size_t sweepsize = 64; // number of groups at which those of dead sources are dropped
+    std::unordered_map<const Object*, std::map<EventId, Listeners>> sources; // null: every source
     int64_t registrations = 0;
 };
 
-void Registry::Add(EventId id, const std::shared_ptr<Object>& source, Listener listener)
+void Registry::TakeOrphans(Listeners& listeners, Listeners& orphans)
 {
-    std::vector<Group> dead; // outlives the lock
-    std::lock_guard guard(mutex);
-    dead = TakeDeadGroups();
-    Group& group = groups[{ id, source.get() }];
-    if (!group.BelongsTo(source)) dead.push_back(std::exchange(group, { source, {} }));
-    listener.number = ++registrations;
-    group.listeners.push_back(std::make_shared<const Listener>(std::move(listener)));
+    const auto isorphan = [](const auto& listener) { return listener->IsOrphaned(); };
+    if (std::none_of(listeners.begin(), listeners.end(), isorphan)) return;
+    std::copy_if(listeners.begin(), listeners.end(), std::back_inserter(orphans), isorphan);
+    std::erase_if(listeners, isorphan);
 }
 
-std::vector<Registry::Group> Registry::TakeDeadGroups()
+void Registry::Add(EventId id, const Object* source, Listener listener)
 {
-    std::vector<Group> dead;
-    if (groups.size() < sweepsize) return dead;
-    for (auto group = groups.begin(); group != groups.end();)
-    {
-        const bool isdead = group->first.source && group->second.source.expired();
-        if (isdead) dead.push_back(std::move(group->second));
-        group = isdead ? groups.erase(group) : std::next(group);
-    }
-    sweepsize = std::max<size_t>(64, groups.size() * 2);
-    return dead;
+    Listeners orphans; // outlives the lock
+    std::lock_guard guard(mutex);
+    Listeners& listeners = sources[source][id];
+    if (listeners.size() == listeners.capacity()) TakeOrphans(listeners, orphans);
+    listener.number = ++registrations;
+    listeners.push_back(std::make_shared<const Listener>(std::move(listener)));
+}
+
+void Registry::Drop(const Object& source)
+{
+    decltype(sources)::node_type dropped;
+    std::lock_guard guard(mutex);
+    dropped = sources.extract(&source);
 }
 
 Listeners Registry::Find(const Event& event)
 {
-    const Object* source = event.source.get();
-    const Topic topics[] = {
-        { event.id, source }, { EVENT_NONE, source }, { event.id, nullptr }, { EVENT_NONE, nullptr }
-    };
-    Listeners found;
+    Listeners found, orphans;
+    std::lock_guard guard(mutex);
+    const auto add = [&](const Object* source)
     {
-        std::lock_guard guard(mutex);
-        for (auto topic = std::begin(topics); topic != std::end(topics); ++topic)
+        const auto entry = sources.find(source);
+        if (entry == sources.end()) return;
+        for (auto& [id, listeners] : entry->second)
         {
-            if (std::find(std::begin(topics), topic, *topic) != topic) continue;
-            const auto group = groups.find(*topic);
-            if (group == groups.end() || (topic->source && !group->second.BelongsTo(event.source))) continue;
-            found.insert(found.end(), group->second.listeners.begin(), group->second.listeners.end());
+            if (id != event.id && id != EVENT_NONE) continue;
+            TakeOrphans(listeners, orphans);
+            found.insert(found.end(), listeners.begin(), listeners.end());
         }
-    }
+    };
+    add(nullptr);
+    if (event.source) add(event.source.get());
     std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a->number > b->number; });
+    return found;
+}
+
+Listeners Registry::Find(const Object& source)
+{
+    Listeners found;
+    std::lock_guard guard(mutex);
+    const auto entry = sources.find(&source);
+    if (entry == sources.end()) return found;
+    for (const auto& [id, listeners] : entry->second) found.insert(found.end(), listeners.begin(), listeners.end());
     return found;
 }
 
@@ -148,6 +137,12 @@ public:
         return items.size();
     }
 
+    bool IsNextGone()
+    {
+        std::lock_guard guard(mutex);
+        return !items.empty() && items.front().IsGone();
+    }
+
     void Clear()
     {
         std::deque<T> dropped;
@@ -160,28 +155,61 @@ private:
     std::deque<T> items;
 };
 
+using Subject = std::shared_ptr<Object> Event::*;
+
+/// An event in a queue, which does not keep its subject.
+class WaitingEvent
+{
+public:
+    WaitingEvent(const Event& event, Subject subject) : event(event)
+    {
+        if (!subject || !(event.*subject)) return;
+        this->subject = subject;
+        object = std::exchange(this->event.*subject, nullptr);
+    }
+
+    bool IsGone() const { return subject && object.expired(); }
+
+    /// Empty once its subject has gone.
+    std::optional<Event> Take()
+    {
+        if (!subject) return std::move(event);
+        event.*subject = object.lock();
+        if (!(event.*subject)) return std::nullopt;
+        return std::move(event);
+    }
+
+private:
+    Event event;
+    Subject subject = nullptr;
+    std::weak_ptr<Object> object;
+};
+
 /// An event from another thread for listeners of the main thread.
 struct HandedOver
 {
-    Event event;
+    WaitingEvent event;
     Listeners listeners;
     bool queue;
+    Subject subject;
 };
 
 }
 
 struct Core::EventSystem
 {
-    bool Emit(const Event& event, bool queue);
+    bool Emit(const Event& event, bool queue, Subject subject);
     void TakeHandedOver();
+    void Listen(EventId id, Object* source, Listener listener);
 
     Registry registry;
-    Queue<Event, 1000> queue;
+    Queue<WaitingEvent, 1000> queue;
     Queue<HandedOver, 100000> handedover; // full only when the main thread has long stopped looking
     bool waiting = false;                 // WaitEvent runs; for the main thread only
+    bool promised = false;                // PeekEvent has found an event; for the main thread only
 };
 
-bool Core::EventSystem::Emit(const Event& event, bool queued)
+bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
 {
     const bool onmainthread = GameEngine::Get()->IsMainThread();
     Listeners later;
@@ -199,9 +227,9 @@ bool Core::EventSystem::Emit(const Event& event, bool queued)
 
     queued = queued && passed;
     if (!later.empty())
-        handedover.Add({ event, std::move(later), queued });
+        handedover.Add({ { event, subject }, std::move(later), queued, subject });
     else if (queued)
-        queue.Add(event);
+        queue.Add({ event, subject });
     else
         return passed;
     if (!onmainthread) Platform::Wake();
@@ -213,11 +241,18 @@ void Core::EventSystem::TakeHandedOver()
     FlushDebuggeePrints();
     for (size_t count = handedover.GetSize(); count > 0; --count) // what comes meanwhile waits for the next time
     {
-        const std::optional<HandedOver> item = handedover.Take();
-        const auto passes = [&](const auto& listener) { return listener->function(item->event); };
-        if (item && std::all_of(item->listeners.begin(), item->listeners.end(), passes) && item->queue)
-            queue.Add(item->event);
+        std::optional<HandedOver> item = handedover.Take();
+        const std::optional<Event> event = item ? item->event.Take() : std::nullopt;
+        const auto passes = [&](const auto& listener) { return listener->function(*event); };
+        if (event && std::all_of(item->listeners.begin(), item->listeners.end(), passes) && item->queue)
+            queue.Add({ *event, item->subject });
     }
+}
+
+void Core::EventSystem::Listen(EventId id, Object* source, Listener listener)
+{
+    if (source) source->haslisteners = true;
+    registry.Add(id, source, std::move(listener));
 }
 
 std::shared_ptr<Core::EventSystem> Core::CreateEventSystem()
@@ -233,7 +268,12 @@ Event::Event(EventId id, std::shared_ptr<Object> source, int data, const iVec2& 
 
 bool Event::Emit(bool queue) const
 {
-    return GameEngine::Get()->events->Emit(*this, queue);
+    return GameEngine::Get()->events->Emit(*this, queue, nullptr);
+}
+
+void Event::ListHoldings(Holdings& holdings) const
+{
+    holdings.Add(source, extra);
 }
 
 bool EmitEvent(EventId id, const std::shared_ptr<Object>& source, int data, int x, int y, int width, int height,
@@ -244,21 +284,52 @@ bool EmitEvent(EventId id, const std::shared_ptr<Object>& source, int data, int 
     return event.Emit(queue);
 }
 
-void AddListener(EventId id, const std::shared_ptr<Object>& source, std::function<bool(const Event& event)> function,
-                 bool mainthread)
+bool ReportEvent(const Event& event, bool queue, std::shared_ptr<Object> Event::*subject)
 {
-    GameEngine::Get()->events->registry.Add(id, source, { 0, std::move(function), mainthread });
+    return GameEngine::Get()->events->Emit(event, queue, subject);
+}
+
+void AddListener(EventId id, const std::shared_ptr<Object>& source, std::function<bool(const Event& event)> function,
+                 bool mainthread, const std::shared_ptr<Object>& owner)
+{
+    Listener listener{ 0, std::move(function), mainthread, std::nullopt };
+    if (owner) listener.owner = owner;
+    GameEngine::Get()->events->Listen(id, source.get(), std::move(listener));
+}
+
+static std::vector<const ScriptListener*> FindScriptListeners(const Object& source)
+{
+    std::vector<const ScriptListener*> found;
+    for (const auto& listener : GameEngine::Get()->events->registry.Find(source))
+        if (const auto* script = listener->function.target<ScriptListener>()) found.push_back(script);
+    return found;
+}
+
+bool HasScriptListener(const Object& source)
+{
+    return !FindScriptListeners(source).empty();
+}
+
+void ListListeners(const Object& source, Holdings& holdings)
+{
+    for (const ScriptListener* listener : FindScriptListeners(source))
+        holdings.Add(listener->function, listener->extra);
+}
+
+void DropListeners(const Object& source)
+{
+    GameEngine::Get()->events->registry.Drop(source);
 }
 
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, EventFunction callback,
                  const std::shared_ptr<Object>& extra)
 {
-    AddListener(id, source,
-                [callback, extra = std::weak_ptr(extra), hasextra = extra != nullptr](const Event& event)
-                {
-                    const std::shared_ptr<Object> living = extra.lock();
-                    return (hasextra && !living) || callback(event, living);
-                });
+    const auto call = [callback, extra = std::weak_ptr(extra), hasextra = extra != nullptr](const Event& event)
+    {
+        const std::shared_ptr<Object> living = extra.lock();
+        return (hasextra && !living) || callback(event, living);
+    };
+    AddListener(id, source, call, false, extra);
 }
 
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, std::function<void()> callback)
@@ -287,7 +358,11 @@ Event WaitEvent()
     while (true)
     {
         events.TakeHandedOver();
-        if (std::optional<Event> event = events.queue.Take()) return *std::move(event);
+        std::optional<Event> event;
+        while (std::optional<WaitingEvent> item = event ? std::nullopt : events.queue.Take()) event = item->Take();
+        const bool promised = std::exchange(events.promised, false);
+        if (event) return *std::move(event);
+        if (promised) return Event(); // what PeekEvent has seen is gone, and no other may ever come
         Platform::Pump(true);
     }
 }
@@ -297,9 +372,14 @@ bool PeekEvent()
     GameEngine* engine = GameEngine::Get();
     Core::EventSystem& events = *engine->events;
     if (!engine->IsMainThread()) return false;
+    const auto hasnext = [&]
+    {
+        while (events.queue.IsNextGone()) events.queue.Take();
+        return events.queue.GetSize() > 0;
+    };
     events.TakeHandedOver();
-    if (events.queue.GetSize() == 0) Platform::PumpAll();
-    return events.queue.GetSize() > 0;
+    if (!hasnext()) Platform::PumpAll();
+    return events.promised = hasnext();
 }
 
 void FlushEvents()
@@ -317,7 +397,9 @@ void FlushEvents()
 
 void ClearQueuedEvents()
 {
-    GameEngine::Get()->events->queue.Clear();
+    Core::EventSystem& events = *GameEngine::Get()->events;
+    events.queue.Clear();
+    events.promised = false;
 }
 
 }

@@ -84,6 +84,7 @@ struct Event
     bool Emit(bool queue = true) const;
 
     LuaObject Debug(lua_State* L) const;
+    void ListHoldings(Holdings& holdings) const;
     static void BindClass(lua_State* L);
 };
 
@@ -95,8 +96,12 @@ bool EmitEvent(EventId id, const std::shared_ptr<Object>& source = nullptr, int 
                int width = 0, int height = 0, const std::shared_ptr<Object>& extra = nullptr,
                const WString& text = WString(), bool queue = true, void* pointer = nullptr);
 
+/// The same for what the engine itself tells. While such an event waits in the queue it does not keep its subject, its
+/// source or its extra object: it goes with that.
+bool ReportEvent(const Event& event, bool queue = true, std::shared_ptr<Object> Event::*subject = &Event::source);
+
 /// Listeners stay for as long as their source lives; an empty source means every source. The extra object is held
-/// weakly: once it is gone, the listener is passed over.
+/// weakly: the listener goes with it.
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, EventFunction callback,
                  const std::shared_ptr<Object>& extra = nullptr);
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, const LuaFunction& function,
@@ -105,8 +110,22 @@ void ListenEvent(EventId id, const std::shared_ptr<Object>& source, std::functio
 
 /// What the forms above come down to. With `mainthread` the function runs on the main thread only, as script listeners
 /// do: an event from another thread reaches it with the next `WaitEvent` or `PeekEvent`, which then queues the event.
+/// A listener that is given an owner goes with that, too.
 void AddListener(EventId id, const std::shared_ptr<Object>& source, std::function<bool(const Event& event)> function,
-                 bool mainthread = false);
+                 bool mainthread = false, const std::shared_ptr<Object>& owner = nullptr);
+
+/// A script's function as a listener.
+struct ScriptListener
+{
+    LuaFunction function;
+    LuaObject extra;
+
+    bool operator()(const Event& event) const;
+};
+
+bool HasScriptListener(const Object& source);
+void ListListeners(const Object& source, Holdings& holdings); ///< what its script listeners hold
+void DropListeners(const Object& source);                     ///< for the end of the object
 
 // For the main thread; elsewhere they find no event.
 Event WaitEvent();        ///< the oldest queued event; sleeps until there is one. An empty event inside of a listener

@@ -38,6 +38,7 @@ void Timer::Stop()
     engine->timers.erase(id);
     engine->timerids.Free(id - 1);
     id = -1;
+    self = LuaObject();
 }
 
 std::shared_ptr<Core::Clock> CreateClock(int frequency)

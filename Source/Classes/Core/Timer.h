@@ -10,7 +10,8 @@ namespace Corvane
 ///     auto timer = CreateTimer(50);
 ///     while (timer->ticks < 10) WaitEvent();
 ///
-/// Ticks are merged: a slow consumer finds one waiting, never a backlog. Timers belong to the main thread.
+/// Ticks are merged: a slow consumer finds one waiting, never a backlog. A timer that ticks for a script's function
+/// needs no other owner. Timers belong to the main thread.
 class Timer : public Object
 {
 public:
@@ -19,6 +20,7 @@ public:
     /// Ends the ticks; one that is already waiting is taken back too.
     void Stop();
 
+    void Dropped() override;
     static void BindClass(lua_State* L);
 
     int64_t ticks = 0;
@@ -27,7 +29,8 @@ public:
 private:
     friend std::shared_ptr<Timer> CreateTimer(int milliseconds);
 
-    int id = -1; // the platform's timer, -1 when it does not run
+    int id = -1;    // the platform's timer, -1 when it does not run
+    LuaObject self; // while it runs for a script that has dropped it
 };
 
 /// Empty when there is no display.

@@ -111,7 +111,7 @@ void Component::Listen(int id, const std::shared_ptr<Object>& source)
         const auto component = self.lock();
         return !component || !component->enabled || component->ProcessEvent(event);
     };
-    AddListener(static_cast<EventId>(id), source, deliver, true);
+    AddListener(static_cast<EventId>(id), source, deliver, true, Self());
 }
 
 // Properties

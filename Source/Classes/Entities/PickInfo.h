@@ -48,6 +48,7 @@ struct PickInfo
     std::shared_ptr<Mesh> GetMesh() const { return mesh; }
     std::shared_ptr<Face> GetFace() const { return face.lock(); }
 
+    void ListHoldings(Holdings& holdings) const;
     static void BindClass(lua_State* L);
 
     bool success = false;

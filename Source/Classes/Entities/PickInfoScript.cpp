@@ -1,6 +1,7 @@
 #include "Entities/PickInfo.h"
 
 #include "Brushes/Face.h"
+#include "Core/Holdings.h"
 #include "Entities/Entity.h"
 #include "Models/Mesh.h"
 #include "Scripting/Binding/LuaBind.h"
@@ -19,6 +20,11 @@ bool PickInfo::SolPickWrapper::Filter(std::shared_ptr<Entity> entity, std::share
     const auto answer = results.empty() ? std::nullopt : LuaRead<bool>(L, results[0]);
     if (!answer) ReportLuaError("A pick filter must return true or false.");
     return answer.value_or(false);
+}
+
+void PickInfo::ListHoldings(Holdings& holdings) const
+{
+    holdings.Add(entity, mesh);
 }
 
 void PickInfo::BindClass(lua_State* L)

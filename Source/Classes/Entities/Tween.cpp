@@ -54,7 +54,9 @@ void Tween::Update()
                       : t > 0 ? Mix(property.start, property.end, t)
                               : property.start);
     }
-    if (finished) EmitEvent(EVENT_TWEENEND, Self(), 0, 0, 0, 0, 0, std::exchange(entity, nullptr));
+    if (!finished) return;
+    const Event event(EVENT_TWEENEND, Self(), 0, iVec2(0, 0), iVec2(0, 0), std::exchange(entity, nullptr));
+    ReportEvent(event, true, &Event::extra);
 }
 
 void Tween::Stop()

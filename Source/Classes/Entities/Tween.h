@@ -43,6 +43,7 @@ public:
     TweenProperty& AddProperty(int property, const Vec3& value, int interpolation = TWEEN_LINEAR);
     TweenProperty& AddProperty(int property, const Vec4& value, int interpolation = TWEEN_LINEAR);
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     uint64_t starttime = 0, endtime = 0; // milliseconds of world time

@@ -1,4 +1,6 @@
 #include "Core/Event.h"
+#include "Core/Holdings.h"
+#include "Entities/Entity.h"
 #include "Entities/Tween.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -20,6 +22,12 @@ std::shared_ptr<Tween> Create(LuaCast<Object> target, int duration, int property
     return CreateTween(target.object, duration, property, value, interpolation);
 }
 
+}
+
+void Tween::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(entity);
 }
 
 void Tween::BindClass(lua_State* L)

@@ -216,7 +216,7 @@ std::shared_ptr<FileSystemWatcher> CreateFileSystemWatcher(const WString& path, 
     {
         constexpr EventId ids[] = { EVENT_FILECREATE, EVENT_FILEDELETE, EVENT_FILECHANGE };
         if (const auto source = weak.lock())
-            EmitEvent(ids[static_cast<int>(change)], source, 0, 0, 0, 0, 0, nullptr, file);
+            ReportEvent({ ids[static_cast<int>(change)], source, 0, iVec2(0, 0), iVec2(0, 0), nullptr, WString(file) });
     };
     watcher->watcher = Platform::FolderWatcher::Start(Core::GetDiskPath(path), watchsubfolders, report);
     return watcher->watcher ? watcher : nullptr;

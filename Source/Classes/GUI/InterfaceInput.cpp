@@ -188,12 +188,12 @@ void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
     {
         previous->LoseFocus();
         RedrawFocus(*previous);
-        EmitEvent(EVENT_WIDGETLOSEFOCUS, previous);
+        ReportEvent({ EVENT_WIDGETLOSEFOCUS, previous });
     }
     if (!target || focus.lock() != target) return; // a listener gave it to somebody else
     target->GainFocus();
     RedrawFocus(*target);
-    EmitEvent(EVENT_WIDGETGAINFOCUS, target);
+    ReportEvent({ EVENT_WIDGETGAINFOCUS, target });
 }
 
 std::shared_ptr<Widget> Interface::GetFocus()

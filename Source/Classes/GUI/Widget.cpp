@@ -82,7 +82,7 @@ void Widget::Join(const std::shared_ptr<Interface>& gui, const WString& text, in
 
 bool Widget::Emit(EventId id, int data, int x, int y, const std::shared_ptr<Object>& extra, const WString& text)
 {
-    return EmitEvent(id, Self(), data, x, y, 0, 0, extra, text);
+    return ReportEvent({ id, Self(), data, iVec2(x, y), iVec2(0, 0), extra, text });
 }
 
 // Text and picture

@@ -19,6 +19,8 @@ enum WidgetState : int32_t
 class WidgetItem : public Object
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     WString text;
     std::shared_ptr<Icon> icon;
     std::shared_ptr<Pixmap> pixmap;

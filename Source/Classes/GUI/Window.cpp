@@ -289,6 +289,7 @@ void Window::SetHidden(bool hide)
         Platform::HideWindow(handle);
         FlushKeys();
         mousedown = mousehit = {};
+        kept.clear();
         return;
     }
     Paint(0, 0, clientsize.x, clientsize.y); // into the back buffer, so that it appears with its content
@@ -310,6 +311,13 @@ bool Window::Closed()
 void Window::Close()
 {
     closed = true;
+    Dismiss();
+}
+
+void Window::Dismiss()
+{
+    dismissed = true;
+    kept.clear();
 }
 
 void Window::PollMessages()
@@ -375,9 +383,9 @@ void Window::ReleaseInput()
     FlushKeys();
     FlushMouse();
     for (size_t i = 0; i < keys.size(); ++i)
-        if (keys[i]) EmitEvent(EVENT_KEYUP, Self(), static_cast<int>(i));
+        if (keys[i]) ReportEvent({ EVENT_KEYUP, Self(), static_cast<int>(i) });
     for (size_t i = 0; i < buttons.size(); ++i)
-        if (buttons[i]) EmitEvent(EVENT_MOUSEUP, Self(), static_cast<int>(i));
+        if (buttons[i]) ReportEvent({ EVENT_MOUSEUP, Self(), static_cast<int>(i) });
 }
 
 Vec3 Window::GetMouseAxis(int divisor)

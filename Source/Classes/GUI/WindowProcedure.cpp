@@ -34,7 +34,7 @@ void TickTimer(int id)
     const auto& timers = GameEngine::Get()->timers;
     const auto entry = timers.find(id);
     const auto timer = entry == timers.end() ? nullptr : entry->second.lock();
-    if (timer) EmitEvent(EVENT_TIMERTICK, timer, static_cast<int>(++timer->ticks));
+    if (timer) ReportEvent({ EVENT_TIMERTICK, timer, static_cast<int>(++timer->ticks) });
 }
 
 }
@@ -99,7 +99,7 @@ void Window::DispatchToInterfaces(int id, int data, int x, int y, int width, int
     for (const std::weak_ptr<Interface>& weak : std::vector(interfaces)) // handlers may open and close some
         if (const auto gui = weak.lock(); gui && !gui->GetFlag())
             gui->ProcessEvent(id, self, data, x, y, width, height);
-    EmitEvent(static_cast<EventId>(id), self, data, x, y, width, height);
+    ReportEvent({ static_cast<EventId>(id), self, data, iVec2(x, y), iVec2(width, height) });
 }
 
 void Window::Procedure::Handle(Window& window, const Message& message)
@@ -119,8 +119,8 @@ void Window::Procedure::Handle(Window& window, const Message& message)
         return window.Paint(message.area.x, message.area.y, message.area.width, message.area.height);
     case MessageType::CLOSE:
         window.closed = true;
-        EmitEvent(EVENT_WINDOWCLOSE, window.Self());
-        return;
+        ReportEvent({ EVENT_WINDOWCLOSE, window.Self() });
+        return window.Dismiss();
     case MessageType::SCALE: return ScaleChanged(window, message);
     case MessageType::FRAME_PRESS: return window.DispatchToInterfaces(EVENT_WINDOWFRAMEACTION);
     case MessageType::RESHAPE_BEGIN: return ReshapeBegins(window);
@@ -153,8 +153,7 @@ void Window::Procedure::Moved(Window& window, const Message& message)
     const iVec2 center = window.position + window.size / 2;
     if (const auto display = GetDisplayAtPoint(center.x, center.y)) window.display = display;
     window.dragging.moved = true;
-    EmitEvent(EVENT_WINDOWMOVE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, WString(),
-              false);
+    ReportEvent({ EVENT_WINDOWMOVE, window.Self(), 0, iVec2(message.position.x, message.position.y) }, false);
 }
 
 void Window::Procedure::Resized(Window& window, const Message& message)
@@ -183,7 +182,7 @@ void Window::Procedure::Resized(Window& window, const Message& message)
 void Window::Procedure::FocusGained(Window& window)
 {
     if (window.style & WINDOW_FULLSCREEN) Platform::CaptureSuperKey(window.handle, GameEngine::Get()->suppresssuperkey);
-    EmitEvent(EVENT_WINDOWSELECT, window.Self());
+    ReportEvent({ EVENT_WINDOWSELECT, window.Self() });
 }
 
 void Window::Procedure::FocusLost(Window& window)
@@ -200,7 +199,8 @@ void Window::Procedure::ScaleChanged(Window& window, const Message& message)
     for (const std::shared_ptr<Display>& display : GetDisplays())
         if (display->GetMonitor() == monitor) window.display = display;
     const auto [x, y, width, height] = message.area;
-    EmitEvent(EVENT_WINDOWDPICHANGED, window.Self(), Round(message.code / 0.96f), x, y, width, height);
+    ReportEvent(
+        { EVENT_WINDOWDPICHANGED, window.Self(), Round(message.code / 0.96f), iVec2(x, y), iVec2(width, height) });
 }
 
 void Window::Procedure::ReshapeBegins(Window& window)
@@ -215,10 +215,9 @@ void Window::Procedure::ReshapeEnds(Window& window)
     window.DispatchToInterfaces(EVENT_WINDOWSIZEMOVEEND);
     const iVec2 position = window.GetPosition(), size = window.GetSize(), inside = window.ClientSize();
     const std::shared_ptr<Object> self = window.Self();
-    if (before.resized || size != before.size)
-        EmitEvent(EVENT_WINDOWSIZE, self, 0, position.x, position.y, size.x, size.y);
-    if (before.moved || position != before.position) EmitEvent(EVENT_WINDOWMOVE, self, 0, position.x, position.y);
-    if (before.painted) EmitEvent(EVENT_WINDOWPAINT, self, 0, 0, 0, inside.x, inside.y);
+    if (before.resized || size != before.size) ReportEvent({ EVENT_WINDOWSIZE, self, 0, position, size });
+    if (before.moved || position != before.position) ReportEvent({ EVENT_WINDOWMOVE, self, 0, position });
+    if (before.painted) ReportEvent({ EVENT_WINDOWPAINT, self, 0, iVec2(0, 0), inside });
 }
 
 void Window::Procedure::PointerMoved(Window& window, const iVec2& position)
@@ -236,7 +235,7 @@ void Window::Procedure::PointerLeft(Window& window)
     const auto [x, y, wheel] = window.GetMousePosition();
     const bool covered = x >= 0 && y >= 0 && x < window.clientsize.x && y < window.clientsize.y;
     if (covered) // by another window, such as an open list: no widget is under the mouse
-        EmitEvent(EVENT_MOUSEMOVE, window.Self(), 0, x, y);
+        ReportEvent({ EVENT_MOUSEMOVE, window.Self(), 0, iVec2(x, y) });
     else
         window.DispatchToInterfaces(EVENT_MOUSEMOVE, 0, x, y);
 }
@@ -284,7 +283,7 @@ void Window::Procedure::WheelTurned(Window& window, const Message& message)
 
     if (const int hundredths = Round(100 * (window.wheel - old)))
     {
-        EmitEvent(EVENT_SMOOTHSCROLL, window.Self(), hundredths);
+        ReportEvent({ EVENT_SMOOTHSCROLL, window.Self(), hundredths });
         window.DispatchToInterfaces(EVENT_SMOOTHSCROLL, hundredths, pointer.x, pointer.y);
     }
     if (const int notches = Round(window.wheel) - Round(old))
@@ -311,15 +310,16 @@ void Window::Procedure::KeyReleased(Window& window, int key)
 
 void Window::Procedure::FilesDropped(Window& window, const Message& message)
 {
+    const iVec2 position(message.position.x, message.position.y);
     for (const std::u16string& file : message.files)
-        EmitEvent(EVENT_DROPFILE, window.Self(), 0, message.position.x, message.position.y, 0, 0, nullptr, file);
+        ReportEvent({ EVENT_DROPFILE, window.Self(), 0, position, iVec2(0, 0), nullptr, file });
 }
 
 void Window::Procedure::DataReceived(Window& window, const Message& message)
 {
     const std::shared_ptr<Buffer> buffer = CreateBuffer(message.bytes.size());
     if (!message.bytes.empty()) buffer->Poke(0, message.bytes.data(), message.bytes.size());
-    EmitEvent(EVENT_COPYDATA, window.Self(), message.code, 0, 0, 0, 0, buffer);
+    ReportEvent({ EVENT_COPYDATA, window.Self(), message.code, iVec2(0, 0), iVec2(0, 0), buffer });
 }
 
 }

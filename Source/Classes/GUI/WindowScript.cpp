@@ -1,8 +1,14 @@
 #include "GUI/Window.h"
 
+#include "Core/Holdings.h"
 #include "GUI/Display.h"
+#include "GUI/Interface.h"
+#include "GUI/Widget.h"
 #include "Graphics/Materials/Framebuffer.h"
 #include "Scripting/Binding/LuaBind.h"
+#include "Scripting/VirtualMachine.h"
+
+#include <algorithm>
 
 namespace Corvane
 {
@@ -56,6 +62,28 @@ LuaObject Window::Debug(lua_State* L) const
         .Set("position", position)
         .Set("size", size)
         .Set("style", style);
+}
+
+static bool IsHeard(const Widget& widget)
+{
+    const auto isheard = [](const std::shared_ptr<Widget>& kid) { return IsHeard(*kid); };
+    return HasScriptListener(widget) || std::any_of(widget.kids.begin(), widget.kids.end(), isheard);
+}
+
+void Window::Dropped()
+{
+    if (dismissed || hidden || !kept.empty()) return;
+    lua_State* L = GetLuaState();
+    for (const std::weak_ptr<Interface>& weak : interfaces)
+        if (const auto gui = weak.lock(); gui && gui->background && IsHeard(*gui->background))
+            kept.push_back(LuaWrap(L, gui));
+    if (!kept.empty() || HasScriptListener(*this)) kept.push_back(LuaWrap(L, Self()));
+}
+
+void Window::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(kids);
 }
 
 void Window::BindClass(lua_State* L)

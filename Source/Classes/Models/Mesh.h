@@ -184,6 +184,7 @@ public:
 
     LuaObject Debug(lua_State* L) const override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     const int type; // a MeshPrimitives

@@ -1,5 +1,6 @@
 #include "Models/Mesh.h"
 
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -94,6 +95,12 @@ LuaObject Mesh::Debug(lua_State* L) const
         .Set("indices", indices)
         .Set("bounds", bounds)
         .Set("material", materials[0]);
+}
+
+void Mesh::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(materials, extra);
 }
 
 void Mesh::BindClass(lua_State* L)

@@ -51,6 +51,7 @@ public:
     bool IsInCrowd() const { return crowdindex >= 0; }
     void Sync(); ///< the mesh's call after each step of the crowd
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     const std::shared_ptr<NavMesh> navmesh;

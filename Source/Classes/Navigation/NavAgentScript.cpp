@@ -1,10 +1,17 @@
 #include "Navigation/NavAgent.h"
 
+#include "Core/Holdings.h"
 #include "Navigation/NavMesh.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {
+
+void NavAgent::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(navmesh);
+}
 
 void NavAgent::BindClass(lua_State* L)
 {

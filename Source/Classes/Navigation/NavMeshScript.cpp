@@ -1,10 +1,18 @@
 #include "Navigation/NavMesh.h"
 
+#include "Core/Holdings.h"
+#include "Graphics/Materials/Material.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
 namespace Corvane
 {
+
+void NavMesh::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(world, facematerial, linematerial);
+}
 
 void NavMesh::BindClass(lua_State* L)
 {

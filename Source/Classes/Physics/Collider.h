@@ -32,6 +32,7 @@ public:
     using Polygon = std::vector<Vec3>;
 
     ~Collider() override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override;

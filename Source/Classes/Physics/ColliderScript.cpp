@@ -1,4 +1,5 @@
 #include "Models/Mesh.h"
+#include "Core/Holdings.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
 #include "Scripting/Binding/LuaBind.h"
@@ -67,6 +68,12 @@ ColliderPointer CreateTriangles(const std::shared_ptr<Source>& source, Flag opti
     return CreateMeshCollider(source, optimize != 0);
 }
 
+}
+
+void Collider::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(sourcemeshes, parts, debugmeshes);
 }
 
 void Collider::BindClass(lua_State* L)

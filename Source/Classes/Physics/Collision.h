@@ -57,6 +57,7 @@ enum ColliderShape : int32_t
 /// One point at which two shapes touch.
 struct Collision
 {
+    void ListHoldings(Holdings& holdings) const;
     static void BindClass(lua_State* L);
 
     std::array<std::shared_ptr<Entity>, 2> entity; // the one that was tested, the one that it touches

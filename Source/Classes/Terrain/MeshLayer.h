@@ -58,6 +58,7 @@ public:
     MeshLayer(); ///< see Terrain::AddMeshLayer
     ~MeshLayer() override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // Variations.

@@ -1,9 +1,18 @@
+#include "Core/Holdings.h"
+#include "Models/Mesh.h"
 #include "Models/Model.h"
+#include "Physics/Collider.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Terrain/MeshLayer.h"
 
 namespace Corvane
 {
+
+void MeshLayer::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    for (const MeshSubLayer& variation : variations) holdings.Add(variation.lods, variation.collider);
+}
 
 void MeshLayer::BindClass(lua_State* L)
 {

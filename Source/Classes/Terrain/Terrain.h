@@ -188,6 +188,7 @@ public:
     std::shared_ptr<Render::RenderTerrain> GetRenderTerrain() const;
     const std::shared_ptr<Collider>& GetHeightField() const { return heightfield; }
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // For reading.

@@ -1,7 +1,10 @@
 #include "Terrain/Terrain.h"
 
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
 #include "Scripting/Binding/LuaBind.h"
+#include "Terrain/MeshLayer.h"
+#include "Terrain/TerrainGround.h"
 #include "World/World.h"
 
 namespace Corvane
@@ -44,6 +47,14 @@ Vec2 GetLimits(const Vec3& constraints)
     return { constraints.x, constraints.y };
 }
 
+}
+
+void Terrain::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    holdings.Add(meshlayers);
+    if (ground.use_count() > 1) return; // shared: nobody's own
+    for (const TerrainLayer& layer : ground->layers) holdings.Add(layer.material);
 }
 
 void Terrain::BindClass(lua_State* L)

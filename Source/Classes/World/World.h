@@ -146,6 +146,7 @@ public:
     using Object::AddHook;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     std::vector<Collision> collisions; // of the last physics step

@@ -1,7 +1,12 @@
 #include "World/World.h"
 
+#include "Core/Holdings.h"
+#include "Entities/Cameras/Camera.h"
 #include "Entities/Entity.h"
+#include "Entities/Tween.h"
 #include "Graphics/Materials/Framebuffer.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/PostEffect.h"
 #include "Graphics/Materials/Texture.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
@@ -67,6 +72,13 @@ void World::ForEachEntityInArea(const Aabb& area, const LuaFunction& function, s
 {
     const auto callback = std::make_shared<ScriptCallback>(function, LuaWrap(GetLuaState(), extra));
     ForEachEntityInArea(area, ScriptCallback::Visit, callback);
+}
+
+void World::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(tweens, collisions, cameradefaults.posteffects, linkedworlds, environmentmaps, skymaterial,
+                 eyecameras);
 }
 
 LuaObject World::Debug(lua_State* L) const

@@ -47,6 +47,7 @@ public:
     Camera();
     ~Camera() override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // Projection

@@ -1,5 +1,6 @@
 #include "Entities/Cameras/Camera.h"
 
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/PostEffect.h"
 #include "Graphics/Materials/Texture.h"
@@ -135,6 +136,13 @@ static void BindEffects(CameraClass& camera)
                   &SetUniform<iVec2>, &SetUniform<iVec3>, &SetUniform<iVec4>, &ClearUniform,
                   &SetUniform<std::shared_ptr<Texture>>, &SetUniform<std::shared_ptr<Material>>,
                   &SetUniform<std::shared_ptr<Entity>>);
+}
+
+void Camera::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    holdings.Add(rendertarget);
+    for (const Effect& entry : posteffects) holdings.Add(entry.effect);
 }
 
 void Camera::BindClass(lua_State* L)

@@ -23,6 +23,7 @@ class Material;
 class Tile : public Object
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     LuaObject Debug(lua_State*) const override { return {}; }

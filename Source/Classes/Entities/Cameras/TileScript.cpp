@@ -1,12 +1,20 @@
 #include "Entities/Cameras/Tile.h"
 
+#include "Core/Holdings.h"
 #include "Entities/Cameras/Camera.h"
 #include "Graphics/Font.h"
 #include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
 {
+
+void Tile::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(mesh, material);
+}
 
 void Tile::BindClass(lua_State* L)
 {

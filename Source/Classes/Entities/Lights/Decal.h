@@ -19,6 +19,7 @@ class Decal : public Entity
 public:
     Decal();
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void SetArea(float width, float height);

@@ -1,5 +1,6 @@
 // The lights, the probe and the decal for scripts.
 
+#include "Core/Holdings.h"
 #include "Entities/Lights/BoxLight.h"
 #include "Entities/Lights/Decal.h"
 #include "Entities/Lights/DirectionalLight.h"
@@ -89,6 +90,12 @@ void Probe::BindClass(lua_State* L)
                       { "CUBEMAP_NEGATIVEZ", CUBEMAP_NEGATIVEZ } });
     LuaClass<Probe, Entity, Object>(L, "ProbeClass").Remove("new").Method("SetFadeDistance", &Probe::SetFadeDistance);
     LuaGlobalOverload(L, "CreateProbe", [](LuaCast<World> world) { return CreateProbe(world); });
+}
+
+void Decal::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    holdings.Add(material);
 }
 
 void Decal::BindClass(lua_State* L)

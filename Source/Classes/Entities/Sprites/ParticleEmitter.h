@@ -51,6 +51,7 @@ class ParticleEmitter : public Entity
 public:
     static constexpr int MaxParticles = 1 << 22;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // Emission

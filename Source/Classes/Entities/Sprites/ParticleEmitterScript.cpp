@@ -1,6 +1,8 @@
 #include "Entities/Sprites/ParticleEmitter.h"
 
+#include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
@@ -77,6 +79,12 @@ static void BindParticle(lua_State* L)
         .Field("rotationspeed", &Particle::rotationspeed)
         .Field("startradius", &Particle::startradius)
         .Field("endradius", &Particle::endradius);
+}
+
+void ParticleEmitter::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    holdings.Add(emissionsource, mesh);
 }
 
 void ParticleEmitter::BindClass(lua_State* L)

@@ -23,6 +23,7 @@ namespace Corvane
 class Sprite : public Entity
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void SetViewMode(SpriteViewMode mode);

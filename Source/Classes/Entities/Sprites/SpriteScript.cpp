@@ -1,5 +1,6 @@
 #include "Entities/Sprites/Sprite.h"
 
+#include "Core/Holdings.h"
 #include "Files/Stream.h"
 #include "Graphics/Font.h"
 #include "Models/Mesh.h"
@@ -8,6 +9,12 @@
 
 namespace Corvane
 {
+
+void Sprite::ListHoldings(Holdings& holdings) const
+{
+    Entity::ListHoldings(holdings);
+    if (shape.use_count() == 1) holdings.Add(shape->mesh);
+}
 
 void Sprite::BindClass(lua_State* L)
 {

@@ -211,7 +211,7 @@ void Menu::Choose()
     const auto root = GetRootMenu();
     const auto extra = Interface::popupmenu == root ? popupextra.lock() : nullptr;
     root->ClosePopup();
-    Emit(EVENT_WIDGETACTION, 0, 0, 0, extra);
+    EmitEvent(EVENT_WIDGETACTION, Self(), 0, 0, 0, 0, 0, extra); // nobody else may hold a context menu
 }
 
 // The menu bar

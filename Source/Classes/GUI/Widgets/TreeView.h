@@ -56,6 +56,7 @@ public:
     void SyncColor(int index) override;
     void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
+    void ListHoldings(Holdings& holdings) const override;
 
     void LoseFocus() override { EndDrag(); }
     void MouseMove(int x, int y) override;

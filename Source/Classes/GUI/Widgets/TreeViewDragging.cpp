@@ -137,10 +137,10 @@ void TreeView::MouseUp(int button, int x, int y)
         const iVec2 point = GetPosition(true) + iVec2(x, y);
         const auto widget = gui ? gui->GetWidgetAtPoint(point.x, point.y) : nullptr;
         const iVec2 place = widget ? point - widget->GetPosition(true) : point;
-        if (widget && widget != self) EmitEvent(EVENT_WIDGETDROP, dragged, 0, place.x, place.y, 0, 0, widget);
+        if (widget && widget != self) ReportEvent({ EVENT_WIDGETDROP, dragged, 0, place, iVec2(0, 0), widget });
     }
     else if (target)
-        EmitEvent(EVENT_WIDGETDROP, dragged, dropindex, 0, 0, 0, 0, target);
+        ReportEvent({ EVENT_WIDGETDROP, dragged, dropindex, iVec2(0, 0), iVec2(0, 0), target });
     else if (click && GetNodeAtPoint(x, y) == dragged)
         Choose(dragged, iVec2(x, y) + scrollbars.GetOffset(), false, false);
 }

@@ -1,4 +1,5 @@
 #include "GUI/Widgets/Button.h"
+#include "Core/Holdings.h"
 #include "GUI/Widgets/ComboBox.h"
 #include "GUI/Widgets/Label.h"
 #include "GUI/Widgets/ListBox.h"
@@ -30,6 +31,12 @@ static std::shared_ptr<Widget> CreateTextKind(const WString& text, int x, int y,
 {
     RequireParent(parent);
     return Create(text, x, y, width, height, parent, style);
+}
+
+void TreeView::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(root);
 }
 
 void Widget::BindKinds(lua_State* L)

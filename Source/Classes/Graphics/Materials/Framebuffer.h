@@ -27,6 +27,7 @@ public:
     ~Framebuffer() override;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     iVec2 GetSize();

@@ -1,5 +1,6 @@
 #include "Graphics/Materials/TextureBuffer.h"
 
+#include "Core/Holdings.h"
 #include "GUI/Window.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
@@ -13,6 +14,12 @@ LuaObject Framebuffer::Debug(lua_State* L) const
     return LuaTable(L, Object::Debug(L)).Set("size", window ? window->ClientSize() : size).Set("window", window);
 }
 
+void Framebuffer::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(window, captures);
+}
+
 void Framebuffer::BindClass(lua_State* L)
 {
     LuaClass<Framebuffer, Object>(L, "FramebufferClass")
@@ -23,6 +30,12 @@ void Framebuffer::BindClass(lua_State* L)
         .Method("Capture", &Framebuffer::Capture)
         .Method("GetCaptures", &Framebuffer::GetCaptures);
     LuaGlobal(L, "CreateFramebuffer", [](const std::shared_ptr<Window>& window) { return CreateFramebuffer(window); });
+}
+
+void TextureBuffer::ListHoldings(Holdings& holdings) const
+{
+    Framebuffer::ListHoldings(holdings);
+    holdings.Add(colorattachments, depthattachment);
 }
 
 /// Scripts count attachments and faces from 1.

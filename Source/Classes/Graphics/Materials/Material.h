@@ -40,6 +40,7 @@ public:
     ~Material() override;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override; ///< to what a file without any key describes

@@ -1,5 +1,6 @@
 #include "Graphics/Materials/Material.h"
 
+#include "Core/Holdings.h"
 #include "Graphics/Materials/PostEffect.h"
 #include "Graphics/Materials/ShaderFamily.h"
 #include "Graphics/Materials/Texture.h"
@@ -23,6 +24,12 @@ LuaObject Material::Debug(lua_State* L) const
         .Set("metalness", metalness)
         .Set("roughness", roughness)
         .Set("shaderfamily", shaderfamily);
+}
+
+void Material::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(textures);
 }
 
 /// Scripts count slots from 1.

@@ -20,6 +20,7 @@ class TextureBuffer : public Framebuffer
 public:
     static constexpr int ColorSlots = 6;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     /// False for a texture of another size than the buffer's.

@@ -81,6 +81,7 @@ public:
 
     LuaObject Debug(lua_State* L) const override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     // The pose, which every animation step writes, lies together.

@@ -1,5 +1,6 @@
 #include "Models/Animation/Bone.h"
 
+#include "Core/Holdings.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -19,6 +20,12 @@ LuaObject Bone::Debug(lua_State* L) const
         .Set("kids", kidlist)
         .Set("id", id)
         .Set("animations", animationlist);
+}
+
+void Bone::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(kids, storedobject);
 }
 
 void Bone::BindClass(lua_State* L)

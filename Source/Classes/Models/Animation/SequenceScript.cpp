@@ -30,6 +30,7 @@ constexpr LuaListType KEYFRAME_VIEW{
     SetKeyFrame,
     [](void*, size_t) -> void* { return nullptr; },
     nullptr,
+    nullptr,
 };
 
 LuaObject ViewKeyFrames(std::shared_ptr<Sequence> sequence, lua_State* L)

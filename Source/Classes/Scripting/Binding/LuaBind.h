@@ -368,6 +368,7 @@ private:
             LuaObjectType<T>();
         else if constexpr (!std::is_trivially_destructible_v<T>)
             type.destroy = [](void* box) { static_cast<LuaValueBox<T>*>(box)->value.~T(); };
+        if constexpr (!isobject) type.list = LuaGetLister<T>();
         return type;
     }
 

@@ -1,5 +1,6 @@
 #include "Scripting/Binding/LuaObjectWrapper.h"
 
+#include "Core/Holdings.h"
 #include "Scripting/Binding/LuaConvert.h"
 
 namespace Corvane
@@ -16,4 +17,9 @@ LuaObject LuaObjectWrapper::Unwrap(lua_State* L, const std::shared_ptr<Object>& 
     return wrapper ? wrapper->value : LuaWrap(L, object);
 }
 
+void LuaObjectWrapper::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(value);
+}
 }

@@ -20,6 +20,8 @@ public:
     /// The value that was wrapped; any other object as itself, none as nil.
     static LuaObject Unwrap(lua_State* L, const std::shared_ptr<Object>& object);
 
+    void ListHoldings(Holdings& holdings) const override;
+
     const LuaObject value;
 };
 

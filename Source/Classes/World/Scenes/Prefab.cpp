@@ -1,7 +1,11 @@
 #include "World/Scenes/Prefab.h"
 
+#include "Core/Holdings.h"
+#include "Entities/Entity.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
+#include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
 #include "World/Scenes/MapFile.h"
 #include "World/World.h"
 
@@ -88,6 +92,12 @@ bool Prefab::ReadLegacyMap(const std::shared_ptr<Stream>& file, int flags)
     else
         PrintAssetLine("Error: Failed to load prefab", path, CurrentDir());
     return false;
+}
+
+void Prefab::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(root, materials, meshes);
 }
 
 std::shared_ptr<Entity> Prefab::MakeInstance(std::shared_ptr<World> world, int flags, std::shared_ptr<Object> extra)

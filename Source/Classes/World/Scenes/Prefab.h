@@ -30,6 +30,7 @@ public:
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(std::shared_ptr<Stream>, int = LOAD_DEFAULT) override { return false; }
     std::shared_ptr<Asset> Copy() override { return nullptr; }
+    void ListHoldings(Holdings& holdings) const override;
 
     /// The root of a new instance, whose members have uuids of their own. Empty when the file gives none.
     std::shared_ptr<Entity> MakeInstance(std::shared_ptr<World> world, int flags, std::shared_ptr<Object> extra);
