@@ -208,6 +208,31 @@ TEST_F(Components, ListenOnlyWhileTheyHaveAnEntity)
     EXPECT_TRUE(passes(1));
 }
 
+TEST_F(Components, HearNothingOnceTheyAreRemoved)
+{
+    EXPECT_TRUE(Script(R"(
+        local source, calls = CreatePivot(world), 0
+        local function Count() calls = calls + 1 end
+        local e, other = CreatePivot(world), CreatePivot(world)
+        local button = other:AddComponent({ Press = function() end })
+        local class = { name = "Door", Open = Count, ProcessEvent = Count,
+            Start = function(self)
+                self:Listen(5000, source)
+                button:Connect(button.Press, self, self.Open)
+            end,
+            Update = function(self)
+                self.entity:RemoveComponent("Door")
+                self.entity.left = true -- it still knows where it was
+            end }
+        local door = e:AddComponent(class)
+        local function Call() calls = 0 EmitEvent(5000, source) button:FireOutputs("Press") return calls end
+        assert(Call() == 2)
+        world:Update()
+        assert(e.left and #e.components == 0 and Call() == 0)
+        other:AddComponent(door) -- a new one with the same fields
+        assert(Call() == 2))"));
+}
+
 TEST_F(Components, LoadAndSaveTheirProperties)
 {
     ASSERT_TRUE(Script(R"(

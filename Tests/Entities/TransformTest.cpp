@@ -332,6 +332,45 @@ TEST_F(Hierarchies, KidsThatAreOwnedElsewhereOutliveTheirAncestors)
     EXPECT_TRUE(kept.expired());
 }
 
+TEST_F(Hierarchies, WhatWasHiddenWithItsParentStaysSoWithoutIt)
+{
+    auto soldier = MakeSolid(Vec3(0, -1, 0));
+    const auto bar = MakeSolid(Vec3(0, 3, 0)), ghost = MakeSolid(Vec3(0, 6, 0)), lamp = Make(nullptr, Vec3(0, 9, 0));
+    const auto text = MakeSolid(Vec3(0, 9, 0));
+    text->SetParent(lamp);
+    for (const auto& part : { bar, ghost }) part->SetParent(Make(soldier)); // an arm that only he owns
+    lamp->SetParent(soldier);
+    ghost->SetHidden(true);
+    const auto shown = [&]
+    {
+        std::string names;
+        for (const auto& [entity, name] : { std::pair(bar, "bar "), { ghost, "ghost " }, { text, "text " } })
+        {
+            const Vec3 place = entity->GetPosition(true);
+            const bool picked = world->Pick(place + Vec3(5, 0, 0), place - Vec3(5, 0, 0)).success;
+            EXPECT_EQ(picked, !entity->GetHidden(true));
+            if (picked) names += name;
+        }
+        return names;
+    };
+    EXPECT_EQ(shown(), "bar text ");
+    soldier->SetHidden(true);
+    EXPECT_EQ(shown(), "");
+    soldier = nullptr;
+    EXPECT_EQ(shown(), "");
+    EXPECT_TRUE(bar->GetHidden() && lamp->GetHidden() && !text->GetHidden());
+
+    const auto ball = MakeSolid(bar->GetPosition() + Vec3(0, 1.2f, 0), Vec3(1), 1); // falls through
+    Step(30);
+    EXPECT_LT(ball->position.y, bar->position.y);
+
+    lamp->SetHidden(false);
+    EXPECT_EQ(shown(), "text ");
+    const auto next = Make();
+    for (const auto& part : { bar, ghost }) part->SetParent(next);
+    EXPECT_EQ(shown(), "bar text ");
+}
+
 TEST_F(Hierarchies, AChainOfAThousandAndAWorldThatIsGone)
 {
     const auto root = Make();

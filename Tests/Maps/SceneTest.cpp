@@ -488,6 +488,27 @@ TEST_F(Maps, AFailedLoadGivesTheWorldItsUuidsBack)
     EXPECT_EQ(world->GetEntity("1"), scene->entities[0]);
 }
 
+TEST_F(Maps, OfAMapThatWasLoadedTwiceTheWorldFindsWhatLives)
+{
+    constexpr const char* MAP = R"({ "uuid": "1", "kids": [ { "uuid": "2" } ] })";
+    auto first = LoadEntities(MAP), second = LoadEntities(MAP);
+    EXPECT_EQ(world->GetEntity("2"), second->GetEntity("2"));
+    second = nullptr;
+    EXPECT_TRUE(first->GetEntity("2"));
+    EXPECT_EQ(world->GetEntity("2"), first->GetEntity("2"));
+    second = LoadEntities(MAP);
+    first = nullptr;
+    EXPECT_EQ(world->GetEntity("1"), second->entities[0]);
+}
+
+TEST_F(Maps, ALoadedSceneKeepsNoKidThatHasLeftItsParent)
+{
+    const auto scene = LoadEntities(R"({ "uuid": "1", "kids": [ { "uuid": "2" } ] })");
+    scene->GetEntity("2")->SetParent(nullptr);
+    EXPECT_FALSE(scene->GetEntity("2") || world->GetEntity("2"));
+    EXPECT_EQ(world->GetEntities().size(), 1u);
+}
+
 TEST_F(Maps, NoValueOfAnotherTypeOrSizeDoesHarm)
 {
     auto level = MakeLevel();

@@ -142,8 +142,8 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     world->SetCollisionResponse(COLLISION_TRIGGER, COLLISION_PROP, COLLISION_DETECT);
     ball->RecordCollisions(true);
     Pass(0.5f);
-    ASSERT_EQ(world->collisions.size(), 2u);
-    for (const Collision& collision : world->collisions)
+    ASSERT_EQ(world->GetCollisions().size(), 2u);
+    for (const Collision& collision : world->GetCollisions())
     {
         if (collision.entity[0] == zone || collision.entity[1] == zone) continue;
         EXPECT_TRUE(Near(collision.position, { 2, 0, 1 }, 0.001f));
@@ -151,7 +151,7 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     }
     EXPECT_TRUE(Near(ball->GetPosition(), { 2, 0.5f, 1 }, 0.002f));
     ASSERT_TRUE(FallsAsleep());
-    EXPECT_TRUE(world->collisions.empty());
+    EXPECT_TRUE(world->GetCollisions().empty());
 }
 
 TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)

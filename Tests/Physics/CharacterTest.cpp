@@ -405,15 +405,16 @@ TEST(Character, PassesTriggersAndHiddenWallsButNotOthers)
     course.AddBlock({ 1, 0.3f, 2 }, { 2, 0.15f, 0 })->SetHidden(true);
     course.AddBlock({ 1, 3, 2 }, { 3, 1, 0 })->SetHidden(true);
     course.AddPlayer({ 5, 0, 0.3f })->SetMass(0);
-    const auto detections = [&] {
-        return std::ranges::count_if(course.world->collisions,
+    const auto detections = [&]
+    {
+        return std::ranges::count_if(course.world->GetCollisions(),
                                      [&](const Collision& c) { return c.entity[1] == trigger; });
     };
 
     course.Walk(1, 2);
     course.Walk(3, 0);
     EXPECT_EQ(detections(), 1);
-    EXPECT_EQ(course.world->collisions.size(), 2u); // with the floor
+    EXPECT_EQ(course.world->GetCollisions().size(), 2u); // with the floor
     EXPECT_NEAR(course.Where().y, 0, 0.001f);
     course.Walk(1.5f, 2);
     EXPECT_EQ(detections(), 0);

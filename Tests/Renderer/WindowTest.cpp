@@ -1,5 +1,8 @@
+#include "Entities/Lights/DirectionalLight.h"
 #include "Tests/Input.h"
 #include "Tests/Renderer/Props.h"
+
+#include <malloc.h>
 
 using namespace Corvane;
 using namespace Colors;
@@ -94,6 +97,28 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
+TEST_F(Windows, LeaveNoMemoryBehind)
+{
+    const auto show = [this](int count)
+    {
+        for (int i = 0; i < count; i++)
+        {
+            auto viewer = std::make_unique<Viewer>(100, 60);
+            const std::weak_ptr<Window> shown = viewer->window;
+            std::vector<std::shared_ptr<Entity>> suns;
+            while (suns.size() < 3) suns.push_back(CreateDirectionalLight(viewer->world));
+            const auto card = CreateCard(viewer->world, RED, { 0, 0, 3 });
+            EXPECT_TRUE(viewer->RenderUntil([](const Picture& picture) { return picture.Center().x > 0; }));
+            viewer = nullptr;
+            EXPECT_TRUE(RunUntil([&] { return shown.expired(); }));
+        }
+        const auto heap = mallinfo2();
+        return double(heap.uordblks + heap.hblkhd) / 1e6;
+    };
+    const double before = show(1);
+    EXPECT_LT(show(4), before + 300);
+}
+
 TEST_F(Windows, DrawingGoesOnWhenAFramebufferGetsItsWindowBack)
 {
     camera->SetClearColor(1, 0, 0);
@@ -103,6 +128,21 @@ TEST_F(Windows, DrawingGoesOnWhenAFramebufferGetsItsWindowBack)
     framebuffer->window = window;
     camera->SetClearColor(0, 1, 0);
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
+TEST_F(Windows, KeepTheirPictureThroughUpdatesWithoutFrames)
+{
+    camera->SetClearColor(1, 0, 0);
+    ASSERT_TRUE(ShowsColor(5, 5, RED));
+    camera->SetClearColor(0, 0, 1);
+    for (int step = 0; step < 300; step++)
+    {
+        for (int i = 0; i < 100; i++) camera->SetFog(i % 2);
+        world->Update();
+    }
+    EXPECT_LT(Render::RenderingThreadManager::Get().CountCommands(), 20000u);
+    EXPECT_TRUE(IsOnScreen(window, { 5, 5 }, RED));
+    EXPECT_TRUE(ShowsColor(5, 5, BLUE));
 }
 
 TEST_F(Windows, NothingIsCapturedOfAWorldThatIsGone)

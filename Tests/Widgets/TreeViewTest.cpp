@@ -276,6 +276,23 @@ TEST_F(TreeViewTest, TakesNodesOfOtherTreeViews)
     EXPECT_EQ(other->CountRows(), 4);
 }
 
+TEST_F(TreeViewTest, ForgetsWhatIsTakenOut)
+{
+    const auto tree = AddTree(TREEVIEW_MULTISELECT);
+    const Node a = Find(tree, u"a"), d = Find(tree, u"d"), below = std::static_pointer_cast<TreeViewNode>(a->kids[0]);
+    for (const Node& node : { a, below, d }) tree->SelectNode(node);
+    a->SetParent(nullptr); // with what lies below it
+    EXPECT_EQ(Selected(*tree), "d");
+    tree->SelectNode(below);
+    EXPECT_EQ(Selected(*tree), "d");
+    a->SetParent(tree->root);
+    tree->SelectNode(below);
+    EXPECT_EQ(tree->GetSelectedNode(), below);
+    a->ClearNodes();
+    EXPECT_EQ(Selected(*tree), "d");
+    EXPECT_EQ(below->GetParent(), nullptr);
+}
+
 /// As an application does it: the nodes go where they were dropped.
 TEST_F(TreeViewTest, TenThousandNodes)
 {
@@ -408,7 +425,7 @@ TEST_F(TreeViewTest, RefusesWhatMakesNoSense)
     tree->SelectNode(b);
     b->SetParent(nullptr);
     EXPECT_EQ(tree->CountRows(), 4);
-    EXPECT_EQ(tree->GetSelectedNode(), b); // for as long as somebody holds it
+    EXPECT_EQ(tree->GetSelectedNode(), nullptr);
     tree->root->ClearNodes();
     EXPECT_EQ(tree->CountRows(), 0);
     Settle();

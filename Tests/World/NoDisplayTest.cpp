@@ -60,6 +60,12 @@ void Require(bool condition, const char* what)
         world->Update();
         world->Render(target);
     }
+    for (size_t step = 0; step < 3 * STEPS; step++) // as in a window that is minimised
+    {
+        for (size_t i = 0; i < CHANGES; i++) dancer.model->SetFog(i % 2);
+        world->Update();
+    }
+    Require(GameEngine::Get()->renderingmanager->CountCommands() < CHANGES * STEPS, "commands pile up between frames");
     std::cerr << "done";
     EndProcess(0);
 }

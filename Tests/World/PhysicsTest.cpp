@@ -35,10 +35,10 @@ TEST_F(WorldTest, BothSidesHearOfAContactUnlessOneIsGone)
     const auto floor = MakeFloor();
     auto box = MakeBox(Vec3(0, 1, 0), 1);
     const auto below = AddBehaviour(floor), above = AddBehaviour(box);
-    for (int i = 0; i < 120 && world->collisions.empty(); i++) world->Update();
-    ASSERT_FALSE(world->collisions.empty());
-    EXPECT_THAT(world->collisions[0].entity, testing::UnorderedElementsAre(floor, box));
-    EXPECT_NEAR(world->collisions[0].position.y, 0, 0.1f);
+    for (int i = 0; i < 120 && world->GetCollisions().empty(); i++) world->Update();
+    ASSERT_FALSE(world->GetCollisions().empty());
+    EXPECT_THAT(world->GetCollisions()[0].entity, testing::UnorderedElementsAre(floor, box));
+    EXPECT_NEAR(world->GetCollisions()[0].position.y, 0, 0.1f);
     EXPECT_THAT(below->touched, Contains(box.get()));
     EXPECT_THAT(above->touched, Contains(floor.get()));
 
@@ -47,11 +47,14 @@ TEST_F(WorldTest, BothSidesHearOfAContactUnlessOneIsGone)
 
     box->AddForce(0, -10, 0);
     world->Update();
-    world->collisions.clear();
+    ASSERT_FALSE(world->GetCollisions().empty());
+    const std::weak_ptr gone = box;
     box = nullptr;
+    EXPECT_TRUE(gone.expired());
+    EXPECT_THAT(world->GetCollisions(), IsEmpty());
     below->touched.clear();
     world->Update();
-    EXPECT_THAT(world->collisions, IsEmpty());
+    EXPECT_THAT(world->GetCollisions(), IsEmpty());
     EXPECT_THAT(below->touched, IsEmpty());
 }
 

@@ -140,10 +140,11 @@ public:
     std::shared_ptr<Mesh> placeholdermesh;
     std::shared_ptr<PostEffect> refractioneffect;
     std::shared_ptr<Shader> meshlayercullingshader;
-    bool hasrendered = false; // a world's `Render` has run
+    bool hasrendered = false;   // a world's `Render` has run
+    int updatessincerender = 0; // of all worlds
 
     WeakSet<Speaker> soundspeakers; // that `Sound::Play` has started
-    WeakSet<Entity> soundentities; // that have speakers of their own
+    WeakSet<Entity> soundentities;  // that have speakers of their own
 
     std::atomic<bool> vrrequested = false; // read by the rendering thread when it starts
     bool vractive = false;

@@ -4,6 +4,8 @@
 #include "Core/Reentry.h"
 #include "Entities/Entity.h"
 
+#include <algorithm>
+
 namespace Corvane
 {
 
@@ -37,6 +39,12 @@ void Component::WakeCollision()
     collisionhook = true;
     owner->componentswoken = true;
     owner->SetCollisionReporting(true);
+}
+
+bool Component::WasRemoved() const
+{
+    const auto owner = GetEntity();
+    return owner && std::ranges::none_of(owner->components, [this](const auto& own) { return own.get() == this; });
 }
 
 // Outputs and inputs
@@ -84,7 +92,7 @@ int Component::FireOutputs(const WString& output)
     {
         if (connection.function)
             connection.function();
-        else if (const auto target = connection.target.lock())
+        else if (const auto target = connection.target.lock(); target && !target->WasRemoved())
             served += target->ReceiveInput(*this, connection);
     }
     return served;
@@ -109,7 +117,7 @@ void Component::Listen(int id, const std::shared_ptr<Object>& source)
     const auto deliver = [self = std::weak_ptr(std::static_pointer_cast<Component>(Self()))](const Event& event)
     {
         const auto component = self.lock();
-        return !component || !component->enabled || component->ProcessEvent(event);
+        return !component || !component->enabled || component->WasRemoved() || component->ProcessEvent(event);
     };
     AddListener(static_cast<EventId>(id), source, deliver, true, Self());
 }

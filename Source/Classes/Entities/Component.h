@@ -85,6 +85,7 @@ protected:
 private:
     friend class Entity;
 
+    bool WasRemoved() const; ///< from the entity that it still knows
     void Announce(const WString& output, bool& underway);
     void WakeUpdate();
     void WakeCollision();

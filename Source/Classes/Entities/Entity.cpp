@@ -47,7 +47,7 @@ void Entity::AddToWorld(const std::shared_ptr<World>& home, bool listed)
 String Entity::GetUuid()
 {
     if (uuid.empty()) uuid = Uuid();
-    if (const auto home = GetWorld()) home->RegisterUuid(uuid, GetSelf());
+    if (const auto home = GetWorld()) home->uuids.Insert(uuid, GetSelf());
     return uuid;
 }
 

@@ -451,6 +451,7 @@ public:
     bool hidden = false;
 
 private:
+    bool hiddenbyparent = false;                              // which has gone since: another parent ends that
     bool placementqueued = false, renderupdatequeued = false; // it waits in that queue of the world
     bool posequeued = false;
     uint8_t unsent = 0; // `EntityBounds` flags and `UNSENT_TRANSFORM`

@@ -69,6 +69,7 @@ void Entity::CopyAppearance(Entity& copy)
     copy.Entity::SetFog(fog); // a camera's `SetFog` means its own fog
     if (copy.reflection != reflection) copy.SetReflection(GetReflection());
     copy.SetHidden(hidden);
+    copy.hiddenbyparent = hiddenbyparent;
 }
 
 /// The settings come first, so that the new body is made with them.

@@ -93,6 +93,7 @@ void Entity::JoinParent(Entity& newparent)
     if (lightcount > 0) parent->AddLightCount(lightcount);
     parent->SetRenderable(renderablecount);
     parent->InvalidateRecursiveBounds();
+    if (hiddenbyparent) SetHidden(false);
 }
 
 void Entity::SettleUnderParent(bool global)
@@ -114,14 +115,17 @@ void Entity::SettleUnderParent(bool global)
     if (navobstacle) UpdateNavHierarchy();
 }
 
-/// From the destructor. Kids that somebody else owns live on where they are.
+/// From the destructor. Kids that somebody else owns live on where they are, and what was hidden with this stays so.
 void Entity::ReleaseKids()
 {
     for (auto& kid : std::exchange(kids, {}))
     {
+        const bool survives = kid.use_count() > 1, hide = hidden && !kid->hidden;
         kid->parent = nullptr;
         kid->islimb = false;
-        if (kid.use_count() > 1) kid->SettleUnderParent(true);
+        if (hide && survives) kid->SetHidden(true);
+        if (hide) kid->hidden = kid->hiddenbyparent = true; // also for those below one that goes too
+        if (survives) kid->SettleUnderParent(true);
         kid.reset();
     }
 }

@@ -148,6 +148,7 @@ static void InvalidateLightsBelow(const Entity& entity)
 
 void Entity::SetHidden(bool hide)
 {
+    hiddenbyparent = false;
     if (!Change(hidden, hide)) return;
     Post(rendernode, &RenderNode::SetHidden, hide);
     QueueShadowUpdate();

@@ -9,22 +9,6 @@
 namespace Corvane
 {
 
-namespace
-{
-
-/// Drops an index's dead entries whenever it has doubled.
-template<class Index, class IsDead>
-void Prune(Index& index, size_t& limit, IsDead isdead)
-{
-    constexpr size_t FIRST_LIMIT = 64;
-    if (index.size() < limit) return;
-    for (auto entry = index.begin(); entry != index.end();)
-        entry = isdead(entry->second) ? index.erase(entry) : std::next(entry);
-    limit = std::max(FIRST_LIMIT, 2 * index.size());
-}
-
-}
-
 std::shared_ptr<World> CreateWorld()
 {
     const std::shared_ptr<World> world(new World);
@@ -53,24 +37,17 @@ std::vector<std::shared_ptr<Entity>> World::GetEntities()
     return entities.Lock();
 }
 
-void World::RegisterUuid(const String& uuid, const std::shared_ptr<Entity>& entity)
+void World::PruneTags()
 {
-    Prune(uuids, uuidlimit, [](const std::weak_ptr<Entity>& entry) { return entry.expired(); });
-    if (entity)
-        uuids[uuid] = entity;
-    else
-        uuids.erase(uuid);
-}
-
-std::shared_ptr<Entity> World::GetEntity(const String& uuid) const
-{
-    const auto entry = uuids.find(uuid);
-    return entry != uuids.end() ? entry->second.lock() : nullptr;
+    constexpr size_t FIRST_LIMIT = 64;
+    for (auto entry = tags.begin(); entry != tags.end();)
+        entry = entry->second.Lock().empty() ? tags.erase(entry) : std::next(entry);
+    taglimit = std::max(FIRST_LIMIT, 2 * tags.size());
 }
 
 void World::AddTag(const WString& tag, const std::shared_ptr<Entity>& entity)
 {
-    Prune(tags, taglimit, [](Core::WeakSet<Entity>& bearers) { return bearers.Lock().empty(); });
+    if (tags.size() >= taglimit) PruneTags();
     tags[tag.Lower()].Insert(entity);
 }
 

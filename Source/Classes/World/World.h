@@ -9,6 +9,7 @@
 #include "Math/Vectors/Vec4.h"
 #include "Physics/Collision.h"
 #include "Rendering/Statistics.h"
+#include "World/EntityIndex.h"
 
 #include <array>
 #include <map>
@@ -45,6 +46,7 @@ namespace Physics
 {
 class PhysicsThreadManager;
 class PhysicsWorld;
+struct PhysicsCollisionRecord;
 }
 
 namespace Render
@@ -96,7 +98,7 @@ public:
 
     // Finding entities.
     std::vector<std::shared_ptr<Entity>> GetEntities(); ///< oldest first
-    std::shared_ptr<Entity> GetEntity(const String& uuid) const;
+    std::shared_ptr<Entity> GetEntity(const String& uuid) const { return uuids.Find(uuid); }
     std::vector<std::shared_ptr<Entity>> GetTaggedEntities(const WString& tag); ///< whatever its letter case
     std::vector<std::shared_ptr<Entity>> GetEntitiesInArea(const Vec3& min, const Vec3& max); ///< those without parent
     void ForEachEntityInArea(const Aabb& area, EntityCallback callback, std::shared_ptr<Object> extra = nullptr);
@@ -110,7 +112,7 @@ public:
     void SetOctreeSize(float size); ///< of the cube in which queries are fast; 1024 at first
     void UpdateOctree();            ///< places the entities that have moved
     void FlushTerrainEdits();
-    void FlushNavObstacles(); ///< tells the navigation meshes where obstacles have arrived
+    void FlushNavObstacles();                          ///< tells the navigation meshes where obstacles have arrived
     void AddLinkedWorld(std::shared_ptr<World> world); ///< whose shadows this one's frames refresh too
 
     // Physics.
@@ -120,6 +122,7 @@ public:
     void SetCollisionResponse(int type1, int type2, int response);
     int GetCollisionResponse(int type1, int type2) const;
     void ClearCollisionResponses();
+    std::vector<Collision> GetCollisions() const;           ///< of the last physics step, between entities that live
     uint64_t GetPhysicsStep() const { return physicsstep; } ///< how many steps were submitted so far
 
     // Looks.
@@ -149,7 +152,6 @@ public:
     void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
-    std::vector<Collision> collisions; // of the last physics step
     PhysicsStats physicsstats;
     RenderStats renderstats;
     AnimationStats animationstats;
@@ -166,10 +168,10 @@ public:
 
     // The registries, for entities to enter.
     void AddEntity(const std::shared_ptr<Entity>& entity) { entities.Add(entity); }
-    void RegisterUuid(const String& uuid, const std::shared_ptr<Entity>& entity); ///< an empty entity takes it out
     void AddTag(const WString& tag, const std::shared_ptr<Entity>& entity);
     void RemoveTag(const WString& tag, const Entity* entity);
 
+    Core::EntityIndex uuids; // of those that were asked for theirs
     Core::WeakList<Camera> cameras;
     Core::WeakList<Light> lights; // of every kind, each once
     Core::WeakList<DirectionalLight> directionallights;
@@ -222,6 +224,7 @@ private:
 
     World();
     std::shared_ptr<World> GetShared() { return std::static_pointer_cast<World>(Self()); }
+    void PruneTags();
 
     // WorldUpdate.cpp
     void UpdateParticles();
@@ -238,6 +241,7 @@ private:
     void InitPhysics();
     void ReceivePhysicsStep();
     void ReleaseShapes();
+    void RelievePhysicsBatch();
     void SubmitPhysicsStep(int frequency, int threads, int iterations, int substeps);
     void FinishPhysics();
 
@@ -260,9 +264,8 @@ private:
     static void ReceiveRenderResults();
 
     Core::WeakList<Entity> entities;
-    std::unordered_map<std::string, std::weak_ptr<Entity>> uuids;
     std::unordered_map<std::u16string, Core::WeakSet<Entity>> tags; // in lower case
-    size_t uuidlimit = 0, taglimit = 0;                             // the sizes at which dead entries are looked for
+    size_t taglimit = 0;                                            // the size at which dead entries are looked for
     std::vector<std::weak_ptr<Entity>> walk;                        // the copy of a set that `Update` is going through
 
     const std::shared_ptr<Core::Clock> clock;
@@ -274,11 +277,12 @@ private:
     std::map<std::pair<int, int>, int> collisionresponses; // the smaller type first
     uint64_t physicsstep = 0;
     bool stepsubmitted = false;
+    std::vector<Physics::PhysicsCollisionRecord> contacts; // of the last step. They keep no entity alive
 
     float octreesize = 0;
     std::vector<MovedEntity> movedentities;
     size_t movedlimit = 0; // the size at which records of dead entities are merged
-    std::vector<std::shared_ptr<World>> linkedworlds;
+    Core::WeakList<World> linkedworlds;
 
     std::array<std::shared_ptr<Texture>, 7> environmentmaps;
     std::shared_ptr<Material> skymaterial;

@@ -39,12 +39,12 @@ constexpr struct
 };
 
 /// A model that was made of brushes has a mesh for each material, and its collider numbers them from 1.
-std::shared_ptr<Material> FindContactMaterial(const Collision& collision, int meshnumber)
+std::shared_ptr<Material> FindContactMaterial(const Entity& a, const Entity& b, int meshnumber)
 {
     if (meshnumber <= 0) return nullptr;
-    for (const auto& entity : collision.entity)
+    for (const Entity* entity : { &a, &b })
     {
-        const auto* model = dynamic_cast<const Model*>(entity.get());
+        const auto* model = dynamic_cast<const Model*>(entity);
         if (!model || !model->collapsedbrush) continue;
         const auto& meshes = model->lods[0]->meshes;
         if (meshnumber <= std::ssize(meshes)) return meshes[meshnumber - 1]->GetMaterial();
@@ -52,17 +52,11 @@ std::shared_ptr<Material> FindContactMaterial(const Collision& collision, int me
     return nullptr;
 }
 
-void ApplyContact(const Physics::PhysicsCollisionRecord& contact, std::vector<Collision>& collisions)
+void ApplyContact(const Physics::PhysicsCollisionRecord& contact)
 {
-    Collision collision;
-    collision.entity = { contact.entity0.lock(), contact.entity1.lock() };
-    const auto& [a, b] = collision.entity;
+    const auto a = contact.entity0.lock(), b = contact.entity1.lock();
     if (!a || !b) return;
-    collision.position = contact.position;
-    collision.normal = contact.normal;
-    collisions.push_back(collision);
-
-    const auto material = FindContactMaterial(collision, contact.attribute);
+    const auto material = FindContactMaterial(*a, *b, contact.attribute);
     a->HandleCollision(b, contact.position, contact.normal, contact.speed, material);
     b->HandleCollision(a, contact.position, contact.normal, contact.speed, material);
 }
@@ -141,15 +135,31 @@ void World::ClearCollisionResponses()
     physicsmanager->Post(physicsworld, &PhysicsWorld::ClearCollisionResponses);
 }
 
+std::vector<Collision> World::GetCollisions() const
+{
+    std::vector<Collision> collisions;
+    for (const auto& contact : contacts)
+    {
+        Collision collision;
+        collision.entity = { contact.entity0.lock(), contact.entity1.lock() };
+        if (!collision.entity[0] || !collision.entity[1]) continue;
+        collision.position = contact.position;
+        collision.normal = contact.normal;
+        collisions.push_back(std::move(collision));
+    }
+    return collisions;
+}
+
 void World::ReceivePhysicsStep()
 {
-    collisions.clear();
+    contacts.clear();
     if (!std::exchange(stepsubmitted, false)) return;
     const auto result = std::dynamic_pointer_cast<Physics::PhysicsThreadResult>(physicsmanager->WaitResult());
     if (!result) return;
 
     physicsstats = result->stats;
-    for (const auto& contact : result->collisions) ApplyContact(contact, collisions);
+    contacts = std::move(result->collisions);
+    for (const auto& contact : contacts) ApplyContact(contact);
     for (const auto& body : result->bodies) ApplyBody(body, result->stamp);
     for (const auto& description : result->joints)
         if (const auto joint = description.joint.lock()) joint->offset = description.offset;
@@ -162,6 +172,14 @@ void World::ReleaseShapes()
     auto shapes = std::exchange(engine->releasedPhysicsShapes, {});
     guard.unlock();
     for (auto& shape : shapes) physicsmanager->Post(std::move(shape), &Physics::PhysicsShape::ReleaseCollisions);
+}
+
+/// In a world that is paused, or only drawn, what waits for the next step would pile up.
+void World::RelievePhysicsBatch()
+{
+    constexpr size_t LIMIT = 1000;
+    ReleaseShapes();
+    if (physicsmanager->CountCommands() > LIMIT) physicsmanager->Submit();
 }
 
 void World::SubmitPhysicsStep(int frequency, int threads, int iterations, int substeps)

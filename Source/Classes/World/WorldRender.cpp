@@ -78,6 +78,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     SyncCameras();
     WritePendingBoneData(engine);
     engine.hasrendered = true;
+    engine.updatessincerender = 0;
     if (const auto headset = GetHmd(nullptr, false))
         headset->UpdateEyes(std::static_pointer_cast<World>(self), eyecameras);
     HandOverAnimationBuffer(engine);
@@ -93,7 +94,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     if (!framebuffer->render) return engine.renderingmanager->Submit();
 
     UpdateMovedEntities();
-    for (const auto& world : linkedworlds) world->UpdateMovedEntities();
+    for (const auto& world : linkedworlds.Lock()) world->UpdateMovedEntities();
     SubmitMeshes(engine);
     SyncTransforms();
     for (const auto& emitter : particleemitters.Lock()) emitter->SyncParticles();
@@ -101,6 +102,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     clock->Update(frequency);
     UpdateTweens();
     engine.renderingmanager->Submit();
+    RelievePhysicsBatch();
 
     ReceiveRenderResults();
     if (engine.multithreaded) SendAnimationData();

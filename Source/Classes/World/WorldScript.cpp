@@ -77,8 +77,7 @@ void World::ForEachEntityInArea(const Aabb& area, const LuaFunction& function, s
 void World::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(tweens, collisions, cameradefaults.posteffects, linkedworlds, environmentmaps, skymaterial,
-                 eyecameras);
+    holdings.Add(tweens, cameradefaults.posteffects, environmentmaps, skymaterial, eyecameras);
 }
 
 LuaObject World::Debug(lua_State* L) const
@@ -116,7 +115,7 @@ void World::BindClass(lua_State* L)
         .Method("SetCollisionResponse", &World::SetCollisionResponse)
         .Method("GetCollisionResponse", &World::GetCollisionResponse)
         .Method("ClearCollisionResponses", &World::ClearCollisionResponses)
-        .Property("collisions", [](World& world) { return world.collisions; })
+        .Property("collisions", [](World& world) { return world.GetCollisions(); })
         .Method("SetEnvironmentMap",
                 [](World& world, LuaCast<Texture> texture, int index) { world.SetEnvironmentMap(texture, index); })
         .Overload("SetAmbientLight", LuaAs<const Vec3&>(&World::SetAmbientLight),

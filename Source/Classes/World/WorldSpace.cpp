@@ -174,7 +174,7 @@ void World::UpdateMovedEntities()
 
 void World::AddLinkedWorld(std::shared_ptr<World> world)
 {
-    if (world && world.get() != this) linkedworlds.push_back(std::move(world));
+    if (world && world.get() != this) linkedworlds.Add(world);
 }
 
 }

@@ -191,8 +191,9 @@ void DirectionalLight::InvalidateShadows()
 
 void DirectionalLight::SetHidden(bool hide)
 {
-    if (hide == hidden) return;
+    const bool changes = hide != hidden;
     Entity::SetHidden(hide);
+    if (!changes) return;
     for (const auto& box : cascades) box->SetHidden(hide);
     for (const auto& [key, light] : cameralights)
     {

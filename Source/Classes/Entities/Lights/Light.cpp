@@ -171,9 +171,9 @@ void Light::SetMatrix(const Mat4& matrix, bool global)
 
 void Light::SetHidden(bool hide)
 {
-    if (hide == hidden) return;
+    const bool changes = hide != hidden;
     Entity::SetHidden(hide);
-    if (!GetHidden(true)) InvalidateShadows();
+    if (changes && !GetHidden(true)) InvalidateShadows();
 }
 
 // Shadows

@@ -182,11 +182,15 @@ std::vector<TreeView::Node> TreeView::ClearSelection()
     return nodes;
 }
 
-/// For a node that goes to another tree view.
-void TreeView::Forget(const Node& node)
+/// For a node that was taken out, with all below it.
+void TreeView::Forget(Widget& top)
 {
-    Mark(node, false);
-    if (anchor.lock() == node) anchor.reset();
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(top.Self()))
+    {
+        if (node->selected) Mark(node, false);
+        if (anchor.lock() == node) anchor.reset();
+    }
+    for (const auto& kid : top.kids) Forget(*kid);
 }
 
 /// Listeners may do anything: this comes last.
@@ -207,7 +211,7 @@ void TreeView::SelectNode(const std::shared_ptr<Widget>& widget, bool selected)
     const auto node = std::dynamic_pointer_cast<TreeViewNode>(widget);
     if (!node) return;
     if (node->GetTreeView() != self) RuntimeError("Node does not belong to this treeview.");
-    if (!selected && !node->selected) return;
+    if ((!selected && !node->selected) || !node->IsInside(*root)) return;
 
     if (selected && !node->selected && !IsMultiSelect()) ClearSelection();
     Mark(node, selected);

@@ -112,7 +112,7 @@ private:
     bool IsMultiSelect() const { return style & TREEVIEW_MULTISELECT; }
     void Mark(const Node& node, bool selected);
     std::vector<Node> ClearSelection();
-    void Forget(const Node& node);
+    void Forget(Widget& top);
     void Choose(const Node& node, const iVec2& place, bool control, bool shift);
     void ChooseRange(const Node& from, const Node& to, const iVec2& place);
     void MoveSelection(int rows);

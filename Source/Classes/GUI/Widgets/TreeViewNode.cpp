@@ -41,7 +41,12 @@ std::shared_ptr<Widget> TreeViewNode::AddNode(const WString& text, const std::sh
 
 void TreeViewNode::ClearNodes()
 {
-    kids.clear();
+    const auto view = GetTreeView();
+    for (const auto& kid : std::exchange(kids, {}))
+    {
+        kid->parent.reset();
+        if (view) view->Forget(*kid);
+    }
     Redraw();
 }
 
@@ -60,17 +65,24 @@ void TreeViewNode::PlaceNode(std::shared_ptr<Widget> node)
     if (!sort) return;
     if (!others) return std::sort(kids.begin(), kids.end(), ComesFirst);
     const auto place = std::find(kids.rbegin(), kids.rend(), node); // new ones stand at the end
-    if (place == kids.rend()) return;                               // it was removed, and still knows its parent
+    if (place == kids.rend()) return;
     kids.erase(std::next(place).base());
     kids.insert(std::upper_bound(kids.begin(), kids.end(), node, ComesFirst), node);
+}
+
+/// After it was moved or taken out.
+void TreeViewNode::FollowParent()
+{
+    const auto view = GetTreeView();
+    const auto above = std::dynamic_pointer_cast<TreeViewNode>(GetParent());
+    if (view && (!above || above->GetTreeView() != view)) view->Forget(*this);
+    if (above) JoinTree(*above);
 }
 
 /// Has the node and all below it belong to the tree view that it was moved to.
 void TreeViewNode::JoinTree(const TreeViewNode& parent)
 {
-    const auto view = GetTreeView();
-    if (view == parent.GetTreeView()) return;
-    if (view) view->Forget(std::static_pointer_cast<TreeViewNode>(Self()));
+    if (GetTreeView() == parent.GetTreeView()) return;
     tree = parent.tree;
     gui = parent.gui;
     fontversion = 0;
@@ -82,22 +94,17 @@ void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent)
 {
     if (parent == GetParent() || (parent && parent->IsInside(*this))) return;
     Widget::SetParent(parent);
+    FollowParent();
     if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent))
-    {
-        JoinTree(*node);
         node->PlaceNode(std::static_pointer_cast<Widget>(Self()));
-    }
     Redraw();
 }
 
 void TreeViewNode::SetParent(const std::shared_ptr<Widget>& parent, int index)
 {
     Widget::SetParent(parent, index);
-    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent))
-    {
-        if (GetParent() == parent) JoinTree(*node);
-        node->sorted = false;
-    }
+    FollowParent();
+    if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(parent)) node->sorted = false;
     Redraw();
 }
 

@@ -48,6 +48,7 @@ public:
 private:
     friend class TreeView;
 
+    void FollowParent();
     void JoinTree(const TreeViewNode& parent);
     void PlaceNode(std::shared_ptr<Widget> node);
 

@@ -2,6 +2,8 @@
 
 #include "Physics/Simulation/PhysicsWorld.h"
 
+#include <utility>
+
 namespace Corvane::Physics
 {
 
@@ -18,11 +20,13 @@ bool PhysicsThreadManager::Update(bool wait)
         if (world) world->ReleaseKitWorld();
         return false;
     }
+    const auto settings = std::exchange(step, std::nullopt);
+    if (!settings) return true;
     std::shared_ptr<PhysicsThreadResult> result;
     if (world && world->enabled)
     {
-        result = world->Step(step.iterations, step.substeps, step.threads, step.frequency);
-        result->stamp = step.stamp;
+        result = world->Step(settings->iterations, settings->substeps, settings->threads, settings->frequency);
+        result->stamp = settings->stamp;
     }
     PostResult(result);
     return true;

@@ -3,12 +3,15 @@
 #include "Core/ThreadManager.h"
 #include "Physics/Simulation/PhysicsThreadResult.h"
 
+#include <optional>
+
 namespace Corvane::Physics
 {
 
 class PhysicsWorld;
 
-/// The physics thread of one world. For each batch it runs the commands, steps once and posts one result.
+/// The physics thread of one world. It runs the commands of each batch; with `SubmitStep` it then steps once and posts
+/// one result.
 ///
 ///     manager->Post(node, &PhysicsNode::AddForce, force);
 ///     manager->SubmitStep({ .stamp = ++steps, .frequency = 60 });
@@ -36,7 +39,7 @@ public:
     std::shared_ptr<PhysicsWorld> world; // set before the first step
 
 private:
-    StepSettings step;
+    std::optional<StepSettings> step; // that is due
 };
 
 }

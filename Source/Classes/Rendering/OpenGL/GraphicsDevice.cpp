@@ -127,8 +127,11 @@ void GraphicsDevice::SetUpContext()
     SharedBuffers::DescribeVertices();
 }
 
+/// Mesa keeps the framebuffers of a context that is gone, with their textures, as long as any other lives.
 void GraphicsDevice::DeleteContext(ContextId context)
 {
+    if (const auto found = contexts.find(context); found != contexts.end())
+        DeleteFramebuffers(context, { found->second.framebuffers.begin(), found->second.framebuffers.end() });
     if (context == current && !MakeCurrent(hidden)) current = 0;
     contexts.erase(context);
 }
@@ -156,6 +159,21 @@ bool GraphicsDevice::MakeCurrent(ContextId context)
 void GraphicsDevice::BindVertexArray()
 {
     glBindVertexArray(contexts.at(current).vertexarray);
+}
+
+uint32_t GraphicsDevice::CreateFramebuffer()
+{
+    GLuint framebuffer = 0;
+    glCreateFramebuffers(1, &framebuffer);
+    contexts.at(current).framebuffers.insert(framebuffer);
+    return framebuffer;
+}
+
+void GraphicsDevice::DeleteFramebuffers(ContextId context, const std::vector<uint32_t>& names)
+{
+    if (names.empty() || !MakeCurrent(context)) return;
+    glDeleteFramebuffers(static_cast<GLsizei>(names.size()), names.data());
+    for (const uint32_t name : names) contexts.at(context).framebuffers.erase(name);
 }
 
 Platform::GLContext* GraphicsDevice::Find(ContextId context) const

@@ -36,6 +36,8 @@ public:
     void DeleteContext(ContextId context);
     bool MakeCurrent(ContextId context); ///< false for one that is gone
     void BindVertexArray();              ///< the current context's own, which reads the engine's vertices
+    uint32_t CreateFramebuffer();        ///< belongs to the current context, and ends with it
+    void DeleteFramebuffers(ContextId context, const std::vector<uint32_t>& names);
     ContextId GetCurrent() const { return current; }
     Platform::GLContext* Find(ContextId context) const;
 
@@ -50,6 +52,7 @@ private:
     {
         std::unique_ptr<Platform::GLContext> native;
         uint32_t vertexarray = 0;
+        std::set<uint32_t> framebuffers{};
     };
 
     ContextId Adopt(std::unique_ptr<Platform::GLContext> context);

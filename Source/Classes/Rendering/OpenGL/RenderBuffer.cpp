@@ -126,8 +126,8 @@ uint64_t RenderBuffer::SumRevisions() const
 
 uint32_t RenderBuffer::CreateFramebuffer() const
 {
-    GLuint framebuffer = 0;
-    glCreateFramebuffers(1, &framebuffer);
+    GraphicsDevice& device = RenderingThreadManager::Get().device;
+    const GLuint framebuffer = device.CreateFramebuffer();
     bool whole = true;
     const auto attach = [&](GLenum point, const Attachment& attachment)
     {
@@ -147,7 +147,7 @@ uint32_t RenderBuffer::CreateFramebuffer() const
 
     if (whole && glCheckNamedFramebufferStatus(framebuffer, GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE)
         return framebuffer;
-    glDeleteFramebuffers(1, &framebuffer);
+    device.DeleteFramebuffers(device.GetCurrent(), { framebuffer });
     return 0;
 }
 

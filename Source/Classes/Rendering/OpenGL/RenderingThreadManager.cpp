@@ -119,6 +119,12 @@ void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int fr
     if (std::ranges::find(waiting, latest) == waiting.end()) waiting.push_back(latest);
 }
 
+void RenderingThreadManager::Pause()
+{
+    latest = {};
+    waiting.clear();
+}
+
 void RenderingThreadManager::SetAnisotropicFilter(float value)
 {
     TexturePools::Get().SetAnisotropy(value);

@@ -58,6 +58,7 @@ public:
     void SetContext(std::shared_ptr<RenderBuffer> target); ///< anything but a window's context ends the drawing
     void SetVSync(bool enabled) { vsync = enabled; }
     void SetFrame(std::shared_ptr<RenderWorld> world, int maxframerate, iVec2 clientsize);
+    void Pause(); ///< windows keep their pictures until the next frame
 
     // Commands that hand over what the engine loads once.
     void SetDefaultMaterial(std::shared_ptr<RenderMaterial> material) { defaultmaterial = std::move(material); }

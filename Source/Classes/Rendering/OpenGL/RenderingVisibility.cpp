@@ -2,7 +2,6 @@
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/Culling/Lens.h"
 #include "Rendering/Culling/VisibilityList.h"
-#include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/Passes/Frame.h"
@@ -156,7 +155,8 @@ void RenderingThreadManager::ReceiveList()
     if (!next) return;
     const bool expected =
         culled && next->drawBuffer == culled->context->culling && next->renderWorld.lock() == culled->world;
-    if (expected && culled->IsAlive())
+    const bool wanted = latest.context || !waiting.empty();
+    if (expected && culled->IsAlive() && wanted)
         AcceptList(std::move(next));
     else
         for (const auto& view : next->cameras) AskForShadowAgain(*view);
@@ -196,8 +196,7 @@ void RenderingThreadManager::DropList()
 void RenderingThreadManager::DeleteReleasedObjects()
 {
     released.DeleteShared();
-    for (const auto& [context, names] : released.TakeFramebuffers())
-        if (device.MakeCurrent(context)) glDeleteFramebuffers(static_cast<GLsizei>(names.size()), names.data());
+    for (const auto& [context, names] : released.TakeFramebuffers()) device.DeleteFramebuffers(context, names);
 }
 
 }

@@ -20,8 +20,7 @@ namespace
 /// The uuids of the file step aside, so that each instance gets its own.
 void MarkMembers(Entity& entity, const std::shared_ptr<Entity>& root)
 {
-    if (const auto world = entity.GetWorld(); world && world->GetEntity(entity.uuid).get() == &entity)
-        world->RegisterUuid(entity.uuid, nullptr);
+    if (const auto world = entity.GetWorld()) world->uuids.Erase(entity.uuid, entity);
     if (entity.prefabuuid.empty()) entity.prefabuuid = entity.uuid;
     entity.uuid.clear();
     entity.prefabmember = true;
@@ -129,7 +128,6 @@ std::shared_ptr<Entity> Prefab::MakeInstance(std::shared_ptr<World> world, int f
         instance->prefab = std::static_pointer_cast<Prefab>(Self());
         instance->prefabpath = path;
     }
-    scene->RestoreWorldUuids();
     return instance;
 }
 

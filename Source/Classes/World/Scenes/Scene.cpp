@@ -30,7 +30,7 @@ int Scene::AddEntity(std::shared_ptr<Entity> entity)
     if (position == std::ssize(entities))
     {
         entities.push_back(entity);
-        uuids[entity->GetUuid()] = entity;
+        uuids.Insert(entity->GetUuid(), entity);
     }
     listedcount = entities.size();
     return static_cast<int>(position);
@@ -45,14 +45,8 @@ void Scene::RemoveEntity(std::shared_ptr<Entity> entity)
         entities.erase(place);
         listed.erase(entity.get());
     }
-    if (GetEntity(entity->uuid) == entity) uuids.erase(entity->uuid);
+    uuids.Erase(entity->uuid, *entity);
     for (const auto& kid : entity->kids) RemoveEntity(kid); // a load has indexed them, and an old map lists them
-}
-
-std::shared_ptr<Entity> Scene::GetEntity(const String& uuid) const
-{
-    const auto entry = uuids.find(uuid);
-    return entry != uuids.end() ? entry->second : nullptr;
 }
 
 void MapFile::CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list)
@@ -108,30 +102,22 @@ void Scene::BuildBrushes(const std::shared_ptr<Entity>& entity)
 
 void Scene::Register(const std::shared_ptr<Entity>& entity, const String& uuid)
 {
-    if (const auto world = entity->GetWorld())
+    const auto world = entity->GetWorld();
+    if (entity->uuid != uuid)
     {
-        if (const auto other = world->GetEntity(uuid); other && other != entity) displaced.push_back(other);
-        if (entity->uuid != uuid && world->GetEntity(entity->uuid) == entity)
-            world->RegisterUuid(entity->uuid, nullptr);
-        world->RegisterUuid(uuid, entity);
+        if (world) world->uuids.Erase(entity->uuid, *entity);
+        uuids.Erase(entity->uuid, *entity);
+        entity->uuid = uuid;
     }
-    if (entity->uuid != uuid && GetEntity(entity->uuid) == entity) uuids.erase(entity->uuid);
-    entity->uuid = uuid;
-    uuids[uuid] = entity;
+    if (world) world->uuids.Insert(uuid, entity);
+    uuids.Insert(uuid, entity);
 }
 
 void Scene::Unregister(const Entity& entity)
 {
     for (const auto& kid : entity.kids) Unregister(*kid);
-    if (const auto entry = uuids.find(entity.uuid); entry != uuids.end() && entry->second.get() == &entity)
-        uuids.erase(entry);
-}
-
-/// For a load whose uuids do not stay: the world answers for them as it did before.
-void Scene::RestoreWorldUuids()
-{
-    for (; !displaced.empty(); displaced.pop_back())
-        if (const auto entity = displaced.back().lock(); entity && !entity->uuid.empty()) entity->GetUuid();
+    uuids.Erase(entity.uuid, entity);
+    if (const auto world = entity.GetWorld()) world->uuids.Erase(entity.uuid, entity);
 }
 
 }

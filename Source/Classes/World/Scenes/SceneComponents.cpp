@@ -120,7 +120,7 @@ void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity
         const auto member = Scene::FindPrefabEntity(root, root, value.text);
         if (!member) continue;
         value = std::string(member->GetUuid());
-        scene.uuids[value.text] = member;
+        scene.uuids.Insert(value.text, member);
     }
 }
 

@@ -106,15 +106,18 @@ public:
 
         // `AddEntity` indexes no descendants, but a save has written them.
         for (const auto& entity : this->scene->CollectEntities())
-            if (!entity->uuid.empty() && this->scene->uuids.try_emplace(entity->uuid, entity).second)
-                lent.push_back(entity->uuid);
+            if (!entity->uuid.empty() && !this->scene->GetEntity(entity->uuid))
+            {
+                this->scene->uuids.Insert(entity->uuid, entity);
+                lent.emplace_back(entity->uuid, entity);
+            }
     }
 
     Reloader(const Reloader&) = delete;
 
     ~Reloader()
     {
-        for (const std::string& uuid : lent) scene->uuids.erase(uuid);
+        for (const auto& [uuid, entity] : lent) scene->uuids.Erase(uuid, *entity);
     }
 
     /// An entity loads its kids, but no components.
@@ -153,7 +156,7 @@ private:
     const std::shared_ptr<Object> extra;
     const int flags;
     std::unordered_map<std::string, std::shared_ptr<Entity>> listed;
-    std::vector<std::string> lent; // entries of the scene's index that last as long as the reload
+    std::vector<std::pair<std::string, std::shared_ptr<Entity>>> lent; // to the scene's index, for the reload
 };
 
 }
@@ -195,10 +198,10 @@ bool Scene::LoadJson(std::shared_ptr<World> world, Json& document, std::shared_p
     const Finally cleanup(
         [&]
         {
-            if (!loaded) RestoreWorldUuids();
+            if (!loaded) // a script may hold some of them
+                for (const auto& entity : entities) Unregister(*entity);
             if (isprefab) return; // its prefab goes on from here
             world->cameradefaults = {};
-            displaced.clear();
             materials.clear();
             meshes.clear();
         });
@@ -231,7 +234,7 @@ bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, cons
     if (materials.empty() && meshes.empty()) ReadTables(content, stream, flags); // a prefab keeps its own
     if (!objects) return true;
 
-    uuids.reserve(objects->size());
+    uuids.Reserve(objects->size());
     for (Json& object : *objects)
     {
         Rewind(stream, binarybase);
