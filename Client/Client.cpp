@@ -12,6 +12,7 @@
 #include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Core/GameEngine.h"
+#include "Files/Buffer.h"
 #include "Files/Dialogs.h"
 #include "Files/Download.h"
 #include "Files/Json.h"
@@ -182,14 +183,11 @@ std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name)
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
 {
     constexpr std::string_view kinds[] = { "\x89PNG", "\xFF\xD8\xFF", "GIF8" };
-    const auto file = address.empty() ? nullptr : ReadFile(address);
-    if (!file) return nullptr;
-    std::string start(std::min<uint64_t>(file->GetSize(), 4), '\0');
-    file->Read(start.data(), start.size());
-    file->Seek(0);
+    String file = FetchBriefly(address.ToUtf8(), 4 << 20, 10000);
     const auto pixmap = std::make_shared<Pixmap>();
-    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
-    return known && pixmap->Load(file, LOAD_QUIET) ? pixmap : nullptr;
+    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return file.starts_with(kind); });
+    const auto stream = CreateBufferStream(CreateStaticBuffer(file.data(), file.size()));
+    return known && pixmap->Load(stream, LOAD_QUIET) ? pixmap : nullptr;
 }
 
 void ShowSignedIn(bool signedin)

@@ -61,7 +61,8 @@ WString GetDataFile(const WString& name);
 std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 
-/// A picture that a stranger has put on the web. Empty, without a word, unless it is PNG, JPEG or GIF.
+/// A picture that a stranger has put on the web. Empty, without a word, unless it is PNG, JPEG or GIF, of 4 MB at most
+/// and here within 10 seconds. Any thread.
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address);
 
 /// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read, or

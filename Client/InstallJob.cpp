@@ -13,6 +13,7 @@
 #include "Files/Process.h"
 #include "Files/System.h"
 #include "Platform/FileSystem.h"
+#include "Platform/Process.h"
 
 #include <nlohmann/json.hpp>
 #include <zip.h>
@@ -268,7 +269,8 @@ void Installer::AddArchive(const ListedFile& file)
     const fs::path path = folder / file.localname.c_str();
     const String place = ExtractDir(file.localname) + "/";
     const auto output = CreateBufferStream();
-    if (RunProgram({ u"env", u"LC_ALL=C.UTF-8", u"bsdtar", u"-tf", path.string() }, output) != 0) return;
+    const String lister = Platform::FindProgram("bsdtar"); // "env" would look in relative folders too
+    if (RunProgram({ u"env", u"LC_ALL=C.UTF-8", lister, u"-tf", path.string() }, output) != 0) return;
     output->Seek(0);
     while (!output->Eof())
     {

@@ -61,7 +61,6 @@ std::shared_ptr<Object> LoginThread(std::shared_ptr<Object> extra)
 {
     const auto info = std::static_pointer_cast<LoginInfo>(extra);
     info->error = SignIn(*info);
-    if (info->error.empty()) SidePanel::FetchPhoto(info->userinfo);
     return info;
 }
 

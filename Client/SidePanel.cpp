@@ -4,15 +4,18 @@
 #include "Client/InstallPanel.h"
 #include "Client/JsonMember.h"
 #include "Client/WebApi.h"
+#include "Core/Timer.h"
 #include "Files/Process.h"
-#include "Files/Stream.h"
+#include "Files/System.h"
 #include "GUI/Widgets/Label.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
+#include "Platform/Thread.h"
 
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <atomic>
 
 namespace Hub
 {
@@ -49,17 +52,25 @@ WString GetPhotoAddress(const json& user)
     return address.StartsWith(u"//") ? ToWebAddress(address) : WString();
 }
 
-std::shared_ptr<Pixmap> LoadPhoto(const json& user)
+/// Cut to its middle.
+std::shared_ptr<Pixmap> LoadPhoto(const WString& address)
 {
-    if (!ReadText(user, "photoUrl")) return nullptr;
-    const auto photo = LoadWebPixmap(GetPhotoAddress(user));
-    if (!photo) return LoadClientPixmap(u"Icons/defaultphoto.png");
+    const auto photo = LoadWebPixmap(address);
+    if (!photo) return nullptr;
     const int side = std::min(photo->size.x, photo->size.y);
     if (photo->size == iVec2(side)) return photo;
     return photo->Extract((photo->size.x - side) / 2, (photo->size.y - side) / 2, side, side);
 }
 
 }
+
+/// Its worker goes on alone when nobody wants the photo any more.
+struct SidePanel::PhotoRequest
+{
+    const uint64_t start = Millisecs();
+    std::shared_ptr<Pixmap> photo; // none when there is no use in it
+    std::atomic<bool> done = false;
+};
 
 void SidePanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
 {
@@ -111,16 +122,46 @@ void SidePanel::AddEntry(const WString& caption)
     for (const EventId id : { EVENT_MOUSEDOWN, EVENT_MOUSEENTER, EVENT_MOUSELEAVE }) Listen(id, entry);
 }
 
-void SidePanel::FetchPhoto(const json& user)
+void SidePanel::RequestPhoto(const WString& address)
 {
-    const WString address = GetPhotoAddress(user);
-    if (!address.empty()) ReadFile(address);
+    photorequest = nullptr;
+    phototimer = nullptr;
+    if (address.empty()) return;
+    photorequest = std::make_shared<PhotoRequest>();
+    const auto fetch = [request = photorequest, address]
+    {
+        try
+        {
+            request->photo = LoadPhoto(address);
+        }
+        catch (const std::exception&) // such as a lack of memory
+        {
+        }
+        request->done = true;
+    };
+    if (!Platform::Thread().Start(fetch)) return;
+    phototimer = CreateTimer(50);
+    Listen(EVENT_TIMERTICK, phototimer);
+}
+
+void SidePanel::ShowPhoto()
+{
+    constexpr int Patience = 10000; // milliseconds; what takes longer to decode than to fetch is no photo
+    const bool late = Millisecs() - photorequest->start > Patience;
+    if (!photorequest->done && !late) return;
+    if (photorequest->done && photorequest->photo)
+        photo->SetPixmap(photorequest->photo, PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    phototimer = nullptr;
+    photorequest = nullptr;
 }
 
 void SidePanel::UpdateProfile(const json& user)
 {
     if (const auto name = ReadText(user, "name")) namelabel->SetText(*name);
-    photo->SetPixmap(LoadPhoto(user), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    const bool hasphoto = ReadText(user, "photoUrl").has_value();
+    photo->SetPixmap(hasphoto ? LoadClientPixmap(u"Icons/defaultphoto.png") : nullptr, PIXMAP_COVER,
+                     TEXTUREFILTER_LINEAR);
+    RequestPhoto(GetPhotoAddress(user));
     if (const auto address = ReadText(user, "profileUrl")) profileurl = ToWebAddress(*address);
     const json* group = FindMember(user, "primaryGroup");
     if (const auto id = group ? ReadInteger(*group, "id") : std::nullopt) accountlabel->SetText(GetAccountKind(*id));
@@ -147,6 +188,11 @@ void SidePanel::SelectPage(int index)
 
 bool SidePanel::ProcessEvent(const Event& event)
 {
+    if (phototimer && event.source == phototimer)
+    {
+        ShowPhoto();
+        return false;
+    }
     if (event.source == photo && event.id == EVENT_MOUSEDOWN)
     {
         if (!profileurl.empty()) RunFile(profileurl);

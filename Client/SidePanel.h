@@ -17,11 +17,8 @@ public:
 
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
-    /// Shows a profile as the web service gives it; null removes the photo only.
+    /// Shows a profile as the web service gives it; null removes the photo only. The photo comes when it is there.
     virtual void UpdateProfile(const nlohmann::json& user);
-
-    /// Brings a profile's photo into the web cache, where `UpdateProfile` finds it at once. For the sign-in worker.
-    static void FetchPhoto(const nlohmann::json& user);
 
     int selected = 0;
     std::shared_ptr<Widget> container;
@@ -31,10 +28,17 @@ public:
     std::vector<std::shared_ptr<Widget>> entries; // one for each page
     std::vector<std::shared_ptr<Widget>> markers; // one for each entry, at its left
     WString profileurl;
+    std::shared_ptr<Timer> phototimer; // exists while a photo is on its way
 
 private:
+    struct PhotoRequest;
+
     void AddEntry(const WString& caption);
+    void RequestPhoto(const WString& address);
+    void ShowPhoto();
     void SelectPage(int index);
+
+    std::shared_ptr<PhotoRequest> photorequest;
 };
 
 }

@@ -36,7 +36,7 @@ bool IsLocked(const std::string& folder); ///< whether some program holds a lock
 
 std::string GetCurrentFolder(); ///< empty when it cannot be read
 
-/// The path without a link on the way. Its last part may be missing; empty when more is.
+/// The path without a link on the way. Empty when it is missing.
 std::string FindPlace(const std::string& path);
 
 /// An open regular file. Every call names its position; nothing is buffered.

@@ -13,12 +13,20 @@ namespace Corvane::Platform
 
 struct ProgramCall
 {
-    std::vector<std::string> arguments; // the program's name first; without a slash it is looked up on PATH
+    std::vector<std::string> arguments; // the program's name first
     std::string folder;                 // to run in; empty: the current one
+    std::string file = {};              // the program's; empty: `FindProgram` looks it up
+};
+
+/// Folders on PATH that are relative, such as ".": what lies there depends on where this program was started.
+enum class RelativeFolders
+{
+    SKIP,
+    SEARCH, // for names that a script or the user's project gives
 };
 
 /// The program's file, looked up on PATH when the name has no slash. Empty when there is none that can be run.
-std::string FindProgram(const std::string& name);
+std::string FindProgram(const std::string& name, RelativeFolders relative = RelativeFolders::SKIP);
 
 /// Starts a program on its own: it lives on when this one ends.
 bool StartProgram(const ProgramCall& call);

@@ -152,21 +152,21 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     content.keepalive = false;
     WebService server(content, 0, "certificate.pem", "key.pem");
 
-    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/photo.png" } }); // "//localhost..."
-    const auto shown = Pages.side->photo->GetPixmap();
-    ASSERT_TRUE(shown);
+    const auto other = LoadClientPixmap(u"Icons/defaultphoto.png");
+    const auto request = [&](const std::string& name)
+    {
+        Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + name } }); // "//localhost..."
+        EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << "until it is here";
+        EXPECT_TRUE(Until([&] { return !Pages.side->phototimer; }));
+        return Pages.side->photo->GetPixmap();
+    };
+    const auto shown = request("/photo.png");
+    ASSERT_NE(shown, other);
     EXPECT_EQ(shown->size, iVec2(200, 200));
     EXPECT_EQ(Red(shown->ReadPixel(0, 0)), 0);
     EXPECT_EQ(Red(shown->ReadPixel(199, 199)), 199);
-    const auto other = LoadClientPixmap(u"Icons/defaultphoto.png");
-    for (const char* const name : { "/missing.png", "/tga.png", "/dds.png" })
-    {
-        Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + name } });
-        EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << name;
-    }
-    Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + "/gif" } });
-    ASSERT_TRUE(Pages.side->photo->GetPixmap());
-    EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1, 1));
+    for (const char* const name : { "/missing.png", "/tga.png", "/dds.png" }) EXPECT_EQ(request(name), other) << name;
+    EXPECT_EQ(request("/gif")->size, iVec2(1, 1));
     unsetenv("SSL_CERT_FILE");
 }
 

@@ -5,6 +5,7 @@
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
 #include "Client/SidePanel.h"
+#include "Files/System.h"
 #include "GUI/Interface.h"
 #include "GUI/KeyCode.h"
 
@@ -92,6 +93,27 @@ TEST_F(SignInTest, FailureIsToldAndTheFormComesBack)
     service = nullptr; // nobody answers
     EXPECT_FALSE(SignIn());
     EXPECT_THAT(TakeBoxes(), ElementsAre("Authentication failed."));
+}
+
+TEST_F(SignInTest, TheHostOfThePhotoHoldsNobodyUp)
+{
+    MakeCertificate();
+    setenv("SSL_CERT_FILE", "certificate.pem", 1);
+    ServiceContent silence;
+    silence.faults["/photo.png"] = { .delay = 600000, .times = 9 };
+    silence.keepalive = false;
+    WebService host(silence, 0, "certificate.pem", "key.pem");
+    service->Edit([&](ServiceContent& content)
+                  { content.accounts[0].photo = host.GetAddress().substr(6) + "/photo.png"; });
+    Start();
+    const uint64_t start = Millisecs();
+    EXPECT_TRUE(SignIn());
+    EXPECT_TRUE(Pages.side->phototimer);
+    EXPECT_LT(Millisecs() - start, 8000u);
+    EXPECT_TRUE(Until([] { return !Pages.side->phototimer; }));
+    EXPECT_EQ(Pages.side->photo->GetPixmap(), LoadClientPixmap(u"Icons/defaultphoto.png"));
+    EXPECT_LT(Millisecs() - start, 20000u);
+    unsetenv("SSL_CERT_FILE");
 }
 
 TEST_F(SignInTest, StartSucceedsWithoutTheService)

@@ -5,46 +5,12 @@
 #include "Tests/Support/Http.h"
 
 #include <atomic>
-#include <thread>
 
 namespace Corvane
 {
 
 using httplib::Request;
 using httplib::Response;
-
-/// A web server on the loopback interface that counts what it is asked.
-template<class Server>
-class Service
-{
-public:
-    template<class... A>
-    explicit Service(const std::string& scheme, const A&... arguments) : server(arguments...)
-    {
-        port = server.bind_to_any_port("127.0.0.1");
-        address = scheme + "://127.0.0.1:" + std::to_string(port);
-        server.set_keep_alive_timeout(1);
-    }
-
-    ~Service()
-    {
-        server.stop();
-        if (thread.joinable()) thread.join();
-    }
-
-    void Start()
-    {
-        thread = std::thread([this] { server.listen_after_bind(); });
-        while (!server.is_running()) std::this_thread::yield();
-    }
-
-    Server server;
-    int port;
-    std::string address;
-
-private:
-    std::thread thread;
-};
 
 class DownloadTest : public FolderTest
 {
@@ -124,6 +90,11 @@ TEST_F(DownloadTest, FetchingGivesTheBodyWhateverTheStatus)
 {
     EXPECT_EQ(FetchUrl(At("/large")).size(), Large);
     EXPECT_EQ(FetchUrl(At("/missing")), "{\"error\":1}");
+    EXPECT_EQ(FetchBriefly(At("/missing"), 11, 60000), "{\"error\":1}");
+    EXPECT_EQ(FetchBriefly(At("/missing"), 10, 60000) + FetchBriefly(At("/endless"), 1 << 20, 60000), "");
+    const uint64_t start = Millisecs();
+    EXPECT_EQ(FetchBriefly(At("/stall"), 1 << 20, 100), "");
+    EXPECT_LT(Millisecs() - start, 10000u);
     EXPECT_EQ(FetchUrl(At("/moved")), "/echo/here");
     EXPECT_EQ(FetchUrl(At("/nowhere")), "stay");
     EXPECT_EQ(FetchUrl(At("?a b")), "/?a%20b");

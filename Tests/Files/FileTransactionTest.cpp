@@ -50,6 +50,35 @@ TEST_F(Transaction, AFailingRenameBringsTheOldFilesBack)
     EXPECT_EQ(Get("Last/c"), "old c");
 }
 
+TEST_F(Transaction, OnlyTheNamedFileMayBeALink)
+{
+    for (const char* name : { "diary", "letter", "locked" }) Put(name, "mine");
+    fs::permissions("diary", fs::perms::owner_all);
+    fs::permissions("locked", fs::perms::owner_read);
+    fs::create_directory("Folder");
+    fs::create_symlink("diary", "car");
+    const std::pair<const char*, const char*> links[] = {
+        { "car.bin", "diary" }, { "car.dds", "./car.bin" }, { "car.mat", "locked" },    { "car.png", "Folder" },
+        { "car.mtl", "later" }, { "car.obj", "car.obj" },   { "car.tga", "/dev/null" },
+    };
+    for (const auto& [link, goal] : links) fs::create_symlink(goal, link);
+    fs::create_hard_link("letter", "car.meta");
+
+    FileTransaction files(u"car");
+    for (const auto& [link, goal] : links) EXPECT_TRUE(files.Add(link, { "new" })) << link;
+    EXPECT_TRUE(files.Commit());
+    for (const auto& [link, goal] : links)
+        EXPECT_TRUE(!fs::is_symlink(link) && Get(link) == "new" &&
+                    (fs::status(link).permissions() & fs::perms::owner_exec) == fs::perms::none)
+            << link;
+    EXPECT_EQ(Get("diary") + Get("locked") + Get("later"), "minemine(missing)");
+
+    FileTransaction named(u"car");
+    EXPECT_TRUE(named.Add(u"./car", { "new" }) && named.Add(u"car.meta", { "new" }) && named.Commit());
+    EXPECT_TRUE(fs::is_symlink("car"));
+    EXPECT_EQ(Get("diary") + Get("letter"), "newmine");
+}
+
 TEST_F(Transaction, AFileIsItsOwnersOnlyWhenThatNamesItThere)
 {
     Put("a.dds", "somebody's");

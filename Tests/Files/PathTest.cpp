@@ -251,7 +251,11 @@ TEST_F(PathTest, FoldersAreMadeAndCopied)
     Put("a/b/Two.txt", "II");
     fs::create_directory_symlink(folder, "a/b/loop");
 
+    Put("diary", "mine");
+    fs::create_directory("flat");
+    fs::create_symlink("../diary", "flat/one.txt");
     EXPECT_TRUE(CopyDir(u"a", u"flat"));
+    EXPECT_EQ(Get("flat/one.txt") + Get("diary"), "1mine") << "only what the caller names may be a link";
     EXPECT_EQ(List("flat"), std::vector<std::string>{ "one.txt" });
     EXPECT_TRUE(CopyDir(u"a", u"deep", true));
     EXPECT_EQ(Get("deep/b/two.txt") + Get("deep/b/Two.txt"), "2II");
@@ -295,6 +299,11 @@ TEST_F(PathTest, FilesAreHiddenByList)
     EXPECT_TRUE(HideFile(u"a.txt"));
     EXPECT_EQ(Get(".hidden"), "a.txt\nb.txt\n");
     EXPECT_TRUE(FileHidden(u"b.txt"));
+    fs::rename(".hidden", "diary");
+    fs::create_symlink("diary", ".hidden"); // what an archive may bring
+    EXPECT_TRUE(HideFile(u"a.txt") && ShowFile(u"a.txt") && HideFile(u"a.txt"));
+    EXPECT_EQ(Get("diary"), "a.txt\nb.txt\n");
+    EXPECT_FALSE(fs::is_symlink(".hidden"));
     EXPECT_TRUE(ShowFile(u"a.txt"));
     EXPECT_FALSE(FileHidden(u"a.txt"));
     EXPECT_TRUE(ShowFile(u"b.txt"));

@@ -147,6 +147,25 @@ TEST_F(ProcessTest, FilesRunOrOpen)
         EXPECT_TRUE(Await([&] { return opened(what); })) << what;
 }
 
+TEST_F(ProcessTest, OnlyScriptsRunWhatLiesAbout)
+{
+    const std::string path = getenv("PATH");
+    for (const char* program : { "sh", "xdg-open", "tool" }) PutProgram(program, "touch \"$0.ran\"; exit 7");
+    PutProgram("bin/helper", "exit 7");
+    for (const char* start : { "", ":", ".:", "./:" })
+    {
+        setenv("PATH", (start + path + ":bin:.:").c_str(), 1);
+        EXPECT_EQ(Command(u"true"), 0);
+        EXPECT_EQ(RunProgram({ u"tool" }), -1);
+        EXPECT_FALSE(StartProgram({ u"tool" }));
+        EXPECT_TRUE(RunFile(u"https://host/"));
+        for (const char* named : { "tool", "helper", "./tool" }) EXPECT_EQ(CreateProcess(named)->Wait(), 7) << named;
+    }
+    setenv("PATH", path.c_str(), 1);
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(fs::exists("sh.ran") || fs::exists("xdg-open.ran"));
+}
+
 class WatcherTest : public FolderTest
 {
 protected:

@@ -272,7 +272,7 @@ TEST_F(ModelFile, NoPictureTakesThePlaceOfAnother)
 TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
 {
     const std::pair<const char*, bool> files[] = {
-        { "Cars/near.mat", true },    { "Work/Own.mat", true },  { "Cars/linked.mat", true },
+        { "Cars/near.mat", true },    { "Work/Own.mat", true },  { "Cars/linked.mat", false },
         { "Work/named.mat", true },   { "thesis.mat", false },   { "diary.mat", false },
         { "Work/list.json", false },  { "Work/old.mat", false }, { "Work/packed.mat", false },
         { "Work/hidden.mat", false },
@@ -312,7 +312,8 @@ TEST_F(ModelFile, OnlyMaterialsThatWereReadFromTheirOwnFilesAreRenewed)
     ASSERT_TRUE(model->Save(u"../Cars/here/car.mdl"));
     ChangeDir(u"..");
     for (const auto& [path, renewed] : files) EXPECT_EQ(Get(path) != before[path], renewed) << path;
-    EXPECT_TRUE(std::filesystem::is_symlink("Work/inside.mat"));
+    for (const char* link : { "Work/inside.mat", "Work/outside.mat" })
+        EXPECT_TRUE(!std::filesystem::is_symlink(link) && Get(link) != text) << "the model's own version of it";
 }
 
 TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
@@ -321,7 +322,7 @@ TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
     CreateDir(u"Work");
     ChangeDir(u"Work");
     for (const char* path : { "wood.mat", "glass.dds" }) Put(path, "mine");
-    std::filesystem::create_symlink("../notes.json", "a.mdl.meta");
+    std::filesystem::create_symlink("wood.mat", "a.mdl.meta");
     std::filesystem::create_symlink("../new.mat", "\"steel\".mat");
     const auto model = CreateModel(nullptr);
     for (const char* name : { "wood", "glass", "\"steel\"" })
@@ -338,6 +339,37 @@ TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
     }
     EXPECT_EQ(Get("wood.mat") + Get("glass.dds") + Get("../notes.json"), "mineminemine");
     EXPECT_THAT(List(".."), ElementsAre("Work", "notes.json"));
+}
+
+TEST_F(ModelFile, AMaterialFoundByItsNameAloneIsOnlyUsed)
+{
+    const auto model = MakeTriangle();
+    model->AddMesh(model->GetMesh(0)->Copy());
+    Put("Mod/wood.mat", R"({"material": {}})");
+    model->SetMaterial(LoadMaterial(u"Mod/wood.mat"));
+    ASSERT_TRUE(model->Save(u"Mod/car.mdl"));
+    const std::string text = R"({"material": {"roughness": 0.5}})";
+    Put("Game/wood.mat", text);
+    DeleteFile(u"Mod/wood.mat");
+    const auto own = LoadMaterial(u"Game/wood.mat"); // the user's, who is working on it
+    own->SetRoughness(0.25f);
+
+    const auto loaded = LoadModel(nullptr, u"Mod/car.mdl", LOAD_UNMANAGED);
+    ASSERT_EQ(loaded->GetMesh(0)->GetMaterial(), own);
+    const auto copy = loaded->Copy(nullptr), instance = loaded->Instantiate(nullptr);
+    for (const auto& entity : { std::shared_ptr<Entity>(loaded), copy, instance })
+    {
+        const auto one = std::dynamic_pointer_cast<Model>(entity);
+        EXPECT_TRUE(one->Save(u"Mod/car.mdl"));
+        one->Collapse();
+        EXPECT_TRUE(one->Save(u"Mod/car.mdl"));
+    }
+    EXPECT_EQ(Get("Game/wood.mat"), text);
+
+    loaded->SetMaterial(nullptr);
+    loaded->GetMesh(0)->SetMaterial(own); // now somebody has chosen it
+    EXPECT_TRUE(loaded->Save(u"Mod/car.mdl"));
+    EXPECT_NE(Get("Game/wood.mat"), text);
 }
 
 TEST_F(ModelFile, ItsSideFilesStartNoDownload)

@@ -150,6 +150,27 @@ TEST_F(Export, NoPictureTakesThePlaceOfAnother)
     EXPECT_THAT(Get("gltf/model.gltf"), testing::AllOf(HasSubstr("\"below/b.png\""), HasSubstr("\"below/b.dds\"")));
 }
 
+TEST_F(Export, ALinkBesideTheModelIsNotFollowed)
+{
+    Put("Game.lua", "mine");
+    for (const char* link : { "a.bin", "a.mtl" }) std::filesystem::create_symlink("Game.lua", link);
+    const auto model = MakeGallery({ MakeTexture(RED) });
+    EXPECT_TRUE(model->Save(u"a.gltf") && model->Save(u"a.obj"));
+    EXPECT_EQ(Get("Game.lua"), "mine");
+    EXPECT_EQ(GetColor(Load("a.gltf")->GetMesh(0)->GetMaterial()->GetTexture()), RED);
+}
+
+TEST_F(Export, NoTextureBringsAProgramAlong)
+{
+    for (const std::string name : { ".profile", "start.lua" })
+    {
+        Put("Mod/" + name, "P3 1 1 255 255 0 0\necho a picture and a script\n");
+        ASSERT_TRUE(MakeGallery({ LoadTexture(WString("Mod/" + name)) })->Save(u"a.obj"));
+        EXPECT_EQ(Get(name), "(missing)");
+        EXPECT_EQ(GetColor(Load("a.obj")->GetMesh(0)->GetMaterial()->GetTexture()), RED);
+    }
+}
+
 TEST_F(Export, TexturesInsideAMaterialFileAreNotTakenForThatFile)
 {
     const auto packed = CreateMaterial();

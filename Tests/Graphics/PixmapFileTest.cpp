@@ -66,18 +66,37 @@ std::string MakeBlankTarga()
 /// A packed TGA file of 2 x 50 grey texels, whose only packet has 128.
 const std::string OverlongTarga = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
 
-/// A grey PNG file of 2 x 1 texels that says its values are linear.
+std::string BigEndian(size_t value)
+{
+    return Numbers({ static_cast<int>(__builtin_bswap32(value)) });
+}
+
+std::string Deflate(const std::string& text)
+{
+    std::string packed(compressBound(text.size()), '\0');
+    uLongf size = packed.size();
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(text.data()), text.size());
+    return packed.substr(0, size);
+}
+
+std::string MakeChunk(const std::string& text)
+{
+    return BigEndian(text.size() - 4) + text +
+           BigEndian(crc32(0, reinterpret_cast<const Bytef*>(text.data()), text.size()));
+}
+
+/// A grey PNG file. The rows begin with their filter.
+std::string MakePng(int width, int height, char bits, const std::string& chunks, const std::string& rows)
+{
+    return "\x89PNG\r\n\x1A\n" +
+           MakeChunk("IHDR" + BigEndian(width) + BigEndian(height) + bits + std::string(4, '\0')) + chunks +
+           MakeChunk("IDAT" + Deflate(rows)) + MakeChunk("IEND");
+}
+
+/// One of 2 x 1 texels that says its values are linear.
 std::string MakeLinearPng(char bits, const std::string& row)
 {
-    const auto number = [](size_t value) { return Numbers({ static_cast<int>(__builtin_bswap32(value)) }); };
-    const auto bytes = [](const std::string& text) { return reinterpret_cast<const Bytef*>(text.data()); };
-    const auto chunk = [&](const std::string& text)
-    { return number(text.size() - 4) + text + number(crc32(0, bytes(text), text.size())); };
-    Bytef packed[64];
-    uLongf size = sizeof packed;
-    compress(packed, &size, bytes('\0' + row), row.size() + 1);
-    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + number(2) + number(1) + bits + std::string(4, '\0')) +
-           chunk("gAMA" + number(100000)) + chunk("IDAT" + std::string(packed, packed + size)) + chunk("IEND");
+    return MakePng(2, 1, bits, MakeChunk("gAMA" + BigEndian(100000)), '\0' + row);
 }
 
 }
@@ -279,6 +298,40 @@ TEST_F(PixmapFile, WhatTheLibraryReadsUnsafelyIsRefused)
         EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "Error: Failed to load pixmap \"a.png\"" })
             << &file - files;
     }
+}
+
+TEST_F(PixmapFile, NoFileCostsMoreThanItsPictureIsWorth)
+{
+    const auto load = [](const std::string& file)
+    {
+        const auto pixmap = std::make_shared<Pixmap>();
+        return pixmap->Load(CreateBufferStream(MakeBuffer(file)), LOAD_QUIET) ? pixmap->size : iVec2(0, 0);
+    };
+    FIBITMAP* const picture = FreeImage_Allocate(64, 64, 24);
+    FreeImage_Save(FIF_JPEG, picture, "a.jpg", JPEG_PROGRESSIVE);
+    FreeImage_Unload(picture);
+    const std::string jpeg = Get("a.jpg"), scan = jpeg.substr(jpeg.rfind("\xFF\xDA"), 10);
+    const auto enlarge = [&](const std::string& side)
+    { return std::string(jpeg).replace(jpeg.find("\xFF\xC2") + 5, 4, side + side); };
+    std::string scans;
+    for (int i = 0; i < 10000; ++i) scans += scan;
+
+    const clock_t start = clock();
+    EXPECT_EQ(load(jpeg), iVec2(64, 64));
+    EXPECT_EQ(load(jpeg.substr(0, jpeg.size() - 10)), iVec2(0, 0));
+    EXPECT_EQ(load(enlarge(std::string("\x20\0", 2))), iVec2(0, 0)) << "most of its scans is missing";
+    EXPECT_EQ(load(enlarge(std::string("\x10\0", 2)).insert(jpeg.size() - 2, scans)), iVec2(0, 0));
+    EXPECT_EQ(load(MakePng(8192, 8192, 8, "", std::string(8193, '\0'))), iVec2(0, 0)) << "it has one row";
+
+    const std::string text = MakeChunk(std::string("zTXta\0\0", 7) + Deflate(std::string(7'000'000, 'a')));
+    std::string texts;
+    for (int i = 0; i < 50; ++i) texts += text;
+    EXPECT_EQ(load(MakePng(2, 1, 8, texts, std::string(3, '\0'))), iVec2(2, 1));
+    EXPECT_LT(clock() - start, CLOCKS_PER_SEC / 2);
+
+    constexpr int side = 16384;
+    EXPECT_EQ(load(MakePng(side, side, 1, "", std::string(side * (side / 8 + 1), '\0'))), iVec2(side, side));
+    EXPECT_EQ(load(MakePng(side * 2, side, 1, "", std::string(side * (side / 4 + 1), '\0'))), iVec2(0, 0));
 }
 
 TEST_F(PixmapFile, TheLibrarySaysNothing)

@@ -301,6 +301,15 @@ TEST_F(Machine, ErrorReports)
     EXPECT_EQ(report("sol: runtime error: " + place + ":12: oh no").back(),
               "Error: Sol: runtime error: " + place + ":12: oh no");
     EXPECT_EQ(report(place + ":3: oh no\nstack\n  the end ").back(), "Error: The end");
+    const std::string path = getenv("PATH");
+    Write(u"code", "#!/bin/sh\n: >ran");
+    std::filesystem::permissions("code", std::filesystem::perms::owner_all);
+    for (const char* folders : { ".", "", ":." })
+    {
+        setenv("PATH", folders, 1);
+        report(place + ":5: none is installed");
+    }
+    setenv("PATH", path.c_str(), 1);
     report("[string \"missing.lua\"]:3: [x]");
     report("[string \"");
 
@@ -313,6 +322,7 @@ TEST_F(Machine, ErrorReports)
         calls.assign(std::istreambuf_iterator<char>(file), {});
     }
     EXPECT_NE(calls.find(call), std::string::npos) << calls;
+    EXPECT_FALSE(std::filesystem::exists("ran")) << "an editor that lay about";
 }
 
 TEST_F(Machine, Debugger)

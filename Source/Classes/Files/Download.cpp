@@ -2,6 +2,7 @@
 
 #include "Files/Lookup.h"
 #include "Files/Path.h"
+#include "Files/Stream.h"
 #include "Files/System.h"
 #include "Platform/Desktop.h"
 #include "Platform/Thread.h"
@@ -10,6 +11,7 @@
 #include <openssl/sha.h>
 
 #include <atomic>
+#include <climits>
 #include <cstdlib>
 #include <functional>
 #include <mutex>
@@ -96,6 +98,7 @@ public:
         constexpr int MaxRedirects = 10;
         for (int redirects = 0; handle && redirects <= MaxRedirects; ++redirects)
         {
+            if (!DocumentScope::Permits(address)) return false;
             Set(CURLOPT_URL, address.c_str());
             Set(CURLOPT_NOPROXY, IsLoopback(address) ? "*" : nullptr); // no proxy can reach it
             const CURLcode result = curl_easy_perform(handle);
@@ -195,11 +198,17 @@ WString GetWebCacheDir()
 
 String FetchUrl(const String& address)
 {
+    return FetchBriefly(address, LargestReply, INT_MAX);
+}
+
+String FetchBriefly(const String& address, uint64_t largest, int milliseconds)
+{
     if (!IsUrl(address)) return {};
     std::string body;
-    const auto receive = [&body](std::string_view piece)
+    const uint64_t end = Millisecs() + milliseconds;
+    const auto receive = [&](std::string_view piece)
     {
-        const bool fits = body.size() + piece.size() <= LargestReply;
+        const bool fits = body.size() + piece.size() <= largest && Millisecs() < end;
         if (fits) body.append(piece);
         return fits;
     };
@@ -240,15 +249,31 @@ int GetDownloadPatience()
     return patience;
 }
 
-bool IsLoopback(const String& address)
+/// In lower case. Empty when the address is none.
+static String GetPart(const String& address, CURLUPart part)
 {
     const std::unique_ptr<CURLU, void (*)(CURLU*)> parts(curl_url(), curl_url_cleanup);
     char* text = nullptr;
     if (curl_url_set(parts.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK ||
-        curl_url_get(parts.get(), CURLUPART_HOST, &text, 0) != CURLUE_OK)
-        return false;
-    const String host = String(text).Lower();
+        curl_url_get(parts.get(), part, &text, CURLU_DEFAULT_PORT) != CURLUE_OK)
+        return {};
+    const String found = String(text).Lower();
     curl_free(text);
+    return found;
+}
+
+String GetOrigin(const String& address)
+{
+    if (!IsUrl(address)) return {};
+    const String start =
+        address.substr(0, address.find_first_of("/?#", address.find("://") + 3)); // the rest may need escapes
+    const String host = GetPart(start, CURLUPART_HOST);
+    return host.empty() ? host : GetPart(start, CURLUPART_SCHEME) + "://" + host + ":" + GetPart(start, CURLUPART_PORT);
+}
+
+bool IsLoopback(const String& address)
+{
+    const String host = GetPart(address, CURLUPART_HOST);
     const bool number = host.find_first_not_of("0123456789.") == String::npos;
     return host == "localhost" || host == "[::1]" || (number && host.StartsWith("127."));
 }

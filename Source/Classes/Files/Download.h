@@ -13,6 +13,9 @@ inline constexpr uint64_t LargestReply = 64 << 20;
 /// The body, whatever the server's status. Empty on failure.
 String FetchUrl(const String& address);
 
+/// The same for what is not worth waiting for: empty when the body is longer, or has not arrived by then.
+String FetchBriefly(const String& address, uint64_t largest, int milliseconds);
+
 /// Downloads into a file, which is replaced once everything has arrived. The callback gets the bytes received so far
 /// and stops the transfer by returning false; it is asked now and then also while nothing arrives.
 bool DownloadFile(const WString& address, const WString& path,
@@ -21,6 +24,9 @@ bool DownloadFile(const WString& address, const WString& path,
 
 void SetDownloadPatience(int seconds); ///< how long a transfer may stay without a byte before it fails; 60 at first
 int GetDownloadPatience();
+
+/// Protocol, host and port of a web address; empty for anything else.
+String GetOrigin(const String& address);
 
 /// Whether a web address leads to this machine itself.
 bool IsLoopback(const String& address);

@@ -1,6 +1,7 @@
 #include "Files/Path.h"
 
 #include "Files/Buffer.h"
+#include "Files/FileTransaction.h"
 #include "Files/Lookup.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -19,6 +20,7 @@ namespace fs = std::filesystem;
 using Core::GetDiskPath;
 using Platform::FileInfo;
 using Platform::FileKind;
+using Platform::FileReplacement;
 
 namespace
 {
@@ -35,9 +37,9 @@ bool IsInside(const fs::path& path, const fs::path& folder)
 }
 
 /// Writes what was found into a new version of the destination.
-bool CopyBytes(const Core::FoundFile& source, const std::string& destination)
+bool CopyBytes(const Core::FoundFile& source, const std::string& destination, FileReplacement::Links links)
 {
-    Platform::FileReplacement replacement(destination, source.file);
+    FileReplacement replacement(destination, source.file, links);
     if (!replacement) return false;
     if (source.entry)
     {
@@ -54,10 +56,11 @@ bool CopyBytes(const Core::FoundFile& source, const std::string& destination)
     return position >= source.file.GetSize() && replacement.Commit();
 }
 
-bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std::string& destination, const WString& to)
+bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std::string& destination, const WString& to,
+                  FileReplacement::Links links = FileReplacement::FOLLOW)
 {
     const bool found = source.file || source.entry;
-    if (found && CopyBytes(source, destination)) return true;
+    if (found && CopyBytes(source, destination, links)) return true;
     const WString failure = found ? u"write file " + QuotePath(to) : u"read file " + QuotePath(from);
     Print(u"Error: Failed to " + failure + u".");
     return false;
@@ -78,7 +81,8 @@ bool CopyTree(const std::string& from, const std::string& to, bool recursive)
         if (folder && !recursive) continue;
         Core::NoteSpelling(target);
         if (!folder)
-            complete &= CopyOrReport({ Platform::File(source, Platform::File::READ), nullptr }, source, target, target);
+            complete &= CopyOrReport({ Platform::File(source, Platform::File::READ), nullptr }, source, target, target,
+                                     FileReplacement::REPLACE);
         else if (!fs::is_symlink(source))
             complete &= CopyTree(source, target, true);
         else
@@ -166,7 +170,8 @@ bool SaveHiddenNames(const std::string& folder, const std::vector<std::string>& 
     if (names.empty()) return DeleteFile(path);
     auto stream = CreateBufferStream();
     for (const std::string& name : names) stream->WriteString(name + "\n", false);
-    return stream->data->Save(path);
+    FileTransaction files;
+    return files.Add(path, *stream->data) && files.Commit();
 }
 
 bool SetHidden(const WString& path, bool hidden)

@@ -16,23 +16,22 @@ FileTransaction::FileTransaction(FileTransaction&&) = default;
 FileTransaction& FileTransaction::operator=(FileTransaction&&) = default;
 FileTransaction::~FileTransaction() = default;
 
-WString FileTransaction::FindPlace(const WString& path) const
+bool FileTransaction::Reaches(const WString& path) const
 {
-    const std::string place = Platform::FindPlace(Core::GetPathToWrite(path));
+    const std::string place = Platform::FindPlace(ExtractDir(Core::GetPathToWrite(path))) + "/";
     const auto covers = [&](const WString& folder)
     {
         const std::string root = Platform::FindPlace(Core::GetDiskPath(folder));
         return !root.empty() && place.starts_with(root.ends_with('/') ? root : root + '/');
     };
-    return covers(CurrentDir()) || (!target.empty() && covers(ExtractDir(target) + u"/")) ? place : std::string();
+    return covers(CurrentDir()) || (!target.empty() && covers(ExtractDir(target)));
 }
 
 bool FileTransaction::Add(const WString& path, std::initializer_list<std::string_view> pieces)
 {
     using Platform::FileReplacement;
-    const bool reachable = RealPath(path) == target || !FindPlace(path).empty();
-    auto file = std::make_unique<FileReplacement>(Core::GetPathToWrite(path),
-                                                  reachable ? FileReplacement::FOLLOW : FileReplacement::REPLACE);
+    const auto links = RealPath(path) == target ? FileReplacement::FOLLOW : FileReplacement::REPLACE;
+    auto file = std::make_unique<FileReplacement>(Core::GetPathToWrite(path), links);
     for (const std::string_view piece : pieces)
         if (!file->Write(piece.data(), piece.size())) return false;
     if (!file->Close()) return false; // a save may have more files than a process can keep open

@@ -25,7 +25,7 @@ class FileReplacement;
 ///     return files.Add(u"car.bin", *vertices) && files.Add(u"car.gltf", { text }) && files.Commit();
 ///
 /// Each is written beside its place at once. What is not committed leaves no trace. Only the target is a file that the
-/// caller has named. For the others a link is followed only to a place that the save may reach, else it is replaced.
+/// caller has named, and may be a link to it. In the place of any other one a link gives way to the file.
 class FileTransaction
 {
 public:
@@ -34,8 +34,8 @@ public:
     FileTransaction& operator=(FileTransaction&&);
     ~FileTransaction();
 
-    /// Where a file lies when links are followed. Empty unless that is below the target's folder or the current one.
-    WString FindPlace(const WString& path) const;
+    /// Whether the file lies below the target's folder or the current one, also when links to folders are followed.
+    bool Reaches(const WString& path) const;
 
     bool Add(const WString& path, std::initializer_list<std::string_view> pieces);
     bool Add(const WString& path, Buffer& content);

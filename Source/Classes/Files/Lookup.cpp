@@ -145,7 +145,7 @@ FoundPath FindPath(const WString& realpath)
 {
     if (IsUrl(realpath))
     {
-        if (LocalReadScope::IsActive()) return {};
+        if (!DocumentScope::Permits(realpath)) return {};
         std::string cached = Core::GetWebCachePath(realpath);
         const FileInfo info = Platform::GetFileInfo(cached);
         return { std::move(cached), info };
@@ -171,7 +171,8 @@ Platform::File OpenOnDisk(const WString& realpath)
     return found.info ? Platform::File(found.path, Platform::File::READ) : Platform::File();
 }
 
-thread_local int scriptreads = 0, localreads = 0, refuseddownloads = 0;
+thread_local int scriptreads = 0, refuseddownloads = 0;
+thread_local const DocumentScope* innermost = nullptr;
 
 }
 
@@ -203,7 +204,7 @@ FoundFile OpenForReading(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     if (realpath.empty()) return {};
-    if (IsUrl(realpath) && LocalReadScope::IsActive())
+    if (IsUrl(realpath) && !DocumentScope::Permits(realpath))
     {
         ++refuseddownloads;
         return {};
@@ -241,19 +242,22 @@ bool ScriptReadScope::IsActive()
     return scriptreads > 0;
 }
 
-LocalReadScope::LocalReadScope()
+DocumentScope::DocumentScope(const WString& document)
+    : origin(Permits(document) ? GetOrigin(document.ToUtf8()) : String()), outer(std::exchange(innermost, this))
 {
-    ++localreads;
 }
 
-LocalReadScope::~LocalReadScope()
+DocumentScope::DocumentScope() : free(true), outer(std::exchange(innermost, this)) {}
+
+DocumentScope::~DocumentScope()
 {
-    --localreads;
+    innermost = outer;
 }
 
-bool LocalReadScope::IsActive()
+bool DocumentScope::Permits(const WString& address)
 {
-    return localreads > 0;
+    if (!innermost || innermost->free) return true;
+    return !innermost->origin.empty() && GetOrigin(address.ToUtf8()) == innermost->origin;
 }
 
 std::shared_ptr<Stream> ReadFile(const WString& path, int flags)

@@ -30,7 +30,7 @@ struct FoundFile
 
 FoundFile OpenForReading(const WString& path, int flags);
 
-/// How often a `LocalReadScope` has kept the calling thread from a file on the web.
+/// How often a `DocumentScope` has kept the calling thread from a file on the web.
 int CountRefusedDownloads();
 
 /// A stream with a buffer of its own over an open file.

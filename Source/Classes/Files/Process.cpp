@@ -20,12 +20,20 @@ using Platform::ProgramCall;
 namespace
 {
 
+std::vector<std::string> ToUtf8(const std::vector<WString>& arguments)
+{
+    std::vector<std::string> texts;
+    for (const WString& argument : arguments) texts.push_back(argument.ToUtf8());
+    return texts;
+}
+
 /// How a program is started: a name alone from PATH, a file in its own folder. Nothing when it is no program.
 std::optional<ProgramCall> FindCall(const WString& path, const std::vector<WString>& arguments)
 {
     ProgramCall call;
     const bool isname = path.find_first_of(u"/\\") == WString::npos;
-    if (isname && !Platform::FindProgram(path.ToUtf8()).empty())
+    if (isname) call.file = Platform::FindProgram(path.ToUtf8(), Platform::RelativeFolders::SEARCH);
+    if (!call.file.empty())
         call.arguments = { path.ToUtf8() };
     else
     {
@@ -48,8 +56,7 @@ int Command(const WString& command, const std::shared_ptr<Stream>& output)
 
 int RunProgram(const std::vector<WString>& arguments, const std::shared_ptr<Stream>& output)
 {
-    ProgramCall call;
-    for (const WString& argument : arguments) call.arguments.push_back(argument.ToUtf8());
+    const ProgramCall call = { ToUtf8(arguments), "" };
     std::vector<ChildProcess::Channel> channels;
     if (output) channels.push_back(ChildProcess::OUTPUT);
     const auto child = ChildProcess::Start(call, channels);
@@ -57,6 +64,11 @@ int RunProgram(const std::vector<WString>& arguments, const std::shared_ptr<Stre
     const int code = child->Wait();
     if (output) output->WriteString(child->arrived[ChildProcess::OUTPUT], false);
     return code;
+}
+
+bool StartProgram(const std::vector<WString>& arguments)
+{
+    return Platform::StartProgram({ ToUtf8(arguments), "" });
 }
 
 std::vector<WString> SplitArguments(const WString& text)

@@ -17,8 +17,10 @@ class FolderWatcher;
 /// prints goes to the output stream. For scripts: the program itself uses `RunProgram`.
 int Command(const WString& command, const std::shared_ptr<Stream>& output = nullptr);
 
-/// The same for a program and its arguments, which reach it as they are.
+/// The same for a program and its arguments, which reach it as they are. A name without a slash is looked up on PATH
+/// alone, never in the current folder.
 int RunProgram(const std::vector<WString>& arguments, const std::shared_ptr<Stream>& output = nullptr);
+bool StartProgram(const std::vector<WString>& arguments); ///< does not wait
 
 /// Blanks separate, double quotes group, \" is a quote.
 std::vector<WString> SplitArguments(const WString& text);

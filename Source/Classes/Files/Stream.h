@@ -120,15 +120,23 @@ struct ScriptReadScope
     static bool IsActive();
 };
 
-/// While one lives, no file is found under a web address on its thread: what a local file names starts no download.
-struct LocalReadScope
+/// While one lives, its thread gets from the web only what a document may name: nothing when that lies on the disk,
+/// else files of the document's own host, by the same protocol and port. What an outer one forbids stays forbidden.
+class DocumentScope
 {
-    LocalReadScope();
-    ~LocalReadScope();
-    LocalReadScope(const LocalReadScope&) = delete;
-    LocalReadScope& operator=(const LocalReadScope&) = delete;
+public:
+    explicit DocumentScope(const WString& document);
+    DocumentScope(); ///< for scripts in the midst of a load: they may name what they like
+    ~DocumentScope();
+    DocumentScope(const DocumentScope&) = delete;
+    DocumentScope& operator=(const DocumentScope&) = delete;
 
-    static bool IsActive();
+    static bool Permits(const WString& address);
+
+private:
+    const String origin;
+    const bool free = false;
+    const DocumentScope* const outer;
 };
 
 }

@@ -65,14 +65,18 @@ void Poke(std::span<char> file, uint64_t place, uint32_t value)
 
 constexpr std::string_view PNG_START("\x89PNG\r\n\x1A\n", 8);
 constexpr uint64_t LARGEST_SIDE = 65536;
+constexpr uint64_t LARGEST_PICTURE = 16384 * 16384; // in texels, unless the file is as large as the picture is
+
+/// A few bytes of deflated data become no more than this many times as many.
+constexpr uint64_t BEST_DEFLATION = 1032;
 
 /// Damaged headers claim pictures that would fill the memory before their pixels turn out to be missing.
 bool IsPlausible(FIBITMAP* header, uint64_t filesize)
 {
-    constexpr uint64_t large = 1 << 26, texelsperbyte = 8192; // a blank PNG reaches this density
-    const uint64_t width = FreeImage_GetWidth(header), height = FreeImage_GetHeight(header);
-    return width <= LARGEST_SIDE && height <= LARGEST_SIDE &&
-           (width * height <= large || width * height / texelsperbyte <= filesize);
+    constexpr uint64_t large = 1 << 26, highest = 8 * BEST_DEFLATION, usual = 8; // texels for each byte
+    const uint64_t width = FreeImage_GetWidth(header), height = FreeImage_GetHeight(header), size = width * height;
+    if (width > LARGEST_SIDE || height > LARGEST_SIDE) return false;
+    return size <= large || size / (size <= LARGEST_PICTURE ? highest : usual) <= filesize;
 }
 
 /// An EXR file's header alone makes the library fill tables for every line that it claims.
@@ -190,23 +194,36 @@ bool IsPcxSound(std::span<const char> file)
 }
 
 /// FreeImage trusts the offsets in Exif blocks, also in those of thumbnails. Blanks every segment of a JPEG file that
-/// says nothing about the pixels, between the scans too.
-void BlankJpegMetadata(std::span<char> file)
+/// says nothing about the pixels, between the scans too. False when the file is cut off, and when its scans are so many
+/// that it would take far longer than any other picture of its size.
+bool CleanJpeg(std::span<char> file)
 {
-    constexpr uint8_t firstsegment = 0xC0, restart = 0xD0, end = 0xD9, jfif = 0xE0, adobe = 0xEE, comment = 0xFE;
+    constexpr uint8_t firstsegment = 0xC0, restart = 0xD0, end = 0xD9, scan = 0xDA, jfif = 0xE0, adobe = 0xEE,
+                      comment = 0xFE;
+    constexpr uint64_t texelsperbyte = 512; // each 8 x 8 of them take a bit or more
+    constexpr uint64_t mostscans = 32;      // of the largest picture; smaller ones may have more
     const std::string_view bytes(file.data(), file.size());
+    const auto number = [&](size_t place) -> uint64_t
+    { return uint8_t(bytes[place]) << 8 | uint8_t(bytes[place + 1]); };
+    uint64_t texels = 0, scans = 0;
     for (size_t place = bytes.find('\xFF'); place != bytes.npos; place = bytes.find('\xFF', place))
     {
-        if (bytes.size() - place < 4) return;
+        if (bytes.size() - place < 2) return false;
         const uint8_t marker = bytes[++place];
-        if (marker < firstsegment || marker == 0xFF || (marker >= restart && marker <= end)) continue;
-        const size_t length = uint8_t(bytes[place + 1]) << 8 | uint8_t(bytes[place + 2]);
+        if (marker == end) return texels / texelsperbyte <= place && texels * scans <= LARGEST_PICTURE * mostscans;
+        if (marker < firstsegment || marker == 0xFF || (marker >= restart && marker < end)) continue;
+        if (bytes.size() - place < 3) return false;
+        const size_t length = number(place + 1);
         const std::string_view content = bytes.substr(place + 3, std::max<size_t>(length, 2) - 2);
         const bool tellscolors = marker == adobe || (marker == jfif && content.starts_with("JFIF"));
         if (marker >= jfif && marker <= comment && !tellscolors)
             std::memset(file.data() + place + 3, 0, content.size());
+        const bool frame = marker < restart && (marker == firstsegment || marker % 4 != 0);
+        if (frame && content.size() > 5) texels = std::max(texels, number(place + 4) * number(place + 6));
+        scans += marker == scan;
         place += 3 + content.size();
     }
+    return false;
 }
 
 /// The same for the chunks of a WebP file.
@@ -221,28 +238,49 @@ void BlankWebpMetadata(std::span<char> file)
     }
 }
 
+uint64_t PeekBigEndian(std::span<const char> file, uint64_t place)
+{
+    return __builtin_bswap32(Peek<uint32_t>(file, place));
+}
+
+constexpr uint64_t PNG_WIDTH = 16, PNG_HEIGHT = 20, PNG_DEPTH = 24, PNG_COLORTYPE = 25; // places in a PNG file
+
+/// The bytes of a PNG file's pixels when they are unpacked, or a few less.
+uint64_t CountPngBytes(std::span<const char> file)
+{
+    constexpr uint64_t channels[] = { 1, 0, 3, 1, 2, 0, 4 }; // by the type of colour
+    const auto depth = Peek<uint8_t>(file, PNG_DEPTH), type = Peek<uint8_t>(file, PNG_COLORTYPE);
+    if (type >= std::size(channels)) return 0;
+    return PeekBigEndian(file, PNG_WIDTH) * depth * channels[type] / 8 * PeekBigEndian(file, PNG_HEIGHT);
+}
+
 /// FreeImage frees memory twice when anything is wrong behind the pixels of a PNG file, and libpng takes as much memory
-/// as a chunk claims. Leaves nothing but the end there. Empty when the file is cut off or its pixels are damaged.
-std::span<char> CutPngTail(std::span<char> file)
+/// as a chunk claims. Leaves nothing but the end there, and no texts: each may unpack to a thousand times its size.
+/// Empty when the file is cut off or its pixels are damaged.
+std::span<char> CleanPng(std::span<char> file)
 {
     constexpr std::string_view end("\0\0\0\0IEND\xAE\x42\x60\x82", 12);
-    const auto number = [&](size_t place) { return __builtin_bswap32(Peek<uint32_t>(file, place)); };
-    size_t tail = 0;
-    for (size_t place = PNG_START.size(), next; file.size() - place >= end.size(); place = next)
+    size_t kept = PNG_START.size(), tail = 0;
+    uint64_t packed = 0;
+    for (size_t place = kept, next; file.size() - place >= end.size(); place = next)
     {
-        const uint32_t length = number(place);
-        const std::string_view name(file.data() + place + 4, 4);
+        const uint64_t length = PeekBigEndian(file, place);
+        const std::string name(file.data() + place + 4, 4);
         if (length > file.size() - place - end.size()) break;
         next = place + end.size() + length;
         if (name == "IEND" && tail > 0)
         {
+            if (CountPngBytes(file) / BEST_DEFLATION > packed) break;
             std::memcpy(file.data() + tail, end.data(), end.size());
             return file.first(tail + end.size());
         }
-        if (name != "IDAT") continue;
+        if (name == "tEXt" || name == "zTXt" || name == "iTXt") continue;
         const auto content = reinterpret_cast<BYTE*>(file.data() + place + 4);
-        if (FreeImage_ZLibCRC32(0, content, length + 4) != number(next - 4)) break;
-        tail = next;
+        const bool pixels = name == "IDAT";
+        if (pixels && FreeImage_ZLibCRC32(0, content, length + 4) != PeekBigEndian(file, next - 4)) break;
+        if (kept < place) std::memmove(file.data() + kept, file.data() + place, next - place);
+        kept += next - place;
+        if (pixels) tail = kept, packed += length;
     }
     return {};
 }
@@ -266,8 +304,8 @@ std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std
     case FIF_PCX: return IsPcxSound(file) ? file : std::span<char>();
     case FIF_PSD: return unpacked = UnpackPsd({ file.data(), file.size() });
     case FIF_TARGA: return UnpackTarga(file, unpacked);
-    case FIF_PNG: return CutPngTail(file);
-    case FIF_JPEG: BlankJpegMetadata(file); return file;
+    case FIF_PNG: return CleanPng(file);
+    case FIF_JPEG: return CleanJpeg(file) ? file : std::span<char>();
     case FIF_WEBP: BlankWebpMetadata(file); return file;
     default: return file;
     }
@@ -276,10 +314,9 @@ std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std
 /// A grey PNG file of 16 bits holds heights rather than light: no gamma may bend them.
 int ChooseOptions(std::span<const char> file, FREE_IMAGE_FORMAT format, bool ignoregamma)
 {
-    constexpr uint64_t depth = 24, colortype = 25;
     if (format == FIF_JPEG) return JPEG_ACCURATE;
-    if (format != FIF_PNG || file.size() <= colortype) return 0;
-    return ignoregamma || (file[depth] == 16 && file[colortype] == 0) ? PNG_IGNOREGAMMA : 0;
+    if (format != FIF_PNG || file.size() <= PNG_COLORTYPE) return 0;
+    return ignoregamma || (file[PNG_DEPTH] == 16 && file[PNG_COLORTYPE] == 0) ? PNG_IGNOREGAMMA : 0;
 }
 
 /// Some formats can tell the size before the pixels, but do not say that they can.

@@ -5,7 +5,6 @@
 #include "Models/Model.h"
 #include "Physics/Collider.h"
 
-#include <optional>
 #include <utility>
 
 namespace Corvane
@@ -60,8 +59,7 @@ bool ModelBase::Load(std::shared_ptr<Stream> stream, int flags)
     if (!stream) return false;
     if (!(flags & LOAD_QUIET) && !stream->path.empty()) PrintAssetLine("Loading model", stream->path, CurrentDir());
 
-    std::optional<LocalReadScope> local; // for its materials, their textures and shaders too
-    if (!IsUrl(stream->path)) local.emplace();
+    const DocumentScope document(stream->path); // for its materials, their textures and shaders too
     const uint64_t start = stream->GetPosition();
     for (const auto& loader : std::vector(GameEngine::Get()->modelloaders))
     {

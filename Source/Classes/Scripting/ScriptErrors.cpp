@@ -46,7 +46,13 @@ void OpenEditor(const ErrorPlace& place)
                        .Replace(u"$BaseDir", AppDir())
                        .Replace(u"$CurrentFile", place.file);
     }
-    RunFile(command, arguments);
+    if (command == u"code") // the engine's own choice, which is never a file that lies about here
+    {
+        arguments.insert(arguments.begin(), command);
+        StartProgram(arguments);
+    }
+    else
+        RunFile(command, arguments);
 }
 
 }

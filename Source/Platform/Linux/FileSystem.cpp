@@ -162,25 +162,22 @@ void Remove(std::string& path)
 
 std::string FindPlace(const std::string& path)
 {
-    const std::filesystem::path end = FollowLinks(path);
     std::error_code error;
-    if (const std::filesystem::path place = std::filesystem::canonical(end, error); !error) return place.string();
-    const std::filesystem::path folder = std::filesystem::canonical(end.parent_path(), error);
-    return error ? std::string() : (folder / end.filename()).string();
+    return std::filesystem::canonical(path, error).string();
 }
 
 FileReplacement::FileReplacement(const std::string& path, const File& model, Links links)
     : target(links == FOLLOW ? FollowLinks(path) : path)
 {
     if (target.empty()) return;
-    const FileInfo old = GetFileInfo(target);
-    if (old && (old.kind != FileKind::FILE || access(target.c_str(), W_OK) != 0)) return;
+    struct stat rights;
+    const bool old = lstat(target.c_str(), &rights) == 0 && !S_ISLNK(rights.st_mode); // a link lends nothing
+    if (old && (!S_ISREG(rights.st_mode) || access(target.c_str(), W_OK) != 0)) return;
 
     temporary = MakeTemporaryPath(target);
     file.handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (!file) temporary.clear();
-    struct stat rights;
-    if (!file || (old ? stat(target.c_str(), &rights) : fstat(model.handle, &rights)) != 0) return;
+    if (!file || (!old && fstat(model.handle, &rights) != 0)) return;
     // Giving the file to its old owner takes rights that few processes have: the attempt is all that can be done.
     if (old) [[maybe_unused]]
         const int owned = fchown(file.handle, rights.st_uid, rights.st_gid);
@@ -223,8 +220,9 @@ bool FileReplacement::Commit()
 /// By a second name, so that the file is never missing. Where the file system has no such thing it is moved aside.
 bool FileReplacement::KeepOldFile()
 {
-    const FileInfo old = GetFileInfo(target);
-    if (old.kind != FileKind::FILE) return !old;
+    struct stat old;
+    if (lstat(target.c_str(), &old) != 0) return true;
+    if (!S_ISREG(old.st_mode) && !S_ISLNK(old.st_mode)) return false;
     const std::string name = MakeTemporaryPath(target);
     if (link(target.c_str(), name.c_str()) != 0 && rename(target.c_str(), name.c_str()) != 0) return false;
     backup = name;
@@ -235,7 +233,8 @@ bool FileReplacement::CommitRevocably()
 {
     if (!Close() || !KeepOldFile()) return false;
     if (Commit()) return true;
-    if (!backup.empty() && !GetFileInfo(target)) Revoke();
+    struct stat present;
+    if (!backup.empty() && lstat(target.c_str(), &present) != 0) Revoke();
     return false;
 }
 

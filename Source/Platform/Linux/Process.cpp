@@ -88,7 +88,7 @@ void Drain(int& pipe, std::string& text)
 
 }
 
-std::string FindProgram(const std::string& name)
+std::string FindProgram(const std::string& name, RelativeFolders relative)
 {
     namespace fs = std::filesystem;
     const auto runs = [](const fs::path& path)
@@ -103,8 +103,9 @@ std::string FindProgram(const std::string& name)
     while (!name.empty() && !folders.empty())
     {
         const size_t length = std::min(folders.find(':'), folders.size());
-        const fs::path candidate = fs::path(folders.substr(0, length)) / name;
-        if (length > 0 && runs(candidate)) return fs::absolute(candidate, error);
+        const fs::path folder = folders.substr(0, length), candidate = folder / name;
+        const bool counts = folder.is_absolute() || (length > 0 && relative == RelativeFolders::SEARCH);
+        if (counts && runs(candidate)) return fs::absolute(candidate, error);
         folders.remove_prefix(std::min(length + 1, folders.size()));
     }
     return {};
@@ -115,7 +116,7 @@ bool StartProgram(const ProgramCall& call)
     SpawnPlan plan(call.folder);
     plan.Detach();
     plan.Silence(STDIN_FILENO);
-    const pid_t process = plan.Spawn(call.arguments);
+    const pid_t process = plan.Spawn(call.arguments, call.file);
     if (process < 0) return false;
     Forget(process);
     return true;
@@ -133,7 +134,7 @@ std::unique_ptr<ChildProcess> ChildProcess::Start(const ProgramCall& call, const
         theirs.push_back(pipe.theirs);
         plan.Connect(pipe.theirs, channel); // the channels have the numbers of the standard streams
     }
-    child->process = plan.Spawn(call.arguments);
+    child->process = plan.Spawn(call.arguments, call.file);
     for (int& end : theirs) CloseHandle(end);
     if (child->process < 0) return nullptr;
     child->handle = static_cast<int>(syscall(SYS_pidfd_open, child->process, 0));

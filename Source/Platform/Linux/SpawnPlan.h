@@ -44,9 +44,10 @@ public:
     void Detach() { flags |= POSIX_SPAWN_SETSID; }
 
     /// The process, or -1.
-    pid_t Spawn(const std::vector<std::string>& arguments)
+    pid_t Spawn(const std::vector<std::string>& arguments, const std::string& file = {})
     {
-        const std::string program = arguments.empty() ? "" : FindProgram(arguments[0]);
+        if (arguments.empty()) return -1;
+        const std::string program = file.empty() ? FindProgram(arguments[0]) : file;
         if (program.empty()) return -1;
         std::vector<char*> list;
         for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));

@@ -197,7 +197,11 @@ std::shared_ptr<Model> MakeModel(GMFFile& file)
     for (const GMFMaterial& record : file.materials)
         materials.push_back(record.data.empty() ? finder.Load(record.path) : MakeMaterial(record, textures));
     List<Mesh> meshes;
-    for (GMFMesh& record : file.meshes) meshes.push_back(MakeMesh(std::move(record), materials));
+    for (GMFMesh& record : file.meshes)
+    {
+        meshes.push_back(MakeMesh(std::move(record), materials));
+        meshes.back()->materialguessed = finder.HasGuessed(*meshes.back());
+    }
     return Hierarchy{ file.nodes, meshes }.Build();
 }
 

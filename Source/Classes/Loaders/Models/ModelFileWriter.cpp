@@ -200,7 +200,7 @@ void ModelFileWriter::WriteMesh(const Mesh& mesh, const Skeleton* skeleton)
     Write(std::numeric_limits<float>::quiet_NaN());
     Write<int32_t>(mesh.GetTessellation());
     WriteText(mesh.name);
-    WriteText(NameMaterial(mesh.materials[0]));
+    WriteText(NameMaterial(mesh));
     Write(ModelFile::VERTEX_MARKER);
     if (HasOnlyWholePrimitives(mesh))
     {
@@ -376,17 +376,23 @@ void ModelFileWriter::ReserveMaterialFiles(const Entity& entity, int depth)
     for (Entity* kid : GetExportedKids(entity)) ReserveMaterialFiles(*kid, depth + 1);
 }
 
-WString ModelFileWriter::NameMaterial(const std::shared_ptr<Material>& material)
+WString ModelFileWriter::NameMaterial(const Mesh& mesh)
 {
+    const auto& material = mesh.materials[0];
     if (!material) return {};
     const auto [entry, isnew] = materialIds.try_emplace(material.get(), materials.size());
-    if (!isnew) return materials[entry->second].reference;
+    if (!isnew)
+    {
+        materials[entry->second].guessed &= mesh.materialguessed;
+        return materials[entry->second].reference;
+    }
 
     const bool hasfile = !material->path.empty();
     const WString file = hasfile ? material->path : ChooseMaterialFile(*material);
     const WString inside = RelativePath(file, ExtractDir(path));
     const bool fromcurrent = inside.starts_with(u'/') || IsUrl(inside) || ExtractDir(RelativePath(path)).empty();
-    materials.push_back({ material, file, hasfile && fromcurrent ? RelativePath(file) : u"./" + inside });
+    materials.push_back(
+        { material, file, hasfile && fromcurrent ? RelativePath(file) : u"./" + inside, mesh.materialguessed });
     return materials.back().reference;
 }
 
@@ -407,9 +413,11 @@ WString ModelFileWriter::ChooseMaterialFile(const Material& material)
 
 /// What a model or a map names as a material may be any file of the user's. Only the one that the material was read
 /// from, or that a program has given it, is renewed.
-bool ModelFileWriter::OwnsFile(const Material& material) const
+bool ModelFileWriter::OwnsFile(const MaterialFile& file) const
 {
-    return material.jsonpath == material.path && ExtractExt(files.FindPlace(material.path)).Lower() == "mat";
+    const Material& material = *file.material;
+    return !file.guessed && material.jsonpath == material.path && ExtractExt(material.path).Lower() == "mat" &&
+           files.Reaches(material.path);
 }
 
 /// A material whose own file cannot be written is still there to be loaded.
@@ -418,7 +426,7 @@ bool ModelFileWriter::AddMaterials(int flags)
     for (const MaterialFile& file : materials)
     {
         const bool hasfile = !file.material->path.empty();
-        if (hasfile && !OwnsFile(*file.material)) continue;
+        if (hasfile && !OwnsFile(file)) continue;
         const auto add = [&] { return file.material->AddFiles(files, file.path, flags & SAVE_QUIET); };
         if (!files.Attempt(add) && !hasfile) return false;
     }

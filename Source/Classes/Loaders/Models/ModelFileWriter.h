@@ -28,8 +28,8 @@ namespace Core
 ///     ModelFileWriter().Save(car, u"Models/car.mdl");
 ///
 /// Materials without a file are saved beside the model; "car.mdl.meta" lists the others. Of those, each is saved to the
-/// JSON file that it was read from or given, when that is a ".mat" below the model's folder or the current one. The
-/// model is not changed, and a failure leaves all the old files as they were.
+/// JSON file that it was read from or given, when that is a ".mat" below the model's folder or the current one and was
+/// not found by its name alone. The model is not changed, and a failure leaves all the old files as they were.
 class ModelFileWriter
 {
 public:
@@ -41,6 +41,7 @@ private:
         std::shared_ptr<Material> material;
         WString path;
         WString reference; // as the meshes name it
+        bool guessed;      // by all of them, when they were loaded
     };
 
     void WriteModel(const Entity& model);
@@ -59,9 +60,9 @@ private:
     void WritePart(const Collider& part);
 
     void ReserveMaterialFiles(const Entity& entity, int depth);
-    WString NameMaterial(const std::shared_ptr<Material>& material);
+    WString NameMaterial(const Mesh& mesh);
     WString ChooseMaterialFile(const Material& material);
-    bool OwnsFile(const Material& material) const;
+    bool OwnsFile(const MaterialFile& file) const;
     bool AddMaterials(int flags);
     void SaveMetaFile() const;
 

@@ -40,12 +40,19 @@ std::shared_ptr<Material> MaterialFinder::Load(const WString& name, const WStrin
     if (!isnew || name.empty()) return entry->second;
 
     WString path = ResolveModelFile(file, name);
-    if (!path.empty() && FileType(path) != 1) path = FindFile(StripDir(path));
+    const bool missing = !path.empty() && FileType(path) != 1;
+    if (missing) path = FindFile(StripDir(path));
     if (path.empty())
         Print(u"Error: Material " + QuotePath(name) + u" not found");
     else
         entry->second = LoadMaterial(path, flags);
+    if (missing && entry->second) guessed.insert(entry->second);
     return entry->second;
+}
+
+bool MaterialFinder::HasGuessed(const Mesh& mesh) const
+{
+    return guessed.contains(mesh.materials[0]);
 }
 
 }

@@ -7,11 +7,13 @@
 #include "PluginSDK/Memory.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace Corvane
 {
 
 class Material;
+class Mesh;
 
 /// What the readers of the binary model files share. All of it refuses the model rather than return an error.
 namespace Core
@@ -41,9 +43,13 @@ public:
     /// The name is seen from the folder of the file, or from the current one when no file is given.
     std::shared_ptr<Material> Load(const WString& name, const WString& file = WString());
 
+    /// Whether the mesh has a material that was found by its name alone.
+    bool HasGuessed(const Mesh& mesh) const;
+
 private:
     const int flags;
     std::unordered_map<WString, std::shared_ptr<Material>> known;
+    std::unordered_set<std::shared_ptr<Material>> guessed;
 };
 
 }

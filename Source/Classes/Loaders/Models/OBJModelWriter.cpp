@@ -3,6 +3,7 @@
 #include "Files/Path.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
+#include "Loaders/Loader.h"
 #include "Loaders/Models/ExportFiles.h"
 #include "Math/Math.h"
 #include "Models/Model.h"
@@ -56,6 +57,14 @@ struct Text
     std::string bytes = "# Exported from Corvane\r\n# https://corvane.example\n\r\n";
 };
 
+/// Under another name, such as ".profile", a copy could come to life where it lands.
+bool HasPictureName(const WString& path)
+{
+    const WString extension = ExtractExt(path).Lower();
+    return std::ranges::any_of(GameEngine::Get()->textureloaders, [&](const std::shared_ptr<Loader>& loader)
+                               { return std::ranges::count(loader->extensions, extension) > 0; });
+}
+
 std::string RemoveBlanks(const WString& text)
 {
     std::string name = text.ToUtf8();
@@ -106,7 +115,8 @@ void ObjWriter::AddMaterial(const Material& material)
     {
         const Texture* const texture = material.textures[slot].get();
         if (!texture) continue;
-        const WString file = GetOwnFile(*texture).empty() ? files.AddImage(*texture, slot) : files.AddCopy(*texture);
+        const bool copied = HasPictureName(GetOwnFile(*texture));
+        const WString file = copied ? files.AddCopy(*texture) : files.AddImage(*texture, slot);
         if (!file.empty()) library.AddLine(keyword, file.ToUtf8());
     }
 }

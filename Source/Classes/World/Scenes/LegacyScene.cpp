@@ -130,6 +130,7 @@ std::shared_ptr<Scene> LoadLegacyMap(std::shared_ptr<World> world, std::shared_p
     try
     {
         const OpenMap open(stream->path);
+        const DocumentScope document(MapFile::GetTrustedPlace(stream));
         LegacyReader file(stream);
         LegacyScene::Reading reading{ file, std::move(world), flags };
         const auto scene = std::make_shared<LegacyScene>();

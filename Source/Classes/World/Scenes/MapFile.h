@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Entities/KindObject.h"
+#include "Files/Download.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
 #include "World/Scenes/Scene.h"
@@ -99,6 +100,13 @@ inline std::string ToRelativePath(const WString& path)
 inline void Rewind(const std::shared_ptr<Stream>& stream, uint64_t position)
 {
     if (stream && stream->GetPosition() != position) stream->Seek(position);
+}
+
+/// For the `DocumentScope` of a map or prefab. One that others could have changed on its way may name nothing on the
+/// web.
+inline WString GetTrustedPlace(const std::shared_ptr<Stream>& stream)
+{
+    return stream && IsProtectedAddress(stream->path.ToUtf8()) ? stream->path : WString();
 }
 
 /// Turns an error of the JSON library into an error line and false. Errors of scripts pass through.

@@ -133,6 +133,7 @@ std::shared_ptr<Entity> Prefab::MakeInstance(std::shared_ptr<World> world, int f
 
 void Prefab::StartInstance(const std::shared_ptr<Entity>& root)
 {
+    const DocumentScope scripts;
     std::vector<std::shared_ptr<Entity>> members;
     CollectTree(root, members);
     for (const auto& member : members)

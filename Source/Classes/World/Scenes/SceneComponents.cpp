@@ -126,6 +126,7 @@ void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity
 
 void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra)
 {
+    const DocumentScope scripts;
     const auto all = CollectEntities();
     const auto load = [&](Entity& entity)
     {

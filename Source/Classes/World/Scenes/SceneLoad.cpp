@@ -139,6 +139,7 @@ public:
 private:
     bool LoadComponents(Entity& entity, const Json& object)
     {
+        const DocumentScope scripts;
         for (const auto& component : std::vector(entity.components))
         {
             const Json& saved = Member(Member(object, "components"), component->name.ToUtf8().c_str());
@@ -218,6 +219,7 @@ bool Scene::LoadJson(std::shared_ptr<World> world, Json& document, std::shared_p
 bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, const std::shared_ptr<Stream>& stream,
                         int flags, const std::shared_ptr<Object>& extra)
 {
+    const DocumentScope document(GetTrustedPlace(stream));
     groups.clear();
     for (const Json& group : GetElements(content, "groups")) ReadGroup(group, groups);
     const Json& values = Member(content, "extras");
@@ -293,11 +295,13 @@ bool Scene::Reload(std::shared_ptr<Stream> stream, int flags)
 
 bool Scene::LoadEntityJson(Json& object, std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
 {
+    const DocumentScope document(GetTrustedPlace(stream));
     return ReportJsonErrors([&] { return Reloader(GetSelf(), stream, flags, extra).Apply(object); });
 }
 
 bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
 {
+    const DocumentScope scope(GetTrustedPlace(stream));
     const auto reload = [&]
     {
         Json document = ReadJson(stream);
