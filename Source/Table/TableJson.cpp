@@ -1,10 +1,13 @@
 #include "Core/WString.h"
-#include "Table/Table.h"
+#include "Table/TableKeys.h"
 
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 namespace quillmere
 {
@@ -64,7 +67,7 @@ public:
     bool key(string_t& name)
     {
         table::Map& map = *open.back().map;
-        next = &map.try_emplace(map.end(), tablekey(std::move(name)), nullptr)->second;
+        next = &map.try_emplace(map.end(), ToKey(std::move(name)), nullptr)->second;
         next->Clear(); // a name that stands twice: the later value holds
         return true;
     }
@@ -192,15 +195,18 @@ void WriteScalar(std::string& out, const table& value)
 
 void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth);
 
-void WriteArray(std::string& out, const table& value, std::string& indent, bool skipnil, int depth)
+void WriteArray(std::string& out, const table& value, int places, std::string& indent, bool skipnil, int depth)
 {
     out += "[\n";
     indent += '\t';
-    auto member = value.members->find(0);
-    for (int left = value.GetSize(); left > 0; --left, ++member)
+    static const table gap(nullptr);
+    auto member = value.members->begin();
+    for (int i = 0; i < places; ++i)
     {
-        Write(out, member->second, indent, skipnil, depth + 1);
-        out += left > 1 ? ",\n" : "\n";
+        const bool present = member->first == tablekey(i);
+        Write(out, present ? member->second : gap, indent, skipnil, depth + 1);
+        if (present) ++member;
+        out += i + 1 < places ? ",\n" : "\n";
     }
     indent.pop_back();
     out += indent;
@@ -218,7 +224,7 @@ void WriteObject(std::string& out, const table& value, std::string& indent, bool
         first = false;
         out += indent;
         out += '\t';
-        WriteText(out, key.kind == 1 ? key.text : key.ToString());
+        WriteText(out, ToMemberName(key));
         out += member.IsObject() ? ":\n" : ": ";
         if (member.IsObject())
         {
@@ -244,12 +250,52 @@ void Write(std::string& out, const table& value, std::string& indent, bool skipn
     out += indent;
     if (!value.IsObject()) return WriteScalar(out, value);
     table::CheckDepth(depth);
-    if (value.IsArray())
-        WriteArray(out, value, indent, skipnil, depth);
+    if (const int places = CountPlaces(value))
+        WriteArray(out, value, places, indent, skipnil, depth);
     else
         WriteObject(out, value, indent, skipnil, depth);
 }
 
+}
+
+int CountPlaces(const table& value)
+{
+    if (!value.IsObject() || !value.members || value.members->empty()) return 0;
+    const table::Map& members = *value.members;
+    size_t count = members.size();
+    auto last = members.rbegin();
+    for (; last != members.rend() && last->first.kind == 1; ++last, --count)
+        if (!last->second.IsNil()) return 0; // a nil is what reading a missing member has left
+    if (count == 0 || members.begin()->first.number < 0) return 0;
+    const int64_t places = int64_t(last->first.number) + 1;
+    return places <= 2 * int64_t(count) ? static_cast<int>(places) : 0;
+}
+
+/// The number in a name such as "[100]", however many brackets it stands in. None in others.
+static std::optional<int> FindNumber(std::string_view name)
+{
+    const size_t brackets = std::min(name.find_first_not_of('['), name.size());
+    if (brackets == 0 || name.size() <= 2 * brackets) return std::nullopt;
+    const std::string_view digits = name.substr(brackets, name.size() - 2 * brackets);
+    if (name.find_first_not_of(']', brackets + digits.size()) != std::string_view::npos) return std::nullopt;
+    int64_t number = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    const bool fits = number > std::numeric_limits<int>::min() && number <= std::numeric_limits<int>::max();
+    return error == std::errc() && end == digits.data() + digits.size() && fits ? std::optional<int>(number - 1)
+                                                                                : std::nullopt;
+}
+
+std::string ToMemberName(const tablekey& key)
+{
+    if (key.kind == 0) return '[' + std::to_string(int64_t(key.number) + 1) + ']';
+    return FindNumber(key.text) ? '[' + key.text + ']' : key.text; // such a text gets one more pair
+}
+
+tablekey ToKey(std::string&& name)
+{
+    const std::optional<int> number = name.starts_with('[') ? FindNumber(name) : std::nullopt;
+    if (!number) return std::move(name);
+    return name[1] == '[' ? tablekey(name.substr(1, name.size() - 2)) : tablekey(*number);
 }
 
 table table::FromJson(const nlohmann::json& value)

@@ -59,13 +59,22 @@ bool ReadUserdata(lua_State* L, int index, table& value)
 
 void StoreMember(lua_State* L, table& object, int depth);
 
+table ReadNumber(lua_State* L, int index)
+{
+    table value = lua_tonumber(L, index);
+    if (!lua_isinteger(L, index)) return value;
+    value.kind = table::INTEGER; // a double has no room for the last digits of a long one
+    value.integer = lua_tointeger(L, index);
+    return value;
+}
+
 /// False for values that a table cannot hold.
 bool ReadPlainValue(lua_State* L, int index, int depth, table& value)
 {
     switch (lua_type(L, index))
     {
     case LUA_TBOOLEAN: value = lua_toboolean(L, index) != 0; return true;
-    case LUA_TNUMBER: value = lua_tonumber(L, index); return true;
+    case LUA_TNUMBER: value = ReadNumber(L, index); return true;
     case LUA_TSTRING: value = LuaConvert<std::string>::Get(L, index); return true;
     case LUA_TUSERDATA: return ReadUserdata(L, index, value);
     case LUA_TTABLE: break;
@@ -114,7 +123,8 @@ void PushMembers(lua_State* L, const table& object, int depth)
 {
     table::CheckDepth(depth);
     if (!lua_checkstack(L, LUA_MINSTACK)) throw std::runtime_error("stack overflow");
-    lua_newtable(L);
+    const int size = object.IsObject() ? object.GetSize() : 0;
+    lua_createtable(L, size, 0); // with that room, a list does not seem to end at its first gap
     if (!object.IsObject() || !object.members) return;
     for (const auto& [key, value] : *object.members)
     {

@@ -99,9 +99,11 @@ protected:
 
 const std::string EMPTY_NODE = Bytes(0, "SKEL", 0, "ATCH", -1, "ASET", 0, "PHYS", 0, "KIDS");
 
-std::string Node(const std::string& properties, const std::string& rest = EMPTY_NODE + Bytes(0))
+std::string Node(const std::string& properties, const std::string& rest = EMPTY_NODE + Bytes(0),
+                 const std::string& settings = "")
 {
-    return Bytes("NODE", 0, int(properties.size()), properties, 0, Vec3(), Quat(), Vec3(1), Vec4(1), Vec3(), rest);
+    return Bytes("NODE", 0, int(properties.size()), properties, int(settings.size()), settings, Vec3(), Quat(), Vec3(1),
+                 Vec4(1), Vec3(), rest);
 }
 
 }
@@ -119,7 +121,8 @@ TEST_F(ModelFile, ATriangleHasTheseBytes)
         Bytes("Corva Model", '\0', 304, "NODE", 2, "ä", 0, 0, Vec3(), Quat(), Vec3(1), Vec4(1), Vec3(16, 32, 64)) +
             Bytes(1, "LOD_", 0, 1, "MESH", 3, NAN, 0, 0, 0, 88, 3, vertex(Vec3(), "\xFF\0\x80\xFF")) +
             Bytes(vertex(Vec3(0, 1, 0), "\xFF\xFF\xFF\xFF"), vertex(Vec3(1, 0, 0), "\xFF\xFF\xFF\xFF")) +
-            Bytes(2, 3, short(0), short(1), short(2), "PRIM", 0, "MSET", 0, "PICK", EMPTY_NODE, 1, Node("")));
+            Bytes(2, 3, short(0), short(1), short(2), "PRIM", 0, "MSET", 0, "PICK", EMPTY_NODE, 1) +
+            Node("", EMPTY_NODE + Bytes(0), R"({"shadows":false})")); // as no pivot casts any
     ExpectOneLoader(Get("a.mdl"));
 }
 
@@ -164,6 +167,34 @@ TEST_F(ModelFile, AllThatItHoldsComesBackAndTheModelStaysAsItWas)
         EXPECT_TRUE(copy->GetMesh(0)->GetSkinned());
         for (int i = 0; i < 3; i++) EXPECT_THAT(GetSkinned(*copy, i), IsAbout(GetSkinned(*original, i)));
     }
+}
+
+TEST_F(ModelFile, PropertiesAndPhysicsSettingsComeBack)
+{
+    const auto model = MakeTriangle(), wheel = MakeTriangle();
+    wheel->SetParent(model);
+    for (const auto& part : { model, wheel })
+    {
+        part->properties["price"] = 5;
+        part->properties["sizes"][2] = "XL";
+        part->SetMass(2.5f);
+        part->SetGravityMode(false);
+        part->SetHidden(true);
+    }
+    const auto loaded = Read(Write(model));
+    for (const auto& part : { loaded, GetKid(loaded, 0) })
+    {
+        EXPECT_EQ(part->properties["price"].ToInteger(), 5);
+        EXPECT_EQ(part->properties["sizes"][2].text, "XL");
+        EXPECT_TRUE(part->mass == 2.5f && part->hidden && !part->gravitymode);
+    }
+    for (int i = 0; i < 300; i++)
+    {
+        quillmere::table outer;
+        outer["inner"] = wheel->properties;
+        wheel->properties = outer;
+    }
+    EXPECT_FALSE(model->Save(u"deep.mdl")) << "no reader would take it";
 }
 
 TEST_F(ModelFile, EachColliderComesBack)

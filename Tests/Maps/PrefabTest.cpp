@@ -1,5 +1,6 @@
 #include "Tests/Maps/MapTest.h"
 
+#include "Entities/Lights/PointLight.h"
 #include "Files/Buffer.h"
 #include "Files/Package.h"
 
@@ -157,6 +158,61 @@ TEST_F(Prefabs, MembersWithoutUuidsAreNotDoubledByASave)
     const auto scene = LoadMap(other, u"a.map");
     EXPECT_EQ(scene->CollectEntities().size(), 4u);
     EXPECT_EQ(scene->entities.at(0)->FindChild(u"lamp")->GetPosition(), Vec3(0, 2, 0));
+
+    const auto older = LoadEntities(R"({ "prefab": { "path": "cart.pfb" }, "kids": [
+        { "prefabuuid": "#0", "kids": [{ "prefabuuid": "#0", "position": [0, 3, 0] }] }] })");
+    EXPECT_EQ(older->entities.at(0)->kids.at(0)->kids.at(0)->GetPosition(), Vec3(0, 3, 0));
+}
+
+TEST_F(Prefabs, APartThatHasLeftComesBackWhereItWasAndOnlyThere)
+{
+    {
+        const std::shared_ptr<Entity> chest = CreateBox(world), lid = CreatePivot(world), key = CreateBox(world, 0.1f);
+        lid->SetParent(chest);
+        key->SetParent(lid);
+        CreatePointLight(world)->SetParent(key);
+        key->name = u"key";
+        AddSpy(key);
+        ASSERT_TRUE(chest->SaveAsScene(u"chest.pfb"));
+    }
+    const auto hand = CreatePivot(world), keeper = CreatePivot(world);
+    hand->SetPosition(5, 0, 0);
+    std::vector<std::shared_ptr<Entity>> chests;
+    for (int i = 0; i < 4; i++) chests.push_back(LoadPrefab(world, u"chest.pfb"));
+    const auto getkey = [&](int chest) { return chests[chest]->kids.at(0)->kids.at(0); };
+    const auto inhand = getkey(0), moved = getkey(1), given = getkey(2), orphan = getkey(3);
+    const auto scene = MakeScene({ hand, keeper, chests[0], chests[1], chests[2] });
+    ASSERT_TRUE(scene->Save(u"closed.map"));
+    inhand->SetParent(hand, false);
+    moved->SetParent(chests[1]);
+    given->SetParent(nullptr);
+    scene->AddEntity(given);
+    chests.pop_back(); // the instance is gone, and its key is not
+    orphan->SetParent(keeper);
+
+    for (const char16_t* file : { u"a.map", u"b.map" })
+    {
+        for (const auto& key : { inhand, moved, given, orphan }) GetSpy(key).values["door"] = 7;
+        const auto other = CreateWorld();
+        ASSERT_TRUE(scene->Save(file));
+        const auto loaded = LoadMap(other, file);
+        ASSERT_TRUE(loaded && loaded->Save(u"again.map"));
+        EXPECT_EQ(loaded->CollectEntities().size(), scene->CollectEntities().size());
+        for (const auto& key : { inhand, moved, given, orphan })
+        {
+            const auto twin = std::dynamic_pointer_cast<Model>(loaded->GetEntity(key->uuid));
+            ASSERT_TRUE(twin && twin->CountMeshes() == 1 && twin->kids.size() == 1);
+            EXPECT_TRUE(twin->name == u"key" && GetSpy(twin).values["door"].ToInteger() == 7);
+            EXPECT_EQ(twin->GetPosition(true), key->GetPosition(true));
+            EXPECT_EQ(twin->parent ? twin->parent->uuid : "", key->parent ? key->parent->uuid : "");
+        }
+        ASSERT_TRUE(scene->Reload(u"closed.map")); // all are back in their chests, and leave them once more
+        for (int i = 0; i < 3; i++) EXPECT_EQ(getkey(i)->kids.size(), 1u);
+        inhand->SetParent(hand, false);
+        moved->SetParent(chests[1]);
+        given->SetParent(nullptr);
+    }
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
 }
 
 TEST_F(Prefabs, ACopyOfAnInstanceSurvivesASave)

@@ -1,4 +1,5 @@
 #include "Tests/Maps/MapTest.h"
+#include "Tests/Maps/ScriptSettings.h"
 
 #include "Brushes/Brush.h"
 #include "Entities/Cameras/Camera.h"
@@ -39,6 +40,48 @@ private:
     std::mt19937 engine;
 };
 
+/// What is an entity's own, and its place, which "matrix" and "place" tell.
+const std::set<std::string> APART = { "GetUuid",  "debug", "GetPosition", "position",     "GetRotation",
+                                      "rotation", "scale", "GetScale",    "GetQuaternion" };
+
+/// What maps leave out on purpose. The guide has the same list under "A map does not keep".
+constexpr const char* LEFT_OUT[] = { "GetPhysicsMode", "occlusionculling",   "GetFog", "GetFogColor", "GetFogRange",
+                                     "GetFogAngle",    "GetDebugPhysicsMode" };
+
+/// What a copy has anew: it rests.
+constexpr const char* MOTION[] = { "GetVelocity", "velocity" };
+
+/// Those for which any number serves.
+constexpr const char* SETTINGS[] = {
+    "GetEmissionColor",
+    "GetTextureScale",
+    "GetShadows",
+    "GetFriction",
+    "GetDamping",
+    "GetNavObstacle",
+    "GetFog",
+    "GetFogColor",
+    "GetFogRange",
+    "GetFogAngle",
+    "GetDebugPhysicsMode",
+    "GetZoom",
+    "GetDepthPrepass",
+    "GetRealtime",
+    "GetRefraction",
+    "GetWireframe",
+    "GetRange",
+    "GetArea",
+    "GetConeAngles",
+    "GetEmissionQuantity",
+    "GetEmissionFrequency",
+    "GetEmissionArea",
+    "GetParticleTurbulence",
+    "GetParticleSize",
+    "GetParticleRadius",
+    "GetParticleAcceleration",
+    "GetParticleVelocity",
+};
+
 json ToJson(float value)
 {
     return std::isnan(value) ? json("nan") : json(value);
@@ -55,6 +98,49 @@ requires std::is_class_v<Vector> json ToJson(const Vector& vector)
 json ToJson(const std::shared_ptr<Material>& material)
 {
     return material ? json{ std::string(material->path.ToUtf8()), ToJson(material->GetColor()) } : json();
+}
+
+/// As scripts make them: with gaps, numbers as keys, and numbers that no float has room for.
+quillmere::table MakeTable(Dice& dice, int depth)
+{
+    quillmere::table table;
+    for (int i = dice.Throw(5); i > 0; i--)
+    {
+        const int place = dice.Throw(4) ? dice.Throw(5) : dice.Throw(99999) - 9;
+        const std::string name(1, static_cast<char>('a' + dice.Throw(5)));
+        quillmere::table& value = dice.Throw(3) ? table[place] : table[name];
+        if (const int kind = dice.Throw(depth > 0 ? 5 : 4); kind == 4)
+            value = MakeTable(dice, depth - 1);
+        else if (kind == 3)
+            value = quillmere::table::FromJson((int64_t(1) << 53) + dice.Throw(999));
+        else
+            value = kind == 2 ? quillmere::table(name) : quillmere::table(dice.Throw(9) / 8.0);
+    }
+    return table;
+}
+
+json DescribeTable(quillmere::table value)
+{
+    if (value.IsInteger()) return std::to_string(value.integer);
+    if (value.IsNumber()) return value.number;
+    if (value.IsString()) return value.text;
+    if (value.IsBoolean()) return value.boolean;
+    json members;
+    if (!value.IsObject()) return members;
+    for (auto& [key, member] : value)
+        if (!member.IsNil() && (!member.IsObject() || !member.IsEmpty()))
+            members[(key.kind == 0 ? "#" : "") + key.ToString()] = DescribeTable(member);
+    return members;
+}
+
+void Turn(json& value, Dice& dice)
+{
+    if (value.is_array())
+        for (json& part : value) Turn(part, dice);
+    else if (value.is_boolean())
+        value = dice.Throw(2) == 0;
+    else if (value.is_number())
+        value = value.get<float>() * dice.Between(0.5f, 1.5f) + 0.1f;
 }
 
 /// Something that a script can set and a player may see.
@@ -101,7 +187,8 @@ void ChangeMaterial(Entity& entity, Dice& dice)
 {
     const auto paint = CreateMaterial();
     paint->SetColor(dice.Between(0, 1), 0, 0, 1);
-    const bool provided = entity.islimb || entity.modelroot || dynamic_cast<Terrain*>(&entity);
+    // Instances of a file share its meshes, also once they are taken apart.
+    const bool provided = !entity.GetFlagValue() || dynamic_cast<Terrain*>(&entity);
     if (!provided) entity.SetMaterial(dice.Throw(2) ? paint : LoadMaterial(u"stone.mat"));
 }
 
@@ -139,8 +226,8 @@ const std::vector<Trait> TRAITS = {
         "tags", [](Entity& e, Dice& d) { e.AddTag(WString(std::to_string(d.Throw(9)))); },
         [](Entity& e) { return json(e.tags.size()); }),
     Of<Entity>(
-        "properties", [](Entity& e, Dice& d) { e.properties["gold"] = d.Throw(9); },
-        [](Entity& e) { return json(e.properties["gold"].ToFloat()); }),
+        "properties", [](Entity& e, Dice& d) { e.properties = MakeTable(d, 3); },
+        [](Entity& e) { return DescribeTable(e.properties); }),
     Of<Entity>(
         "color", [](Entity& e, Dice& d) { e.SetColor(d.Between(0, 1), 0, 1); },
         [](Entity& e) { return ToJson(e.color); }),
@@ -158,13 +245,23 @@ const std::vector<Trait> TRAITS = {
     Of<Entity>(
         "swept", [](Entity& e, Dice& d) { e.SetSweptCollision(d.Throw(2)); },
         [](Entity& e) { return json(e.sweptcollision); }),
+    Of<Entity>(
+        "recording", [](Entity& e, Dice& d) { e.RecordCollisions(d.Throw(2)); },
+        [](Entity& e) { return json(e.recordcollisions); }),
+    Of<Entity>(
+        "layers", [](Entity& e, Dice& d) { e.SetRenderLayers(1 + d.Throw(9)); },
+        [](Entity& e) { return json(e.GetRenderLayers()); }),
+    Of<Entity>(
+        "culling", [](Entity& e, Dice& d) { e.SetOcclusionCulling(d.Throw(2)); }, [](Entity&) { return json(); }),
+    Switch<Entity>("elasticity", &Entity::SetElasticity, &Entity::GetElasticity, 0.4f, 0.7f),
+    Switch<Entity>("reflection", &Entity::SetReflection, &Entity::GetReflection, true, false),
     Switch<Entity>("softness", &Entity::SetSoftness, &Entity::GetSoftness, 0.1f, 0.5f),
     Switch<Entity>("gravitymode", &Entity::SetGravityMode, &Entity::GetGravityMode, true, false),
     Of<Entity>("material", ChangeMaterial, ReadMaterial),
     Of<Terrain>("ground", ChangeGround, ReadGround),
     Of<Model>(
         "levels", [](Model& e, Dice& d) { e.SetLodDistance(d.Between(1, 9), 10, 20); },
-        [](Model& e) { return e.prefabmember ? json() : ToJson(e.GetLodDistance()); }),
+        [](Model& e) { return ToJson(e.GetLodDistance()); }),
     Of<Sprite>(
         "handle", [](Sprite& e, Dice& d) { e.SetHandle(d.Between(-1, 0), 0); },
         [](Sprite& e) { return ToJson(e.GetMesh()->bounds.min); }),
@@ -181,24 +278,30 @@ const std::vector<Trait> TRAITS = {
     Switch<ParticleEmitter>("count", &ParticleEmitter::SetParticleCount, &ParticleEmitter::CountParticles, 10, 20),
 };
 
-/// Empty when they agree; else where they do not, and how.
-std::string FindDifference(const json& one, const json& other)
+/// Empty when they agree; else a line for each place where they do not.
+std::string FindDifference(const json& one, const json& other, const std::string& place = "")
 {
     if (one.is_number() && other.is_number())
     {
         const double a = one, b = other;
         if (std::abs(a - b) <= 0.01 + 0.001 * std::abs(a)) return "";
     }
-    else if (one.is_structured() && one.type() == other.type() && one.size() == other.size())
+    std::string lines;
+    if (one.is_object() && other.is_object())
     {
-        for (const auto& [key, value] : one.items())
-        {
-            const json& twin = one.is_array() ? other[std::stoul(key)] : other.value(key, json());
-            if (const std::string inner = FindDifference(value, twin); !inner.empty()) return key + " " + inner;
-        }
-        return "";
+        json names = one;
+        names.update(other);
+        for (const auto& [key, value] : names.items())
+            lines += FindDifference(one.value(key, json()), other.value(key, json()), place + " " + key);
+        return lines;
     }
-    return one == other ? "" : one.dump().substr(0, 200) + " became " + other.dump().substr(0, 200);
+    if (one.is_array() && other.is_array() && one.size() == other.size())
+    {
+        for (size_t i = 0; i < one.size(); i++)
+            lines += FindDifference(one[i], other[i], place + " " + std::to_string(i));
+        return lines;
+    }
+    return one == other ? "" : place + ": " + one.dump().substr(0, 99) + " became " + other.dump().substr(0, 99) + "\n";
 }
 
 class RandomScenes : public MapTest
@@ -240,12 +343,19 @@ protected:
         case 7: return CreateSprite(world, 3, 2);
         case 8: return CreateBoxBrush(world, 1, 2, 3);
         case 9: return CreateTerrain(world, 64);
-        case 10: return LoadModel(world, u"arm.gltf");
-        case 11: return LoadPrefab(world, u"brush.pfb");
-        case 12: return LoadPrefab(world, u"land.pfb");
-        case 13: return LoadPrefab(world, u"box.pfb");
+        case 10: return MarkShared(LoadModel(world, u"arm.gltf"));
+        case 11: return MarkShared(LoadPrefab(world, u"brush.pfb"));
+        case 12: return MarkShared(LoadPrefab(world, u"land.pfb"));
+        case 13: return MarkShared(LoadPrefab(world, u"box.pfb"));
         default: return CreateBox(world);
         }
+    }
+
+    static std::shared_ptr<Entity> MarkShared(const std::shared_ptr<Entity>& entity)
+    {
+        entity->SetFlagValue(false);
+        for (const auto& kid : entity->kids) MarkShared(kid);
+        return entity;
     }
 
     void Add(const std::shared_ptr<Entity>& entity)
@@ -256,51 +366,66 @@ protected:
         for (const auto& kid : std::vector(entity->kids)) Add(kid);
     }
 
-    /// Part of a prefab or of a model file, which stays where it belongs.
-    static bool IsPart(const Entity& entity)
-    {
-        return (entity.islimb && !entity.modelroot) || (entity.prefabmember && !entity.prefab);
-    }
-
     void Join(const std::shared_ptr<Entity>& kid, const std::shared_ptr<Entity>& parent, bool global)
     {
         // With a mass, it would follow no parent. A load bakes a terrain's vertical scale, as no turned kid could.
-        bool fits = !IsPart(*kid) && kid->mass == 0 && !dynamic_cast<Terrain*>(kid.get()) &&
+        bool fits = kid->mass == 0 && !dynamic_cast<Terrain*>(kid.get()) &&
                     (!dynamic_cast<Terrain*>(parent.get()) || parent->scale.y == 1);
         for (const Entity* entity = parent.get(); entity; entity = entity->parent) fits &= entity != kid.get();
         if (fits) kid->SetParent(parent, global);
     }
 
+    /// Of a part only what maps keep. One that has left its instance meanwhile goes back to it.
     void Change(Entity& entity, Dice& dice)
     {
+        const bool part = entity.prefabmember || parts.contains(&entity);
         Vec3 size = dice.Point(0.5f, 3);
         const auto* terrain = dynamic_cast<Terrain*>(&entity);
         if (terrain && terrain->kids.size() > terrain->tiles.size()) size.y = terrain->scale.y;
         if (dice.Throw(2)) entity.SetPosition(dice.Point(-9, 9));
         if (dice.Throw(2)) entity.SetRotation(dice.Point(-180, 180));
         if (dice.Throw(2)) entity.SetScale(size);
-        if (!entity.components.empty()) GetSpy(entity.GetSelf()).values["ammo"] = dice.Throw(99);
+        if (!entity.components.empty()) GetSpy(entity.GetSelf()).values["bag"] = MakeTable(dice, 3);
         for (const Trait& trait : TRAITS)
         {
-            const bool kept = !entity.prefabmember || std::strcmp(trait.name, "hidden") == 0;
+            const bool kept = !part || std::strcmp(trait.name, "hidden") == 0;
             if (kept && dice.Throw(4) == 0) trait.change(entity, dice);
         }
+        if (part) return;
+        for (const char* getter : SETTINGS)
+            if (dice.Throw(4) == 0) ChangeSetting(entity.GetSelf(), getter, [&](json& value) { Turn(value, dice); });
+    }
+
+    std::shared_ptr<Entity> PickOne(Dice& dice) const
+    {
+        return entities[dice.Throw(static_cast<int>(entities.size()))];
+    }
+
+    /// Takes things off, and puts some of them elsewhere.
+    void Rearrange(Dice& dice)
+    {
+        const auto entity = PickOne(dice), other = PickOne(dice);
+        if (dice.Throw(2))
+            Join(entity, other, dice.Throw(2));
+        else if (entity->mass == 0)
+            entity->SetParent(nullptr, dice.Throw(2));
     }
 
     void MakeScene(Dice& dice)
     {
-        const auto any = [&] { return entities[dice.Throw(static_cast<int>(entities.size()))]; };
         entities.clear();
+        parts.clear();
         for (int i = 0; i < 3; i++) Add(MakeEntity(dice));
         for (int step = 0; step < 12; step++)
         {
-            const int what = dice.Throw(5);
-            const auto entity = any(), other = any();
+            const int what = dice.Throw(7);
+            const auto entity = PickOne(dice);
             if (what == 0) Add(MakeEntity(dice));
             if (what == 1) Add(entity->Copy());
             if (what == 2) Add(entity->Instantiate());
-            if (what == 3) Join(entity, other, dice.Throw(2));
+            if (what == 3 || what == 5) Rearrange(dice);
             if (what == 4) Change(*entity, dice);
+            if (what == 6 && !entity->prefabmember) entity->Staticize(dice.Throw(2));
         }
         for (const auto& entity : entities)
         {
@@ -311,16 +436,42 @@ protected:
             if (!entity->prefabmember && dice.Throw(12) == 0) entity->Staticize(dice.Throw(2));
     }
 
+    /// Lists all, and some of them twice: below a parent that is listed, or in no scene.
+    std::shared_ptr<Scene> ListEntities(Dice& dice)
+    {
+        const auto scene = CreateScene();
+        vehicle = CreatePivot(world);
+        vehicle->name = u"vehicle";
+        vehicle->SetPosition(1, 2, 3);
+        for (const auto& entity : entities)
+        {
+            if (!entity->parent || dice.Throw(8) == 0) scene->AddEntity(entity);
+            if (!entity->parent && dice.Throw(8) == 0) Join(entity, vehicle, dice.Throw(2));
+        }
+        for (const auto& entity : scene->CollectEntities()) Slant(*entity);
+        return scene;
+    }
+
+    /// As a load does it below an unevenly scaled parent, and each move of one that is not static.
+    static void Slant(Entity& entity)
+    {
+        if (!entity.isstatic || !entity.parent) return;
+        const Vec3 place = entity.GetPosition(true);
+        entity.UpdateMatrix(true);
+        EXPECT_LT(entity.GetPosition(true).DistanceToPoint(place), 0.01f) << "a static thing has jumped";
+    }
+
     static json Describe(Entity& entity)
     {
-        json portrait = { { "kind", typeid(entity).name() }, { "static", entity.isstatic } };
-        portrait["parent"] = entity.parent ? std::string(entity.parent->GetUuid()) : "";
+        json portrait = { { "kind", typeid(entity).name() } };
         for (const Trait& trait : TRAITS) portrait[trait.name] = trait.read(entity);
-        if (!entity.components.empty()) portrait["ammo"] = GetSpy(entity.GetSelf()).values["ammo"].ToFloat();
+        if (!entity.components.empty()) portrait["bag"] = DescribeTable(GetSpy(entity.GetSelf()).values["bag"]);
+        portrait["settings"] = ReadSettings(entity.GetSelf(), APART);
 
-        const Mat4& m = entity.matrix;
         const bool baked = dynamic_cast<Terrain*>(&entity); // its elevations tell
-        portrait["matrix"] = { ToJson(m.i), ToJson(baked ? Vec4() : m.j), ToJson(m.k), ToJson(m.t) };
+        const Mat4 place = entity.parent ? entity.parent->matrix * entity.GetMatrix(false) : entity.GetMatrix(false);
+        for (const auto& [name, m] : { std::pair("matrix", entity.matrix), { "place", place } })
+            portrait[name] = { ToJson(m.i), ToJson(baked ? Vec4() : m.j), ToJson(m.k), ToJson(m.t) };
         if (const auto* brush = dynamic_cast<Brush*>(&entity))
             for (const auto& face : brush->faces) portrait["texture"].push_back(ToJson(face->GetPatch()[0].texcoords));
         return portrait;
@@ -330,8 +481,38 @@ protected:
     {
         json portraits;
         for (const auto& entity : scene.CollectEntities())
-            if (entity->IsSaved()) portraits[std::string(entity->GetUuid())] = Describe(*entity);
+        {
+            if (!entity->IsSaved()) continue;
+            json& portrait = portraits[std::string(entity->GetUuid())] = Describe(*entity);
+            portrait["static"] = entity->isstatic;
+            for (const char* name : LEFT_OUT) portrait["settings"].erase(name);
+            if (entity->prefabmember) // its prefab's file has these, whatever a parent has given it
+            {
+                for (const char* name : { "static", "levels" }) portrait.erase(name);
+                portrait["settings"].erase("GetLodDistance");
+            }
+            const bool aboard = !entity->parent || entity->parent->name == u"vehicle";
+            portrait["parent"] = aboard ? "" : std::string(entity->parent->GetUuid());
+        }
         return portraits;
+    }
+
+    /// Without its motion, and what this test's component does not copy.
+    static std::string CompareCopy(Entity& source, Entity& copy)
+    {
+        if (dynamic_cast<Terrain*>(&source)) return ""; // copies are flat, and have no kids
+        json one = Describe(source), other = Describe(copy);
+        for (json* portrait : { &one, &other })
+        {
+            for (const char* name : { "velocity", "bag" }) portrait->erase(name);
+            for (const char* name : MOTION) (*portrait)["settings"].erase(name);
+        }
+        std::string difference = FindDifference(one, other);
+        size_t i = 0;
+        for (const auto& kid : source.kids)
+            if (difference.empty() && (!kid->isstatic || !dynamic_cast<Terrain*>(kid.get()))) // which has no copy
+                difference = i < copy.kids.size() ? CompareCopy(*kid, *copy.kids[i++]) : "fewer kids";
+        return difference;
     }
 
     /// How far some rays get. Not what they hit: flat terrains may lie in each other.
@@ -349,6 +530,8 @@ protected:
     }
 
     std::vector<std::shared_ptr<Entity>> entities;
+    std::shared_ptr<Entity> vehicle; // in no scene
+    std::set<const Entity*> parts;   // of prefabs, when the map was saved
 };
 
 }
@@ -356,15 +539,24 @@ protected:
 TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
 {
     PutFiles();
-    for (int seed = 0; seed < 60; seed++)
+    const char* const given = std::getenv("CORVANE_SEEDS"); // for a thousand of them, now and then
+    for (int seed = 0; seed < (given ? std::atoi(given) : 60); seed++)
     {
         SCOPED_TRACE(seed);
         Dice dice(seed);
         world = CreateWorld();
         MakeScene(dice);
-        const auto scene = CreateScene();
-        for (const auto& entity : entities)
-            if (!entity->parent) scene->AddEntity(entity);
+        const auto scene = ListEntities(dice);
+        for (const auto& entity : std::vector(scene->entities))
+        {
+            for (const auto& copy : { entity->Copy(), entity->Instantiate() })
+            {
+                if (!copy) continue; // of a static terrain
+                copy->SetParent(entity->GetParent(), false);
+                EXPECT_EQ(CompareCopy(*entity, *copy), "") << "in a copy";
+                copy->SetParent(nullptr);
+            }
+        }
         const json before = Describe(*scene), picks = Pick(*world);
         ASSERT_TRUE(scene->Save(u"a.map"));
         EXPECT_EQ(FindDifference(before, Describe(*scene)), "") << "after the save";
@@ -380,6 +572,9 @@ TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
             saved = next;
         }
 
+        for (const auto& entity : entities)
+            if (entity->prefabmember) parts.insert(entity.get());
+        for (int i = 0; i < 5; i++) Rearrange(dice);
         for (const auto& entity : entities) Change(*entity, dice);
         ASSERT_TRUE(scene->Reload(u"a.map"));
         EXPECT_EQ(FindDifference(before, Describe(*scene)), "") << "after the reload";

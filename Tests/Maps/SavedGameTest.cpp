@@ -3,6 +3,7 @@
 #include "Tests/Maps/MapTest.h"
 
 #include "Brushes/Brush.h"
+#include "Rendering/OpenGL/Nodes/RenderNode.h"
 
 using namespace Corvane;
 
@@ -135,6 +136,115 @@ TEST_F(SavedGames, PropertiesThatAScriptHasSetAreSaved)
                 assert(entity.properties.gold == 5 and entity.properties.silver == 6 and #entity.kids == 0)
             end
         end)"));
+}
+
+TEST_F(SavedGames, TablesKeepTheirGapsTheirNumberedNamesAndEveryDigit)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local bag = {
+            slots = { "sword", nil, "shield" }, found = { [100] = true }, ids = { [70000] = "a", [70001] = "b" },
+            mixed = { "first", "second", n = 2 }, account = 9007199254740993, least = math.mininteger,
+            friends = { 9007199254740993, 5 }, level = 3, share = 0.5, ["[5]"] = "text", ["[[5]]"] = "texts",
+        }
+        local function check(bag)
+            assert(bag.slots[1] == "sword" and bag.slots[2] == nil and bag.slots[3] == "shield" and #bag.slots == 3)
+            assert(bag.found[100] == true and bag.ids[70000] == "a" and bag.ids[70001] == "b")
+            assert(bag.mixed[1] == "first" and bag.mixed[2] == "second" and bag.mixed.n == 2)
+            assert(bag.account == 9007199254740993 and bag.least == math.mininteger)
+            assert(bag.friends[1] == 9007199254740993 and bag.friends[2] == 5)
+            assert(math.type(bag.level) == "integer" and bag.share == 0.5)
+            assert(bag["[5]"] == "text" and bag["[[5]]"] == "texts")
+        end
+        assert(SaveTable(bag, "bag.json"))
+        check(LoadTable("bag.json"))
+
+        local Bag = { name = "Bag" }
+        function Bag:Save(properties) for key, value in pairs(bag) do properties[key] = value end end
+        RegisterComponent("Bag", Bag)
+        local player, scene = CreatePivot(world), CreateScene()
+        player:AddComponent(Bag)
+        player.properties = bag
+        scene:AddEntity(player)
+        for _, file in ipairs({ "a.map", "b.map" }) do
+            assert(scene:Save(file))
+            scene = LoadMap(world, file)
+            check(scene.entities[1].properties)
+            check(scene.entities[1].bag)
+        end)"));
+    EXPECT_THAT(Get("bag.json"), HasSubstr("null"));
+}
+
+TEST_F(SavedGames, WhoeverSitsInWhatNoMapHoldsIsSavedWhereHeIs)
+{
+    const auto car = CreatePivot(world), seat = CreatePivot(world), man = CreatePivot(world), hat = CreatePivot(world);
+    car->SetPosition(10, 0, 0);
+    car->SetRotation(0, 90, 0);
+    seat->SetParent(car, false);
+    seat->SetPosition(0, 1, 2);
+    hat->SetParent(man);
+    hat->SetPosition(0, 2, 0);
+    const auto before = MakeScene({ man, hat });
+    man->SetParent(seat, false);
+    ASSERT_TRUE(before->Save(u"a.map"));
+    const auto loaded = LoadMap(CreateWorld(), u"a.map");
+    ASSERT_TRUE(loaded && loaded->entities.size() == 1);
+    EXPECT_LT(loaded->entities[0]->GetPosition(true).DistanceToPoint(Vec3(12, 1, 0)), 0.001f);
+    EXPECT_NEAR(loaded->entities[0]->GetRotation().y, 90, 0.001f);
+    EXPECT_EQ(loaded->entities[0]->kids.size(), 1u);
+
+    man->SetParent(nullptr);
+    man->SetPosition(0, 0, 0);
+    hat->SetParent(car);
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    EXPECT_TRUE(man->GetParent() == seat && hat->GetParent() == man);
+    EXPECT_LT(man->GetPosition().Length(), 0.001f);
+}
+
+TEST_F(SavedGames, AReloadTakesThingsOutOfTheHandThatPickedThemUpAndGivesThemBack)
+{
+    const auto hand = CreatePivot(world), sword = CreatePivot(world), shield = CreatePivot(world);
+    shield->SetParent(hand);
+    const auto before = MakeScene({ hand, sword });
+    sword->SetPosition(3, 0, 0);
+    ASSERT_TRUE(before->Save(u"a.map"));
+    hand->SetPosition(9, 9, 9);
+    sword->SetParent(hand, false);
+    shield->SetParent(nullptr);
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    EXPECT_TRUE(!sword->GetParent() && sword->GetPosition(true) == Vec3(3, 0, 0));
+    EXPECT_EQ(shield->GetParent(), hand);
+}
+
+TEST_F(SavedGames, StaticThingsStayWhereTheyAre)
+{
+    const auto house = CreatePivot(world), tower = CreatePivot(world), lamp = CreatePivot(world);
+    const auto expect = [&](Entity& thing, float x)
+    {
+        thing.SendRenderUpdate();
+        Sync();
+        EXPECT_FLOAT_EQ(thing.GetPosition(true).x, x);
+        EXPECT_FLOAT_EQ((thing.parent->matrix * thing.GetMatrix(false)).t.x, x);
+        EXPECT_FLOAT_EQ(thing.rendernode->matrix.t.x, x) << "as it is drawn";
+    };
+    house->SetPosition(100, 0, 0);
+    tower->SetPosition(1000, 0, 0);
+    lamp->SetPosition(5, 0, 0);
+    lamp->Staticize();
+    lamp->SetParent(house);
+    expect(*lamp, 5);
+    expect(*house->Copy()->kids.at(0), 5);
+    house->SetPosition(200, 0, 0);
+    expect(*lamp, 5);
+    const auto before = MakeScene({ house, tower });
+    ASSERT_TRUE(before->Save(u"a.map"));
+    expect(*LoadMap(CreateWorld(), u"a.map")->entities.at(0)->kids.at(0), 5);
+    house->SetPosition(300, 0, 0);
+    lamp->SetParent(tower);
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    expect(*lamp, 5);
+    EXPECT_EQ(lamp->GetParent(), house);
+    lamp->SetParent(tower, false);
+    expect(*lamp, 805);
 }
 
 TEST_F(SavedGames, ACopyOfAPartIsAnEntityOfItsOwn)

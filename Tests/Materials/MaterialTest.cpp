@@ -46,8 +46,12 @@ TEST_F(Materials, EveryKeyReachesTheMirrorAndIsSavedAgainByAScript)
     Put("Materials/table.mat", json{ { "material", EVERY_KEY } }.dump());
     ASSERT_TRUE(RunLua(R"(material = LoadMaterial("Materials/table.mat")
                           assert(material == LoadMaterial("materials/TABLE.mat"))
-                          assert(material:Save("Materials/copy.mat")))"));
+                          assert(material:Save("Materials/copy.mat"))
+                          assert(material:Copy():Save("twin.mat")))"));
     EXPECT_EQ(json::parse(Get("Materials/copy.mat"))["material"], EVERY_KEY);
+    json twin = json::parse(Get("twin.mat"))["material"];
+    twin.update({ { "texture0", EVERY_KEY["texture0"] }, { "texture31", EVERY_KEY["texture31"] } }); // named from there
+    EXPECT_EQ(twin, EVERY_KEY);
     EXPECT_THAT(List("Materials"), ElementsAre("Wood", "copy.mat", "table.mat"));
 
     const auto material = GetLuaGlobal<std::shared_ptr<Material>>("material");
@@ -355,6 +359,9 @@ TEST_F(Materials, ScriptsCountFromOne)
         material:SetShaderFamily(LoadShaderFamily("shaders/unlit.fam"))
         local copy = material:Copy()
         assert(copy:GetColor() == Vec4(0, 1, 0, 0.5) and copy:GetShaderFamily().debug.path:find("fam"))
+        material.properties.price = 5
+        assert(material.properties.price == 5 and copy.properties.price == nil and material:Save("priced.mat"))
+        assert(LoadMaterial("priced.mat", LOAD_UNMANAGED).properties.price == 5)
         assert(LoadPostEffect("Effects/Refraction.fx") and LoadMaterial("none.mat") == nil))"));
     const auto cube = GetLuaGlobal<std::shared_ptr<Texture>>("cube");
     EXPECT_EQ(ReadBack(cube, 1, 5), "abcd");

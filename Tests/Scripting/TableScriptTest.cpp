@@ -47,7 +47,7 @@ TEST_F(TableProxy, Iterates)
 {
     EXPECT_TRUE(Run("t.a = 1 t[1] = true t[5] = 'x' local text = '' "
                     "for key, value in pairs(t) do text = text .. (key .. '=') .. tostring(value) .. ' ' t.b = 2 end "
-                    "assert(text == '0=true 4=x a=1.0 b=2.0 ', text) "
+                    "assert(text == '0=true 4=x a=1 b=2 ', text) "
                     "local first, last for key, value in pairs(t) do first = first or getmetatable(key).__type(key) "
                     "last = getmetatable(key).__type(key) .. getmetatable(value).__type(value) end "
                     "assert(first == 'number' and last == 'stringnumber')"));
@@ -58,7 +58,7 @@ TEST_F(TableProxy, ServesAsAListWhereverScriptsUseOne)
     EXPECT_TRUE(Run("t.list = { 1, 2, 3, 4, 5 } local list = t.list "
                     "assert(table.remove(list) == 5 and table.remove(list, 1) == 1 and #list == 3) "
                     "table.insert(list, 'x') table.insert(list, 1, 'y') "
-                    "assert(table.concat(list, ' ') == 'y 2.0 3.0 4.0 x') "
+                    "assert(table.concat(list, ' ') == 'y 2 3 4 x') "
                     "list[2] = nil assert(#list == 5) list[5], list[4], list[3] = nil, nil, nil assert(#list == 1)"));
     EXPECT_EQ(object["list"].members->size(), 1u);
 }

@@ -26,7 +26,12 @@ void Asset::BindClass(lua_State* L)
             [](Asset& asset, const WString& name) { asset.name = name; })
         .Field("extra", &Asset::extra)
         .Property(
-            "properties", [](const Asset& asset) { return asset.properties.Copy(true); },
+            "properties",
+            [](Asset& asset)
+            {
+                if (asset.properties.IsNil()) asset.properties = quillmere::table(); // or what is written would be lost
+                return asset.properties;
+            },
             [](Asset& asset, const quillmere::table& properties) { asset.properties = properties; })
         .Overload("Reload", LuaDefaults(&Asset::Reload, LOAD_DEFAULT))
         .Overload("SetPath", LuaDefaults(&Asset::SetPath, ""))

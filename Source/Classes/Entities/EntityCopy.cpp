@@ -1,5 +1,6 @@
 #include "Entities/Entity.h"
 #include "Models/Model.h"
+#include "World/Scenes/PrefabParts.h"
 
 namespace Corvane
 {
@@ -18,7 +19,7 @@ void CopyMembership(const Entity& source, Entity& copy)
 void PlaceCopy(const Entity& source, const std::shared_ptr<Entity>& copy, const std::shared_ptr<Entity>& parent)
 {
     copy->islimb = source.islimb;
-    if (parent->prefabmember && !source.prefab) CopyMembership(source, *copy);
+    if (source.prefabmember && !source.prefab && PrefabParts::FindInstance(parent.get())) CopyMembership(source, *copy);
     copy->SetParent(parent, false);
 }
 
@@ -83,6 +84,7 @@ void Entity::CopyPhysics(Entity& copy)
     copy.SetGravityMode(gravitymode);
     copy.SetGravity(gravity);
     copy.SetSweptCollision(sweptcollision);
+    if (recordcollisions) copy.RecordCollisions(true);
     copy.playerheight = playerheight;
     copy.playerradius = playerradius;
     copy.playerstepheight = playerstepheight;

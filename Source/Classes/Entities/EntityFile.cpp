@@ -1,8 +1,10 @@
 // An entity's object in a map.
 
 #include "Entities/Component.h"
+#include "Entities/Decomposition.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
+#include "World/Scenes/PrefabParts.h"
 
 #include <bit>
 
@@ -146,6 +148,7 @@ void WritePhysics(const Entity& entity, Json& object)
     if (!std::isnan(entity.gravity.x)) object["owngravity"] = ToNumbers(entity.gravity);
     object["softness"] = ToNumber(entity.softness);
     if (entity.sweptcollision) object["sweptcollision"] = true;
+    object["recordcollisions"] = entity.recordcollisions;
     object["collisiontype"] = entity.GetCollisionType();
     if (entity.isstatic) object["static"] = true;
 }
@@ -241,6 +244,7 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "owngravity"); IsArray(v, 3)) entity.SetGravity(ToVector<Vec3>(v));
     if (const Json& v = Member(object, "softness"); v.is_number()) entity.SetSoftness(v);
     if (const Json& v = Member(object, "sweptcollision"); v.is_boolean()) entity.SetSweptCollision(v);
+    if (const Json& v = Member(object, "recordcollisions"); v.is_boolean()) entity.RecordCollisions(v);
     if (const Json& v = Member(object, "elasticity"); v.is_number()) entity.SetElasticity(v);
     if (const Json& v = Member(object, "collisiontype"); v.is_number()) entity.SetCollisionType(ToInt(v));
     if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
@@ -293,10 +297,15 @@ void MoveUnlistedKids(Entity& entity)
 class ProvidedKids
 {
 public:
-    explicit ProvidedKids(const Entity& parent) : kids(parent.kids)
+    explicit ProvidedKids(Entity& parent) : parent(parent), kids(parent.kids)
     {
         for (const auto& kid : kids)
-            if (!kid->prefabuuid.empty()) members.try_emplace(kid->prefabuuid, kid);
+        {
+            if (kid->prefabuuid.empty()) continue;
+            members.try_emplace(kid->prefabuuid, kid);
+            if (const size_t place = kid->prefabuuid.rfind('#'); place != std::string::npos) // all that older maps name
+                members.try_emplace(kid->prefabuuid.substr(place), kid);
+        }
     }
 
     /// For a model that has lost some of its limbs: the places of those that it still has.
@@ -314,12 +323,15 @@ public:
             if (all[i]->islimb && !kept[i]) all[i]->SetParent(nullptr);
     }
 
-    /// A limb that exists is found by its uuid, wherever it is by now.
-    static bool IsMeant(const Json& element, bool existing)
+    /// What exists is found by its uuid, wherever it is by now.
+    static bool IsMeant(const Json& element, const Scene* scene, bool existing)
     {
         if (Member(element, "prefab").is_object()) return false;
-        if (Member(element, "prefabuuid").is_string()) return true;
-        if (existing && Member(element, "uuid").is_string()) return false;
+        const Json& uuid = Member(element, "uuid");
+        const bool known = existing && uuid.is_string();
+        if (Member(element, "prefabuuid").is_string())
+            return !(known && scene && scene->GetEntity(uuid.get<std::string>()));
+        if (known) return false;
         return Member(Member(element, "model"), "islimb") == true;
     }
 
@@ -328,18 +340,40 @@ public:
         if (const Json& uuid = Member(element, "prefabuuid"); uuid.is_string())
         {
             const auto member = members.find(uuid.get_ref<const std::string&>());
-            return member != members.end() ? member->second : nullptr;
+            return member != members.end() ? member->second : FetchPart(uuid.get<std::string>());
         }
         if (limbs++ == kids.size()) Print("Error: Limb index exceeds child count. Model hierarchy may have changed.");
         return limbs <= kids.size() ? kids[limbs - 1] : nullptr;
     }
 
 private:
+    /// One that was moved here from elsewhere in its instance.
+    std::shared_ptr<Entity> FetchPart(const String& name)
+    {
+        const Entity* const instance = PrefabParts::FindInstance(&parent);
+        auto part = instance ? PrefabParts::Find(*instance, name) : nullptr;
+        for (const Entity* ancestor = &parent; part && ancestor; ancestor = ancestor->parent)
+            if (ancestor == part.get()) part = nullptr;
+        if (part) part->SetParent(parent.GetSelf(), false);
+        return part;
+    }
+
+    Entity& parent;
     std::vector<std::shared_ptr<Entity>> kids;
     std::unordered_map<std::string, std::shared_ptr<Entity>> members;
     size_t limbs = 0;
 };
 
+}
+
+void MapFile::WritePlaceInWorld(const Entity& entity, Json& object)
+{
+    const Quat q = entity.GetQuaternion(true);
+    object["parent"] = std::string(entity.GetParent()->GetUuid()); // for a reload
+    object["position"] = ToBitTexts(entity.GetPosition(true));
+    object["rotation"] = ToBitTexts(q.ToEuler());
+    object["scale"] = ToBitTexts(Decomposition(entity.matrix, entity.scale).scale);
+    object["quaternion"] = ToBitTexts({ q.x, q.y, q.z, q.w });
 }
 
 bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
@@ -349,6 +383,7 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     {
         object = { { "prefab", { { "path", GetPath(prefab) } } } };
         if (!prefab->secondpath.empty()) object["prefab"]["package"] = ToRelativePath(prefab->secondpath);
+        WriteSceneData(*this, object["prefab"], PrefabParts::LACKING);
     }
     WritePlace(*this, object);
     WriteSceneData(*this, object, "group");
@@ -398,12 +433,14 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         ReadTags(*this, Member(object, "tags"));
         ReadPhysics(*this, object);
         const Json& extras = Member(object, "extras");
-        properties = extras.is_object() ? table::FromJson(extras) : table(nullptr);
+        properties = extras.is_structured() ? table::FromJson(extras) : table(nullptr);
     }
     else if (const Json& v = Member(object, "hidden"); v.is_boolean())
         SetHidden(v);
     ReadMotion(*this, object); // after the mass: the body that it makes starts at rest
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
+    const Json& lacking = Member(Member(object, "prefab"), PrefabParts::LACKING);
+    if (prefab && !(flags & LOAD_EXISTING_ENTITIES)) PrefabParts::Drop(*this, lacking);
 
     MoveUnlistedKids(*this);
     UpdateBounds(BOUNDS_ALL);
@@ -426,7 +463,7 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
     for (Json& element : *elements)
     {
         Rewind(stream, start);
-        if (!ProvidedKids::IsMeant(element, existing))
+        if (!ProvidedKids::IsMeant(element, scene.get(), existing))
         {
             CreateEntityFromJson(GetWorld(), element, stream, scene, flags, extra, GetSelf());
         }

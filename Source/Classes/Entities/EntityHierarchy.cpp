@@ -3,6 +3,7 @@
 #include "Math/Math.h"
 #include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
+#include "World/Scenes/PrefabParts.h"
 
 #include <algorithm>
 
@@ -67,6 +68,7 @@ void Entity::SetParent(std::shared_ptr<Entity> newparent, bool global)
 
     const auto self = GetSelf(); // the old parent may be the last owner
     QueueShadowUpdate();
+    PrefabParts::Leave(*this, newparent.get());
     if (parent) LeaveParent();
     if (newparent) JoinParent(*newparent);
     SettleUnderParent(global);
@@ -125,7 +127,11 @@ void Entity::ReleaseKids()
         kid->islimb = false;
         if (hide && survives) kid->SetHidden(true);
         if (hide) kid->hidden = kid->hiddenbyparent = true; // also for those below one that goes too
-        if (survives) kid->SettleUnderParent(true);
+        if (survives)
+        {
+            PrefabParts::Free(*kid);
+            kid->SettleUnderParent(true);
+        }
         kid.reset();
     }
 }

@@ -2,6 +2,7 @@
 #include "Entities/Entity.h"
 #include "Math/Math.h"
 #include "Math/RotationFunctions.h"
+#include "Rendering/OpenGL/Nodes/RenderNode.h"
 
 #include <optional>
 
@@ -72,7 +73,11 @@ void Entity::Refresh()
 
 void Entity::Start()
 {
-    if (isstatic) return;
+    if (isstatic)
+    {
+        if (parent) UpdateLocalTransform(); // it stays where it is, whatever its parent does
+        return;
+    }
     if (!kids.empty()) Prefetch(*kids.front());
     QueueShadowUpdate();
     UpdateMatrix();
@@ -106,7 +111,10 @@ void Entity::PropagateMove()
 void Entity::UpdateMatrix(bool recursive)
 {
     const Mat4 local(position, quaternion, scale);
-    matrix = parent ? parent->matrix * local : local;
+    const Mat4 place = parent ? parent->matrix * local : local;
+    if (isstatic && sentstatic && place != matrix) // by a new parent or a load: else its mirror would not follow
+        Post(rendernode, &Render::RenderNode::SetStatic, sentstatic = false);
+    matrix = place;
     UpdateBounds(BOUNDS_GLOBAL);
     QueueRenderUpdate();
     if (physicsnode) SyncPhysicsMatrix();
@@ -116,7 +124,6 @@ void Entity::UpdateMatrix(bool recursive)
 
 void Entity::UpdateLocalTransform()
 {
-    if (isstatic) return;
     if (!parent) return StoreLocalMatrix(matrix);
     if (const auto inverse = GetWorldToParent(*parent)) StoreLocalMatrix(*inverse * matrix);
 }

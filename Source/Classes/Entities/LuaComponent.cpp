@@ -81,6 +81,7 @@ LuaObject ToVector(lua_State* L, quillmere::table& array)
     {
         if (!array[i].IsNumber()) return {};
         v[i] = array[i].ToFloat();
+        if (array[i].IsInteger() && std::abs(v[i]) > 0x1p24f) return {}; // a float would change its last digits
     }
     return size == 2 ? LuaWrap(L, Vec2(v.x, v.y)) : size == 3 ? LuaWrap(L, v.xyz()) : LuaWrap(L, v);
 }

@@ -301,6 +301,18 @@ void Camera::CopyCameraProperties(const std::shared_ptr<Camera>& target)
     target->SetClearMode(clearmode);
     target->SetClearColor(clearcolor);
     target->SetRefraction(refraction);
+    target->SetGamma(gamma);
+    target->SetMsaa(msaa);
+    target->SetWireframe(wireframe);
+    target->SetDepthPrepass(depthprepass);
+    target->SetDebugPhysicsMode(debugphysics);
+    target->SetTessellation(tessellation);
+    target->SetFog(drawsfog);
+    target->SetFogColor(fogcolor);
+    target->SetFogRange(fogrange.x, fogrange.y);
+    target->SetFogAngle(fogangle.x, fogangle.y);
+    target->SetOrder(order);
+    target->SetRealtime(realtime);
     for (const Effect& entry : posteffects) target->AddPostEffect(entry.effect);
     if (rendertarget) target->SetRenderTarget(rendertarget);
     CopyProperties(target);

@@ -175,6 +175,7 @@ std::shared_ptr<Entity> ParticleEmitter::Duplicate(const std::shared_ptr<World>&
     copy->settings = settings;
     copy->lastemission = lastemission;
     copy->SetParticleViewMode(viewmode);
+    copy->SetLooping(looping);
     CopyProperties(copy);
     return copy;
 }

@@ -62,8 +62,33 @@ std::shared_ptr<Asset> Material::Copy()
     copy->SetShaderFamily(shaderfamily);
     copy->SetColor(color);
     copy->SetEmission(emission);
+    copy->emissionset = emissionset;
+    copy->SetSaturation(saturation);
+
     copy->SetMetalness(metalness);
     copy->SetRoughness(roughness);
+    copy->specular = specular;
+    copy->glossiness = glossiness;
+    if (specularposted) copy->PostSpecular();
+    copy->SetOcclusion(occlusion);
+    copy->SetNormalScale(normalscale);
+    copy->SetTextureScrollSpeed(texturescroll.x, texturescroll.y, texturescroll.z);
+    copy->SetBlendSmoothing(blendsmoothing);
+    copy->SetTessellation(tessellation);
+    copy->SetDisplacement(displacement.x, displacement.y);
+    copy->SetDisplacementBlend(displacementblend);
+
+    copy->SetTransparent(transparent);
+    copy->SetThickness(thickness);
+    copy->SetAlphaCutoff(alphacutoff);
+    copy->SetAlphaMask(alphamask);
+    copy->SetShadow(shadow);
+    copy->SetBackFaceCullMode(backfaceculling);
+    copy->SetBackFaceLighting(backfacelighting);
+    copy->SetDirectional(directional);
+    copy->SetDepthTest(depthtest);
+    copy->SetDepthMask(depthmask);
+    copy->SetPickMode(pickmode);
     copy->properties = properties.Copy(true);
     return copy;
 }

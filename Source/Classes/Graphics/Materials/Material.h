@@ -47,7 +47,7 @@ public:
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT) override;
     void SetPath(const WString& path, const WString& secondpath = WString()) override;
-    std::shared_ptr<Asset> Copy() override; ///< textures, family, colour, emission, metalness, roughness, properties
+    std::shared_ptr<Asset> Copy() override; ///< it shares the textures, but has no file
 
     /// Textures without a file are written beside the material, or into it with `SAVE_EMBED_TEXTURES`. A failure leaves
     /// all the old files as they were.

@@ -141,7 +141,7 @@ void MaterialReader::Read()
     if (const json& value = GetMember(object, "depthmask"); value.is_boolean()) material.SetDepthMask(value);
     if (const json& value = GetMember(object, "nondirectional"); value.is_boolean())
         material.SetDirectional(value == false);
-    if (const json& value = GetMember(object, "extras"); value.is_object())
+    if (const json& value = GetMember(object, "extras"); value.is_structured())
         material.properties = quillmere::table::FromJson(value);
     ReadVectors();
 }

@@ -55,16 +55,16 @@ KeyFrame ReadKeyFrame(MemReader& reader)
     return { pose.position, pose.scale.x, pose.rotation };
 }
 
-quillmere::table ParseProperties(std::string_view text)
+nlohmann::json ParseProperties(std::string_view text)
 {
     const auto limit = [](int depth, nlohmann::json::parse_event_t, nlohmann::json&)
     {
         if (depth > MAX_NESTING) RefuseModel("a node's properties are nested too deeply");
         return true;
     };
-    const auto value = nlohmann::json::parse(text, limit, false);
+    auto value = nlohmann::json::parse(text, limit, false);
     if (value.is_discarded()) RefuseModel("a node's properties are no JSON");
-    return quillmere::table::FromJson(value);
+    return value;
 }
 
 /// The bones are those of the file as long as no skeleton says otherwise.
@@ -201,8 +201,9 @@ std::shared_ptr<Model> ModelFileReader::ReadNode(const std::shared_ptr<Model>& p
     Expect(reader, "NODE");
     const auto model = MakeNode(parent, depth);
     model->name = WString(ReadBytes(reader));
-    if (const std::string_view text = ReadBytes(reader); !text.empty()) model->properties = ParseProperties(text);
-    ReadBytes(reader);
+    if (const std::string_view text = ReadBytes(reader); !text.empty())
+        model->properties = quillmere::table::FromJson(ParseProperties(text));
+    const std::string_view settings = ReadBytes(reader);
     const auto [pose, color, loddistance] = reader.Read<ModelFile::Node>();
     PlaceNode(*model, pose.position, pose.rotation, pose.scale);
     model->SetColor(color);
@@ -210,6 +211,7 @@ std::shared_ptr<Model> ModelFileReader::ReadNode(const std::shared_ptr<Model>& p
 
     ReadRig(*model, ReadLods(*model));
     model->SetCollider(ReadCollider());
+    if (!settings.empty()) model->ApplyProperties(nlohmann::json::parse(settings, nullptr, false));
     Expect(reader, "KIDS");
     for (size_t count = ReadCount(reader, SMALLEST_CHUNK); count > 0; count--) ReadNode(model, depth + 1);
     return model;

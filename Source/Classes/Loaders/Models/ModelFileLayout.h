@@ -10,7 +10,8 @@
 /// int32 length and UTF-8, a list an int32 count and its entries.
 ///
 ///     file  IDENTIFIER, version, NODE
-///     NODE  name, properties as JSON, an unused text, `Node`, list of LOD_, SKEL, ATCH, ASET, PHYS, KIDS list of NODE
+///     NODE  name, properties as JSON, the JSON for `Entity::ApplyProperties`, `Node`, list of LOD_, SKEL, ATCH, ASET,
+///           PHYS, KIDS list of NODE
 ///     LOD_  an unused float, list of MESH
 ///     MESH  corners, an unused float, tessellation, name, material, VERTEX_MARKER, list of `Vertex`, bytes of an
 ///     index,

@@ -2,6 +2,7 @@
 
 #include "Files/Buffer.h"
 #include "Files/Json.h"
+#include "Files/JsonFields.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -144,7 +145,7 @@ void ModelFileWriter::WriteText(const WString& text)
     WriteBytes(bytes);
 }
 
-void ModelFileWriter::WriteModel(const Entity& model)
+void ModelFileWriter::WriteModel(Entity& model)
 {
     stream = CreateBufferStream();
     WriteTag(ModelFile::IDENTIFIER);
@@ -152,7 +153,7 @@ void ModelFileWriter::WriteModel(const Entity& model)
     WriteNode(model, model);
 }
 
-void ModelFileWriter::WriteNode(const Entity& root, const Entity& entity)
+void ModelFileWriter::WriteNode(const Entity& root, Entity& entity)
 {
     const auto model = dynamic_cast<const Model*>(&entity);
     const Skeleton* const skeleton =
@@ -165,8 +166,7 @@ void ModelFileWriter::WriteNode(const Entity& root, const Entity& entity)
 
     WriteTag("NODE");
     WriteText(entity.name);
-    WriteText({});
-    WriteText({});
+    WriteSettings(entity);
     Write(ModelFile::Node{
         { entity.position, entity.quaternion, entity.scale }, entity.color, model ? model->GetLodDistance() : Vec3() });
     WriteLods(model, skeleton);
@@ -178,6 +178,19 @@ void ModelFileWriter::WriteNode(const Entity& root, const Entity& entity)
     const std::vector<Entity*> kids = GetExportedKids(entity);
     WriteCount(kids.size());
     for (Entity* kid : kids) WriteNode(root, *kid);
+}
+
+/// Both as in a glTF file.
+void ModelFileWriter::WriteSettings(Entity& entity)
+{
+    nlohmann::json node;
+    entity.SaveGltfNode(node);
+    for (const char* key : { "user", "corvane" })
+    {
+        const nlohmann::json& value = GetMember(node["extras"], key);
+        if (NestsDeeper(value, MAX_NESTING)) RefuseModel("a node's properties are nested too deeply");
+        WriteText(value.is_null() ? WString() : WString(value.dump()));
+    }
 }
 
 void ModelFileWriter::WriteLods(const Model* model, const Skeleton* skeleton)

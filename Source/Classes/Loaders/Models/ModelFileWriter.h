@@ -44,8 +44,9 @@ private:
         bool guessed;      // by all of them, when they were loaded
     };
 
-    void WriteModel(const Entity& model);
-    void WriteNode(const Entity& root, const Entity& entity);
+    void WriteModel(Entity& model);
+    void WriteNode(const Entity& root, Entity& entity);
+    void WriteSettings(Entity& entity);
     void WriteLods(const Model* model, const Skeleton* skeleton);
     void WriteMesh(const Mesh& mesh, const Skeleton* skeleton);
     void WriteVertices(std::span<const Vertex> vertices, const Skeleton* skeleton);

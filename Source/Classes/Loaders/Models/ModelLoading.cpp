@@ -9,6 +9,8 @@
 #include "Models/Model.h"
 #include "Models/ModelBase.h"
 
+#include <nlohmann/json.hpp>
+
 #include <unordered_set>
 
 namespace Corvane::Core
@@ -59,6 +61,12 @@ void AddPlaceholders(Bone& root)
 void RefuseModel(const std::string& reason)
 {
     throw std::runtime_error(reason);
+}
+
+bool NestsDeeper(const nlohmann::json& value, int levels)
+{
+    const auto deeper = [levels](const nlohmann::json& part) { return NestsDeeper(part, levels - 1); };
+    return value.is_structured() && (levels == 0 || std::any_of(value.begin(), value.end(), deeper));
 }
 
 WString DescribeModelFile(const WString& path)

@@ -2,6 +2,8 @@
 
 #include "Core/WString.h"
 
+#include <nlohmann/json_fwd.hpp>
+
 #include <functional>
 #include <stdexcept>
 
@@ -30,6 +32,8 @@ constexpr int MAX_NESTING = 256; // of nodes, bones and chunks in a file
 
 /// Ends the reading of a file that is unusable. The reason is a clause: "an index names no vertex".
 [[noreturn]] void RefuseModel(const std::string& reason);
+
+bool NestsDeeper(const nlohmann::json& value, int levels);
 
 WString DescribeModelFile(const WString& path); ///< for messages: in quotes, or "from memory"
 

@@ -131,6 +131,9 @@ Json FromTable(const quillmere::table& value, bool skipnil = true);
 /// Gives the entity the "uuid" of its object, if that has one. The scene may be empty.
 void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene);
 
+/// For the object of an entity that is saved without its parent: its place in the world is then the local one.
+void WritePlaceInWorld(const Entity& entity, Json& object);
+
 /// What names an entity of the prefab's file comes to name the member of this instance.
 void RedirectReferences(quillmere::table& properties, const std::shared_ptr<Entity>& root, Scene& scene);
 

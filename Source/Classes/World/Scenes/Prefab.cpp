@@ -29,8 +29,8 @@ void MarkMembers(Entity& entity, const std::shared_ptr<Entity>& root)
     {
         // A map that could not name a member would bring it a second time. Without a uuid, its place serves.
         Entity& kid = *entity.kids[i];
+        if (kid.prefabuuid.empty() && kid.uuid.empty()) kid.prefabuuid = entity.prefabuuid + "#" + std::to_string(i);
         MarkMembers(kid, root);
-        if (kid.prefabuuid.empty()) kid.prefabuuid = "#" + std::to_string(i);
     }
 }
 

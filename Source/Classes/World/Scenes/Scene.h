@@ -163,6 +163,9 @@ private:
     std::shared_ptr<Output> output;           // the tables of the file that is being written
     std::unordered_set<const Entity*> listed; // spares `AddEntity` the search
     size_t listedcount = 0;                   // of `entities` when that was true
+
+    /// What saves have held, by uuid. A reload finds it wherever it is by now.
+    std::unordered_map<std::string, std::weak_ptr<Entity>> written;
 };
 
 std::shared_ptr<Scene> CreateScene();

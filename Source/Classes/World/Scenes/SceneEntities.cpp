@@ -15,6 +15,7 @@
 #include "Terrain/Terrain.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
+#include "World/Scenes/PrefabParts.h"
 
 namespace Corvane
 {
@@ -173,6 +174,8 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
 
     // The parent first: bodies are then made where they belong, and no subtree is moved once for each ancestor.
     if (parent) entity->SetParent(parent, false);
+    if (const Json& part = Member(object, "prefabuuid"); existing && part.is_string())
+        PrefabParts::Return(*entity, part.get<std::string>());
     Rewind(stream, start);
     if (entity->Load(object, stream, scene, flags, extra)) return entity;
     if (existing) return nullptr;

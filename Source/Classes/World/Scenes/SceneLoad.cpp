@@ -94,23 +94,28 @@ std::shared_ptr<Scene> LoadSceneJson(const std::shared_ptr<World>& world, const 
     return ReportJsonErrors(load) ? scene : nullptr;
 }
 
+/// It may be the other one itself.
+bool IsBelow(const Entity* entity, const Entity& other)
+{
+    while (entity && entity != &other) entity = entity->parent;
+    return entity != nullptr;
+}
+
 /// Applies the objects of a file to the entities that a scene lists.
 class Reloader
 {
 public:
-    Reloader(std::shared_ptr<Scene> scene, std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
+    /// `written` are those that the scene's saves have held.
+    Reloader(std::shared_ptr<Scene> scene, const std::unordered_map<std::string, std::weak_ptr<Entity>>& written,
+             std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
         : scene(std::move(scene)), stream(std::move(stream)), extra(std::move(extra)), flags(flags)
     {
         for (const auto& entity : this->scene->entities)
             if (entity && !entity->uuid.empty()) listed.try_emplace(entity->uuid, entity);
 
         // `AddEntity` indexes no descendants, but a save has written them.
-        for (const auto& entity : this->scene->CollectEntities())
-            if (!entity->uuid.empty() && !this->scene->GetEntity(entity->uuid))
-            {
-                this->scene->uuids.Insert(entity->uuid, entity);
-                lent.emplace_back(entity->uuid, entity);
-            }
+        for (const auto& entity : this->scene->CollectEntities()) Lend(entity);
+        for (const auto& [uuid, entity] : written) Lend(entity.lock());
     }
 
     Reloader(const Reloader&) = delete;
@@ -118,6 +123,21 @@ public:
     ~Reloader()
     {
         for (const auto& [uuid, entity] : lent) scene->uuids.Erase(uuid, *entity);
+    }
+
+    /// For what a save has written without a parent, or below one that is in no map.
+    bool ApplyRoot(Json& object)
+    {
+        const auto entry = listed.find(Member(object, "uuid").get_ref<const std::string&>());
+        const auto entity = entry != listed.end() ? entry->second : nullptr;
+        if (!entity || !RestoresStandards(object, LOAD_EXISTING_ENTITIES)) return Apply(object);
+        entity->SetParent(nullptr);
+        if (!Apply(object)) return false;
+        const Json& uuid = Member(object, "parent");
+        const auto home = entity->GetWorld();
+        const auto parent = home && uuid.is_string() ? home->GetEntity(uuid.get<std::string>()) : nullptr;
+        if (!IsBelow(parent.get(), *entity)) entity->SetParent(parent);
+        return true;
     }
 
     /// An entity loads its kids, but no components.
@@ -137,6 +157,13 @@ public:
     }
 
 private:
+    void Lend(const std::shared_ptr<Entity>& entity)
+    {
+        if (!entity || entity->uuid.empty() || scene->GetEntity(entity->uuid)) return;
+        scene->uuids.Insert(entity->uuid, entity);
+        lent.emplace_back(entity->uuid, entity);
+    }
+
     bool LoadComponents(Entity& entity, const Json& object)
     {
         const DocumentScope scripts;
@@ -296,7 +323,7 @@ bool Scene::Reload(std::shared_ptr<Stream> stream, int flags)
 bool Scene::LoadEntityJson(Json& object, std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
 {
     const DocumentScope document(GetTrustedPlace(stream));
-    return ReportJsonErrors([&] { return Reloader(GetSelf(), stream, flags, extra).Apply(object); });
+    return ReportJsonErrors([&] { return Reloader(GetSelf(), written, stream, flags, extra).Apply(object); });
 }
 
 bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_ptr<Object> extra)
@@ -311,9 +338,9 @@ bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_pt
 
         const FileScope file(*this, stream->GetPosition());
         ReadTables(*content, stream, flags); // the layers of a terrain, for one, name its materials
-        Reloader reloader(GetSelf(), stream, flags, extra);
+        Reloader reloader(GetSelf(), written, stream, flags, extra);
         for (Json& object : *objects)
-            if (Member(object, "uuid").is_string() && !reloader.Apply(object)) return false;
+            if (Member(object, "uuid").is_string() && !reloader.ApplyRoot(object)) return false;
         return true;
     };
     return ReportJsonErrors(reload);

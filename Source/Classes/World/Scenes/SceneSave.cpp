@@ -9,7 +9,9 @@
 #include "Graphics/Materials/Texture.h"
 #include "Models/Mesh.h"
 #include "Platform/FileSystem.h"
+#include "Table/TableKeys.h"
 #include "World/Scenes/MapFile.h"
+#include "World/Scenes/PrefabParts.h"
 #include "World/World.h"
 
 #include <optional>
@@ -80,17 +82,17 @@ Json ToJson(const quillmere::table& value, bool skipnil, int depth)
     if (value.IsString()) return value.text;
     if (value.IsNil()) return nullptr;
     CheckDepth(depth);
-    Json result = value.IsArray() ? Json::array() : Json::object();
-    if (result.is_array())
+    if (const int places = quillmere::CountPlaces(value))
     {
-        for (int i = 0; const auto* element = FindMember(value, i); i++)
-            result.push_back(ToJson(*element, skipnil, depth + 1));
-    }
-    else if (value.members)
-    {
+        Json::array_t list(places);
         for (const auto& [key, member] : *value.members)
-            if (!skipnil || !member.IsNil()) result[key.ToString()] = ToJson(member, skipnil, depth + 1);
+            if (key.kind == 0) list[key.number] = ToJson(member, skipnil, depth + 1);
+        return list;
     }
+    Json result = Json::object();
+    if (!value.members) return result;
+    for (const auto& [key, member] : *value.members)
+        if (!skipnil || !member.IsNil()) result[ToMemberName(key)] = ToJson(member, skipnil, depth + 1);
     return result;
 }
 
@@ -115,6 +117,27 @@ void WriteEnvironmentMap(Json& environment, const char* key, const std::shared_p
     if (GetPath(texture).empty()) return;
     environment[key]["path"] = GetPath(texture);
     if (!texture->secondpath.empty()) environment[key]["package"] = ToRelativePath(texture->secondpath);
+}
+
+/// Without those that are not saved, or that another one brings along. A parent may well be in no scene.
+std::vector<std::shared_ptr<Entity>> ListRoots(std::initializer_list<const std::vector<std::shared_ptr<Entity>>*> lists)
+{
+    std::unordered_set<const Entity*> all, seen;
+    for (const auto* list : lists)
+        for (const auto& entity : *list) all.insert(entity.get());
+    const auto comesalong = [&](const Entity* entity)
+    {
+        if (entity->parent && !entity->IsSaved()) return true;
+        for (; entity->parent && entity->IsSaved(); entity = entity->parent)
+            if (all.contains(entity->parent)) return true;
+        return false;
+    };
+
+    std::vector<std::shared_ptr<Entity>> roots;
+    for (const auto* list : lists)
+        for (const auto& entity : *list)
+            if (entity && seen.insert(entity.get()).second && !comesalong(entity.get())) roots.push_back(entity);
+    return roots;
 }
 
 /// Writers append, and one before them may have left the stream anywhere.
@@ -209,21 +232,16 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     if (!extras.IsEmpty()) content["extras"] = FromTable(extras);
     for (const SceneGroup& group : groups) content["groups"].push_back(ToJson(group));
 
-    std::vector<std::shared_ptr<Entity>> roots;
-    std::unordered_set<const Entity*> seen;
+    const auto roots = ListRoots({ &entities, &unlisted });
     std::shared_ptr<World> world;
-    for (const auto* list : { &entities, &unlisted })
-    {
-        for (const auto& entity : *list)
-        {
-            if (!entity || entity->parent || !seen.insert(entity.get()).second) continue;
-            roots.push_back(entity);
-            if (!world) world = entity->GetWorld();
-        }
-    }
+    for (size_t i = 0; i < roots.size() && !world; i++) world = roots[i]->GetWorld();
     if (!WriteEntities(roots, content, binary, flags, extra)) return false;
+    for (size_t i = 0; i < roots.size(); i++)
+        if (roots[i]->parent) WritePlaceInWorld(*roots[i], content["entities"][i]);
     if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
 
+    std::erase_if(written, [](const auto& entry) { return entry.second.expired(); });
+    for (const auto& entity : CollectEntities()) written[entity->uuid] = entity;
     for (const auto& navmesh : navmeshes)
         if (navmesh && !(binary && WriteNavMesh(*navmesh, content["navmeshes"].emplace_back(), binary))) return false;
     return true;
@@ -234,6 +252,7 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
                           const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra)
 {
     const FileScope file(*this);
+    const PrefabParts::Loan loan(roots);
     Json::array_t objects;
     objects.reserve(roots.size());
     for (const auto& root : roots)

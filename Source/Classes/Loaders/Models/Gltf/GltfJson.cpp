@@ -38,12 +38,6 @@ uint64_t ToCount(const json& value, const char* key)
     return static_cast<uint64_t>(number);
 }
 
-bool NestsDeeper(const json& value, int levels)
-{
-    const auto deeper = [levels](const json& part) { return NestsDeeper(part, levels - 1); };
-    return value.is_structured() && (levels == 0 || std::any_of(value.begin(), value.end(), deeper));
-}
-
 }
 
 const json& GetValue(const json& object, const char* key)
@@ -126,7 +120,7 @@ const json& GetExtra(const json& object, const char* key)
     const json& extras = GetValue(object, "extras");
     const json& value = extras.is_object() ? GetValue(extras, key) : NONE;
     if (!value.is_object()) return NONE;
-    if (NestsDeeper(value, Core::MAX_NESTING)) RefuseMember("extras", "is nested too deeply");
+    if (Core::NestsDeeper(value, Core::MAX_NESTING)) RefuseMember("extras", "is nested too deeply");
     return value;
 }
 

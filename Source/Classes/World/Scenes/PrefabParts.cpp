@@ -1,0 +1,119 @@
+#include "World/Scenes/PrefabParts.h"
+
+#include "World/Scenes/MapFile.h"
+
+namespace Corvane
+{
+
+using quillmere::table;
+
+namespace
+{
+
+/// Those of one instance, from the entity downwards.
+template<class Function>
+void ForEachPart(Entity& entity, const Function& function)
+{
+    if (entity.prefab) return; // another instance begins here
+    if (entity.prefabmember) function(entity);
+    for (const auto& kid : entity.kids) ForEachPart(*kid, function);
+}
+
+/// What names a part as the prefab's file does names this very entity from now on.
+void NameEntities(table& value, const std::unordered_map<std::string, Entity*>& parts)
+{
+    if (value.IsObject())
+        for (auto& [key, member] : value) NameEntities(member, parts);
+    else if (const auto part = value.IsString() ? parts.find(value.text) : parts.end(); part != parts.end())
+        value = std::string(part->second->GetUuid());
+}
+
+void MakeOwn(Entity& part)
+{
+    part.prefabmember = false;
+    part.prefabuuid.clear();
+    part.prefabroot.reset();
+}
+
+}
+
+Entity* PrefabParts::FindInstance(Entity* entity)
+{
+    while (entity && !entity->prefab) entity = entity->parent;
+    return entity;
+}
+
+std::shared_ptr<Entity> PrefabParts::Find(const Entity& instance, const String& name)
+{
+    for (const auto& kid : instance.kids)
+    {
+        if (kid->prefab) continue;
+        if (kid->prefabmember && kid->prefabuuid == name) return kid;
+        if (auto found = Find(*kid, name)) return found;
+    }
+    return nullptr;
+}
+
+void PrefabParts::Leave(Entity& entity, Entity* newparent)
+{
+    Entity* const instance = entity.prefab ? nullptr : FindInstance(entity.parent);
+    if (!instance || instance == FindInstance(newparent)) return;
+    std::vector<Entity*> leaving;
+    ForEachPart(entity, [&](Entity& part) { leaving.push_back(&part); });
+    if (leaving.empty()) return;
+
+    std::unordered_map<std::string, Entity*> all{ { instance->prefabuuid, instance } };
+    for (const auto& kid : instance->kids)
+        ForEachPart(*kid, [&](Entity& part) { all.try_emplace(part.prefabuuid, &part); });
+    for (Entity* const part : leaving)
+    {
+        NameEntities(part->scenedata, all);
+        instance->scenedata[LACKING][part->prefabuuid] = true;
+        MakeOwn(*part);
+    }
+}
+
+void PrefabParts::Free(Entity& entity)
+{
+    ForEachPart(entity, MakeOwn);
+}
+
+void PrefabParts::Return(Entity& entity, const String& name)
+{
+    Entity* const instance = entity.prefabmember ? nullptr : FindInstance(entity.parent);
+    if (!instance) return;
+    entity.prefabmember = true;
+    entity.prefabuuid = name;
+    entity.prefabroot = instance->GetSelf();
+    table* const lacking = MapFile::FindMember(instance->scenedata, LACKING);
+    if (lacking && lacking->members->erase(name) && lacking->IsEmpty()) instance->scenedata.members->erase(LACKING);
+}
+
+void PrefabParts::Drop(Entity& instance, const nlohmann::json& names)
+{
+    for (const auto& [name, lacks] : names.items())
+        if (const auto part = Find(instance, name)) part->SetParent(nullptr);
+}
+
+PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots)
+{
+    const auto lend = [&](Entity& part)
+    {
+        parts.emplace_back(part.GetSelf(), part.prefabuuid);
+        part.prefabmember = false;
+        part.prefabuuid.clear();
+    };
+    for (const auto& root : roots)
+        if (root->parent) ForEachPart(*root, lend);
+}
+
+PrefabParts::Loan::~Loan()
+{
+    for (const auto& [part, name] : parts)
+    {
+        part->prefabmember = true;
+        part->prefabuuid = name;
+    }
+}
+
+}
