@@ -65,8 +65,8 @@ std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 /// and here within 10 seconds. Any thread.
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address);
 
-/// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read, or
-/// null for a text that does not fit.
+/// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read,
+/// or null for a text that does not fit.
 const char* ParseTime(const char* text, const char* format, std::tm& time);
 
 /// Runs the client until its window is closed and gives the exit code: 0, 1 when it runs already, -1 without a display.

@@ -78,7 +78,8 @@ private:
 ///     FileReplacement replacement(path);
 ///     return replacement.Write(data, size) && replacement.Commit();
 ///
-/// Until `Commit` succeeds the old file stays as it is, whatever happens. The access rights stay.
+/// Until `Commit` succeeds the old file stays as it is, whatever happens. The access rights stay. What a process that
+/// was killed has left in the folder is deleted.
 class FileReplacement
 {
 public:

@@ -1,7 +1,10 @@
 #include "Files/FileTransaction.h"
 #include "Tests/Files/Folder.h"
 
+#include <csignal>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace Corvane;
 using testing::ElementsAre;
@@ -77,6 +80,24 @@ TEST_F(Transaction, OnlyTheNamedFileMayBeALink)
     EXPECT_TRUE(named.Add(u"./car", { "new" }) && named.Add(u"car.meta", { "new" }) && named.Commit());
     EXPECT_TRUE(fs::is_symlink("car"));
     EXPECT_EQ(Get("diary") + Get("letter"), "newmine");
+}
+
+TEST_F(Transaction, TheNextSaveClearsWhatAKilledProcessHasLeft)
+{
+    Put("my.part~", "mine");
+    const pid_t child = fork();
+    if (child == 0)
+    {
+        FileTransaction files;
+        files.Add(u"a", { "half" });
+        kill(getpid(), SIGKILL);
+    }
+    ASSERT_EQ(waitpid(child, nullptr, 0), child);
+    EXPECT_EQ(List().size(), 2u);
+
+    FileTransaction files, others;
+    ASSERT_TRUE(files.Add(u"b", { "b" }) && others.Add(u"c", { "c" }) && files.Commit() && others.Commit());
+    EXPECT_THAT(List(), ElementsAre("b", "c", "my.part~"));
 }
 
 TEST_F(Transaction, AFileIsItsOwnersOnlyWhenThatNamesItThere)

@@ -403,6 +403,36 @@ TEST_F(ModelFile, AMaterialFoundByItsNameAloneIsOnlyUsed)
     EXPECT_NE(Get("Game/wood.mat"), text);
 }
 
+TEST_F(ModelFile, ASaveNamesWhatCouldNotBeFound)
+{
+    const auto model = CreateModel(nullptr);
+    ASSERT_TRUE(MakeTexture(1)->mipchain[0]->Save(u"wood.dds"));
+    for (const char* name : { "wood", "steel" })
+    {
+        const auto material = CreateMaterial();
+        material->SetTexture(LoadTexture(u"wood.dds", LOAD_UNMANAGED), SLOT_NORMAL);
+        material->textures[SLOT_NORMAL]->SetClampMode(TEXTURECLAMP_U);
+        ASSERT_TRUE(material->Save(WString(name) + u".mat"));
+        model->AddMesh()->SetMaterial(LoadMaterial(WString(name) + u".mat"));
+    }
+    const std::string whole = Write(model), wood = Get("wood.mat");
+    for (const auto& mesh : model->lods[0]->meshes) mesh->SetMaterial(nullptr);
+    for (const char* name : { "wood.dds", "steel.mat" }) std::filesystem::rename(name, std::string(name) + "~");
+
+    CreateDir(u"Other");
+    const auto loaded = LoadModel(nullptr, u"a.mdl");
+    EXPECT_FALSE(loaded->GetMesh(1)->GetMaterial() || loaded->GetMesh(0)->GetMaterial()->textures[SLOT_NORMAL]);
+    ASSERT_TRUE(loaded->GetMesh(0)->GetMaterial()->Save(u"Other/copy.mat") && loaded->Save(u"Other/a.mdl"));
+    EXPECT_EQ(Write(loaded), whole);
+    EXPECT_EQ(Get("wood.mat"), wood);
+
+    for (const char* name : { "wood.dds", "steel.mat" }) std::filesystem::rename(std::string(name) + "~", name);
+    EXPECT_TRUE(LoadMaterial(u"Other/copy.mat")->textures[SLOT_NORMAL]);
+    const auto other = LoadModel(nullptr, u"Other/a.mdl"); // while the first one still has the poor material
+    for (const auto& mesh : other->lods[0]->meshes)
+        EXPECT_TRUE(mesh->GetMaterial() && mesh->GetMaterial()->textures[SLOT_NORMAL]);
+}
+
 TEST_F(ModelFile, ItsSideFilesStartNoDownload)
 {
     const WString picture = u"http://127.0.0.1:9/a.dds", family = u"http://127.0.0.1:9/a.fam";

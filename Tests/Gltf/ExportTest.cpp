@@ -4,6 +4,9 @@
 #include "Tests/Gltf/ModelFiles.h"
 #include "Tests/Support/Script.h"
 
+#include <atomic>
+#include <thread>
+
 namespace Corvane
 {
 
@@ -245,6 +248,65 @@ TEST_F(Export, AFailedSaveLeavesTheOldFiles)
     model->GetMesh(0)->vertices[1].position.x = NAN;
     EXPECT_FALSE(model->Save(u"a.glb") || model->Save(u"a.obj"));
     EXPECT_THAT(List(), ElementsAre());
+}
+
+TEST_F(Export, AtEveryMomentTheTextFindsItsData)
+{
+    const std::shared_ptr<Model> models[] = { CreateBox(nullptr), CreateSphere(nullptr, 0.5f, 16) };
+    ASSERT_TRUE(models[0]->Save(u"a.gltf", SAVE_QUIET));
+    std::atomic<int> checked = 0, wrong = 0;
+    std::jthread reader(
+        [&](const std::stop_token& stop)
+        {
+            while (!stop.stop_requested())
+            {
+                const std::string text = Get("a.gltf");
+                const json buffer = json::parse(text)["buffers"][0];
+                const std::string data = Get(buffer["uri"].get<std::string>());
+                if (Get("a.gltf") != text) continue; // no two are the same
+                wrong += data.size() != buffer["byteLength"];
+                checked++;
+            }
+        });
+    for (int i = 0; i < 300 || checked < 300; i++)
+    {
+        models[i % 2]->name = i;
+        ASSERT_TRUE(models[i % 2]->Save(u"a.gltf", SAVE_QUIET));
+    }
+    reader = {};
+    EXPECT_EQ(wrong, 0);
+    EXPECT_THAT(List(), ElementsAre("a.bin", "a.gltf"));
+}
+
+TEST_F(Export, ATextureThatIsMissingIsNamedAgain)
+{
+    const auto move = [](const std::string& from, const std::string& to)
+    {
+        for (const char* name : { "red", "green" }) std::filesystem::rename(name + from, name + to);
+    };
+    for (const bool loadedbefore : { false, true })
+    {
+        for (const char* path : { "a.gltf", "a.glb", "a.obj" })
+        {
+            SCOPED_TRACE(path + std::to_string(loadedbefore));
+            auto model = MakeGallery({ MakeTexture(RED, "red.png") });
+            model->GetMesh(0)->GetMaterial()->SetTexture(MakeTexture(GREEN, "green.png"), SLOT_EMISSION);
+            model->GetMesh(0)->GetMaterial()->SetEmission(1, 0.5f, 0);
+            ASSERT_TRUE(model->Save(u"a.gltf") && model->Save(u"a.obj"));
+            if (!loadedbefore) model = nullptr;
+            move(".png", ".away");
+            model = Load(path == std::string("a.obj") ? "a.obj" : "a.gltf");
+            EXPECT_EQ(model->GetMesh(0)->GetMaterial()->textures[SLOT_BASE] != nullptr, loadedbefore);
+            ASSERT_TRUE(model->Save(path));
+            move(".away", ".png");
+            model = nullptr;
+            const auto material = Load(path)->GetMesh(0)->GetMaterial();
+            const bool full = path != std::string("a.obj"); // which has no more than the first texture
+            EXPECT_TRUE(material->textures[SLOT_BASE] && (material->textures[SLOT_EMISSION] || !full));
+            EXPECT_TRUE(material->GetEmission() == Vec3(1, 0.5f, 0) || !full);
+            TakeErrors();
+        }
+    }
 }
 
 TEST_F(Export, ScriptsSaveAndLoadAndNoHiddenCopyStarts)

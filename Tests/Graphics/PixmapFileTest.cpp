@@ -1,4 +1,5 @@
 #include "Graphics/Icon.h"
+#include "Graphics/Materials/Texture.h"
 #include "Loaders/ImageDecoder.h"
 #include "Loaders/Loader.h"
 #include "Tests/Support/PrintLog.h"
@@ -250,6 +251,13 @@ TEST_F(PixmapFile, OneFileIsOnePixmap)
     Put("b.svg", Get("a.dds"));
     EXPECT_TRUE(LoadPixmap(u"b.svg"));
     EXPECT_EQ(FindCachedAsset(u"b.svg"), icon);
+
+    const auto texture = first->GetTexture();
+    const std::string whole = Get("a.dds");
+    Put("a.dds", whole.substr(0, whole.size() - 1));
+    EXPECT_TRUE(!first->Reload() && first->size == iVec2(4, 4) && first->GetTexture() == texture);
+    MakeNoise(iVec2(8, 8), TEXTURE_RGBA, 1)->Save(u"a.dds");
+    EXPECT_TRUE(first->Reload() && first->size == iVec2(8, 8) && first->GetTexture()->size.x == 8);
 }
 
 TEST_F(PixmapFile, FailuresAreTold)

@@ -138,6 +138,40 @@ TEST_F(Maps, EveryKindComesBackAndSavesTheSameBytes)
     EXPECT_THAT(log.GetErrors(), IsEmpty());
 }
 
+TEST_F(Maps, WhatCannotBeFoundIsWrittenBackWordForWord)
+{
+    ASSERT_TRUE(MakeLevel()->Save(u"a.map"));
+    auto [document, block] = Split("a.map");
+    json &environment = document["scene"]["environment"], &paint = document["scene"]["materials"][0];
+    environment["effects"] = json::array({ { { "path", "Effects/Gone.fx" } } });
+    environment["skybox"] = { { "path", "gone.dds" }, { "package", "gone.zip" } };
+    paint["texture1"] = "gone.png";
+    paint["texturesampler1"] = { { "clamp", { true, false, false } }, { "filter", 1 } };
+    paint["shaderfamily"] = "Shaders/Gone.fam";
+    Put("a.map", document.dump() + block);
+
+    // In another folder nothing is where its path says.
+    CreateDir(u"Elsewhere");
+    ASSERT_TRUE(ChangeDir(u"Elsewhere"));
+    const auto scene = LoadMap(world, u"../a.map");
+    ASSERT_TRUE(ChangeDir(u"..") && scene);
+    auto& box = dynamic_cast<Model&>(*scene->entities[1]);
+    const auto decal = scene->entities[3], emitter = scene->entities[4], sprite = scene->entities[11];
+    EXPECT_FALSE(box.GetMesh(0)->GetMaterial() || decal->GetMaterial() || emitter->GetMaterial());
+    EXPECT_FALSE(sprite->GetMaterial() || dynamic_cast<Terrain&>(*scene->entities[12]).GetLayerMaterial(0));
+    ASSERT_TRUE(scene->Save(u"b.map"));
+    ExpectSameMap("a.map", "b.map");
+
+    // What a script has assigned meanwhile is saved, and a reload finds the others.
+    ASSERT_TRUE(CreateMaterial()->Save(u"new.mat"));
+    decal->SetMaterial(LoadMaterial(u"new.mat"));
+    emitter->SetMaterial(nullptr);
+    ASSERT_TRUE(scene->Save(u"c.map") && scene->Reload(u"c.map"));
+    EXPECT_TRUE(decal->GetMaterial()->path.ends_with(u"new.mat") && !emitter->GetMaterial());
+    for (const auto& material : { box.GetMesh(0)->GetMaterial(), sprite->GetMaterial() })
+        EXPECT_TRUE(material && material->path.ends_with(u"stone.mat"));
+}
+
 TEST_F(Maps, AModelFileBringsItsOwnMeshesAndLimbs)
 {
     Put("arm.gltf", R"({ "asset": { "version": "2.0" }, "scene": 0, "scenes": [{ "nodes": [0] }],
@@ -238,9 +272,8 @@ TEST_F(Maps, TheEnvironmentReachesTheWorldAndTheMapsOwnCameras)
 
     ASSERT_TRUE(scene->Save(u"b.map"));
     const json saved = Split("b.map").first["scene"];
-    for (const char* key : { "skybox", "diffusereflection", "fogcolor", "ambientlight" })
+    for (const char* key : { "skybox", "diffusereflection", "fogcolor", "ambientlight", "effects" })
         EXPECT_EQ(saved["environment"].value(key, json()), document["scene"]["environment"][key]);
-    EXPECT_EQ(saved["environment"]["effects"], json::array({ effect }));
     EXPECT_EQ(saved["entities"][1]["sprite"]["material"], document["scene"]["entities"][1]["sprite"]["material"]);
 
     document["scene"]["entities"].push_back({ { "rotation", { 1, 2, 3 } } });
@@ -256,7 +289,6 @@ TEST_F(Maps, TheFirstKindDecidesAndAFailedElementLeavesNothing)
         { "pointLight": { "range": [1, 7] }, "pointlight": { "range": [1, 9] } },
         { "prefabuuid": "x", "model": {} },
         { "particleemitter": { "particlecount": 100.0 } }, { "terrain": { "size": [64, 64, 64] } },
-        { "model": { "path": "missing.glb" } },
         { "uuid": "bad", "probe": { "render": [1, 2, 3, 4, 5, 6] }, "kids": [{ "uuid": "kid" }] })");
     ASSERT_EQ(scene->entities.size(), 3u);
     EXPECT_TRUE(std::dynamic_pointer_cast<Model>(scene->entities[0]));

@@ -309,7 +309,7 @@ TEST(ColliderFile, DamageFailsTheLoadAndNothingElse)
         EXPECT_FALSE(Load(R"({"collider":{"parts":[{"shape":"BOX"},)" + part + "]}}")) << part;
 }
 
-TEST(ColliderFile, ReloadsReplaceAndFailuresGiveOneLine)
+TEST(ColliderFile, ReloadsReplaceAndFailuresChangeNothing)
 {
     const PrintLog log;
     const WString path((std::filesystem::path(testing::TempDir()) / ("crate" + std::to_string(getpid()))).string());
@@ -323,10 +323,32 @@ TEST(ColliderFile, ReloadsReplaceAndFailuresGiveOneLine)
 
     write(CurrentFile.substr(0, 40));
     EXPECT_FALSE(collider->Reload());
-    EXPECT_TRUE(collider->kind == COLLIDER_NONE && collider->parts.empty() && !collider->GetDebugMesh(2));
+    EXPECT_TRUE(collider->kind == COLLIDER_COMPOUND && collider->parts.size() == 3 && collider->GetDebugMesh(2));
     EXPECT_FALSE(LoadCollider(path, LOAD_UNMANAGED));
     ASSERT_EQ(log.GetErrors().size(), 1u);
     EXPECT_TRUE(log.GetErrors()[0].starts_with("Error: Failed to load collider \""));
+    DeleteFile(path);
+}
+
+TEST(ColliderFile, AReloadReachesTheBodies)
+{
+    const WString path((std::filesystem::path(testing::TempDir()) / ("table" + std::to_string(getpid()))).string());
+    const auto write = [&](const std::string& height)
+    {
+        const std::string text = R"({"collider":{"parts":[{"shape":"BOX","size":[4,)" + height + ",4]}]}}";
+        WriteFile(path)->Write(text.data(), text.size());
+    };
+    write("1");
+    Simulation simulation;
+    const auto collider = LoadCollider(path);
+    const auto table = simulation.Add(collider, 0, Vec3());
+    simulation.AddCube(1, Vec3(0, 1, 0));
+    write("3");
+    ASSERT_TRUE(collider->Reload());
+    const auto cube = simulation.AddCube(1, Vec3(1, 3, 0));
+    for (int step = 0; step < 120; step++) simulation.Step();
+    EXPECT_NEAR(cube->GetPosition().y, 2, 0.02f);
+    EXPECT_EQ(table->GetBounds(BOUNDS_GLOBAL).size.y, 3);
     DeleteFile(path);
 }
 

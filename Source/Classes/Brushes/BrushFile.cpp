@@ -458,7 +458,7 @@ private:
         const Json& path = Member(reference, "path");
         if (!path.is_string()) return nullptr;
         const auto [known, added] = materials.try_emplace(path.get_ref<const std::string&>());
-        if (added) known->second = LoadMaterial(ToText(path));
+        if (added) known->second = LoadNamedMaterial(ToText(path));
         return known->second;
     }
 

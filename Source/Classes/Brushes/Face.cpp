@@ -1,6 +1,7 @@
 #include "Brushes/Face.h"
 
 #include "Brushes/Brush.h"
+#include "Graphics/Materials/Material.h"
 #include "Models/Mesh.h"
 #include "Models/RequireIndex.h"
 
@@ -123,7 +124,7 @@ void Face::SetMaterial(std::shared_ptr<Material> material, int slot)
 std::shared_ptr<Material> Face::GetMaterial(int slot) const
 {
     RequireIndex(slot, MATERIAL_SLOTS);
-    return materials[slot];
+    return HideLost(materials[slot]);
 }
 
 void Face::SetSubdivision(int x, int y)

@@ -81,9 +81,9 @@ void Face::UpdateTextureMapping(const Mat4& matrix)
     if (!mappingset) ChooseBasePlanes(TransformNormal(plane.GetNormal(), matrix, Mat4()));
 
     texturesize = Vec2(DEFAULT_TEXTURE_SIZE, DEFAULT_TEXTURE_SIZE);
-    if (materials[0])
+    if (const auto material = GetMaterial())
     {
-        const iVec3 size = materials[0]->GetTextureSize();
+        const iVec3 size = material->GetTextureSize();
         texturesize = Vec2(std::max(size.x, 1), std::max(size.y, 1));
     }
 

@@ -2,6 +2,7 @@
 
 #include "Entities/Component.h"
 #include "Entities/Decomposition.h"
+#include "Entities/Pivot.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 #include "World/Scenes/PrefabParts.h"
@@ -323,6 +324,33 @@ public:
             if (all[i]->islimb && !kept[i]) all[i]->SetParent(nullptr);
     }
 
+    /// For a model file that was exported anew with another number of limbs: their names tell which is which, and for
+    /// the others their order.
+    void MatchNames(const Json& elements)
+    {
+        std::vector<const Json*> limbs;
+        for (const Json& element : elements)
+            if (IsMeant(element, nullptr, false) && !Member(element, "prefabuuid").is_string())
+                limbs.push_back(&element);
+        if (limbs.size() == kids.size()) return;
+        if (limbs.size() > kids.size())
+            Print("Error: Limb index exceeds child count. Model hierarchy may have changed.");
+
+        auto left = std::exchange(kids, std::vector<std::shared_ptr<Entity>>(limbs.size()));
+        for (const bool byname : { true, false })
+        {
+            for (size_t i = 0; i < limbs.size() && !left.empty(); i++)
+            {
+                const WString name = GetText(*limbs[i], "name");
+                const auto matches = [&](const auto& kid) { return !byname || (kid && kid->name == name); };
+                const auto match = kids[i] ? left.end() : std::ranges::find_if(left, matches);
+                if (match == left.end()) continue;
+                kids[i] = std::move(*match);
+                left.erase(match);
+            }
+        }
+    }
+
     /// What exists is found by its uuid, wherever it is by now.
     static bool IsMeant(const Json& element, const Scene* scene, bool existing)
     {
@@ -342,8 +370,7 @@ public:
             const auto member = members.find(uuid.get_ref<const std::string&>());
             return member != members.end() ? member->second : FetchPart(uuid.get<std::string>());
         }
-        if (limbs++ == kids.size()) Print("Error: Limb index exceeds child count. Model hierarchy may have changed.");
-        return limbs <= kids.size() ? kids[limbs - 1] : nullptr;
+        return limbs < kids.size() ? kids[limbs++] : nullptr;
     }
 
 private:
@@ -363,6 +390,31 @@ private:
     std::unordered_map<std::string, std::shared_ptr<Entity>> members;
     size_t limbs = 0;
 };
+
+/// A limb or a member of what is lost, or one that its file no longer has.
+std::shared_ptr<Entity> AddLostPart(const std::shared_ptr<Entity>& whole, const Json& element)
+{
+    const auto part = CreateLostPivot(whole->GetWorld());
+    part->SetParent(whole, false);
+    part->prefabuuid = GetText(element, "prefabuuid");
+    part->prefabmember = !part->prefabuuid.empty();
+    part->islimb = !part->prefabmember;
+    return part;
+}
+
+/// What hangs on the part comes to hang on the whole, at its place.
+void DropLostPart(Entity& part, const std::shared_ptr<Entity>& whole, Scene* scene)
+{
+    for (const auto& kid : std::vector(part.kids))
+    {
+        const auto pivot = std::dynamic_pointer_cast<Pivot>(kid);
+        const bool ispart = pivot && pivot->lost && !pivot->prefab && (pivot->islimb || pivot->prefabmember);
+        ispart ? DropLostPart(*kid, whole, scene) : kid->SetParent(whole);
+    }
+    if (scene) scene->Unregister(part);
+    part.prefabmember = false;
+    part.SetParent(nullptr);
+}
 
 }
 
@@ -459,6 +511,9 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
     ProvidedKids provided(*this);
     if (limbs.is_array() && !existing) provided.KeepLimbs(limbs);
     if (!elements) return true;
+    const auto pivot = dynamic_cast<const Pivot*>(this);
+    const bool lost = pivot && pivot->lost;
+    if (!lost && !existing) provided.MatchNames(*elements);
     const uint64_t start = stream ? stream->GetPosition() : 0;
     for (Json& element : *elements)
     {
@@ -466,12 +521,14 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
         if (!ProvidedKids::IsMeant(element, scene.get(), existing))
         {
             CreateEntityFromJson(GetWorld(), element, stream, scene, flags, extra, GetSelf());
+            continue;
         }
-        else if (const auto kid = provided.Find(element))
-        {
-            AssignUuid(kid, element, scene.get());
-            if (!kid->Load(element, stream, scene, flags, extra)) return false;
-        }
+        const auto known = provided.Find(element);
+        if (!known && existing) continue;
+        const auto kid = known ? known : AddLostPart(GetSelf(), element);
+        AssignUuid(kid, element, scene.get());
+        if (!kid->Load(element, stream, scene, flags, extra)) return false;
+        if (!known && !lost) DropLostPart(*kid, GetSelf(), scene.get());
     }
     return true;
 }

@@ -1,6 +1,7 @@
 #include "Entities/Entity.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "Loaders/Models/Gltf/GltfFormat.h"
 #include "Loaders/Models/Gltf/GltfMaterialWriter.h"
 
@@ -59,6 +60,25 @@ bool AddContainer(Core::ExportFiles& files, const WString& name, std::string tex
     return files.Add(name, { GetBytes(first), text, GetBytes(second), Core::GetBytes(*stream.data) });
 }
 
+/// The text on the disk always finds the data that belong to it, even when the program is killed: while they are
+/// replaced, a text is there that names their copy.
+bool CommitPair(Core::ExportFiles& files, const WString& path, json& document, Gltf::ExportStream& stream)
+{
+    const WString data = stream.path, copy = data + u".new~", folder = ExtractDir(RealPath(path)) + u"/";
+    const auto commit = [&](const WString& name)
+    {
+        if (document.contains("buffers")) document["buffers"][0]["uri"] = std::string(name.ToUtf8());
+        return files.Add(name, { Core::GetBytes(*stream.data) }) && files.Add(StripDir(path), { ToText(document) }) &&
+               files.Commit();
+    };
+    const auto old = FileType(path, 0) == 1 && FileType(folder + data, 0) == 1 ? LoadBuffer(path) : nullptr;
+    const bool used = old && Core::GetBytes(*old).find(copy.ToUtf8()) == std::string_view::npos;
+    if (used && !commit(copy)) return false;
+    if (!commit(data)) return used;
+    if (FileType(folder + copy, 0) == 1) DeleteFile(folder + copy);
+    return true;
+}
+
 }
 
 void Entity::SaveGltfNode(json& node)
@@ -88,7 +108,7 @@ bool Entity::SaveGltf(const WString& path, int flags)
     if (!SaveGltfNodes(document, flags, stream, document)) return false;
 
     Core::ExportFiles files(path);
-    Gltf::WriteMaterials(document, *stream, container ? nullptr : &files);
+    Gltf::WriteMaterials(document, *stream, files, container);
     if (document.contains("buffers"))
     {
         json& buffer = document["buffers"][0];
@@ -97,8 +117,7 @@ bool Entity::SaveGltf(const WString& path, int flags)
     }
 
     if (container) return AddContainer(files, StripDir(path), ToText(document), *stream) && files.Commit();
-    return files.Add(stream->path, { Core::GetBytes(*stream->data) }) &&
-           files.Add(StripDir(path), { ToText(document) }) && files.Commit();
+    return CommitPair(files, path, document, *stream);
 }
 
 }

@@ -1,5 +1,7 @@
 #include "Entities/KindObject.h"
 
+#include "Files/Package.h"
+#include "Files/System.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
 #include "World/Scenes/Scene.h"
@@ -41,11 +43,22 @@ std::shared_ptr<Material> KindObject::PreferPresent(const std::shared_ptr<Materi
     return one == other ? present : saved;
 }
 
+std::shared_ptr<Package> KindObject::OpenPackage(const Json& reference)
+{
+    const WString path = GetText(reference, "package");
+    return FileType(path) == 1 ? LoadPackage(path) : nullptr;
+}
+
 std::shared_ptr<Material> KindObject::LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,
                                                             const std::shared_ptr<Material>& present)
 {
     if (reference.is_number()) return PreferPresent(present, scene ? scene->GetMaterial(ToInt(reference)) : nullptr);
-    return reference.is_string() && reference != "" ? LoadMaterial(ToText(reference)) : nullptr;
+    const Json& path = reference.is_object() ? Member(reference, "path") : reference;
+    if (!path.is_string()) return nullptr;
+    const auto package = OpenPackage(reference);
+    const auto material = LoadNamedMaterial(ToText(path), LOAD_DEFAULT, present);
+    if (material && material->lost) material->secondpath = GetText(reference, "package");
+    return material;
 }
 
 }

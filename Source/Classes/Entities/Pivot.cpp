@@ -10,16 +10,20 @@ Pivot::Pivot()
 
 std::shared_ptr<Entity> Pivot::Copy(std::shared_ptr<World> world, bool recursive, bool start)
 {
-    const auto copy = CreatePivot(world);
-    CopyProperties(copy);
-    return FinishCopy(copy, COPY_DEEP, recursive, start);
+    return FinishCopy(Duplicate(world), COPY_DEEP, recursive, start);
 }
 
 std::shared_ptr<Entity> Pivot::Instantiate(std::shared_ptr<World> world, bool recursive, bool start)
 {
+    return FinishCopy(Duplicate(world), COPY_INSTANCE, recursive, start);
+}
+
+std::shared_ptr<Entity> Pivot::Duplicate(const std::shared_ptr<World>& world)
+{
     const auto copy = CreatePivot(world);
     CopyProperties(copy);
-    return FinishCopy(copy, COPY_INSTANCE, recursive, start);
+    copy->lost = lost;
+    return copy;
 }
 
 std::shared_ptr<Pivot> CreatePivot(const std::shared_ptr<World>& world)

@@ -17,9 +17,22 @@ public:
     std::shared_ptr<Entity> Instantiate(std::shared_ptr<World> world, bool recursive = true,
                                         bool start = true) override;
 
+    bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+              std::shared_ptr<Object> extra) override;
+    bool Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
+              std::shared_ptr<Object> extra) override;
+
     static void BindClass(lua_State* L);
+
+    /// While it stands in for a model, a prefab's instance or a part of them whose file could not be read: those
+    /// members of its map's object that say so, and that only the real entity can follow. A save writes them back.
+    std::shared_ptr<const nlohmann::json> lost;
+
+private:
+    std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world);
 };
 
 std::shared_ptr<Pivot> CreatePivot(const std::shared_ptr<World>& world);
+std::shared_ptr<Pivot> CreateLostPivot(const std::shared_ptr<World>& world); ///< for a load to fill
 
 }

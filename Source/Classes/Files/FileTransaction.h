@@ -62,7 +62,7 @@ public:
 
 private:
     std::vector<std::unique_ptr<Platform::FileReplacement>> files;
-    std::set<std::u16string> taken; // real paths in lower case
+    std::set<std::u16string> taken;                           // real paths in lower case
     std::map<std::u16string, std::shared_ptr<Buffer>> owners; // their old versions
     WString target;
 };

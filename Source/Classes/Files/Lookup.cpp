@@ -80,8 +80,8 @@ private:
         listing.time = IsSettled(time) ? time : -1;
         listing.names.clear();
         for (const std::string& name : Platform::ListFolder(folder)) listing.names.emplace(FoldName(name), name);
-        // A large folder that is being filled would be listed for every file. A microsecond for each name is longer than
-        // the listing takes; what the engine itself adds meanwhile is noted.
+        // A large folder that is being filled would be listed for every file. A microsecond for each name is longer
+        // than the listing takes; what the engine itself adds meanwhile is noted.
         listing.trusted = Clock::now() + std::chrono::microseconds(listing.names.size());
     }
 
@@ -171,7 +171,7 @@ Platform::File OpenOnDisk(const WString& realpath)
     return found.info ? Platform::File(found.path, Platform::File::READ) : Platform::File();
 }
 
-thread_local int scriptreads = 0, refuseddownloads = 0;
+thread_local int scriptreads = 0;
 thread_local const DocumentScope* innermost = nullptr;
 
 }
@@ -204,11 +204,7 @@ FoundFile OpenForReading(const WString& path, int flags)
 {
     const WString realpath = RealPath(path);
     if (realpath.empty()) return {};
-    if (IsUrl(realpath) && !DocumentScope::Permits(realpath))
-    {
-        ++refuseddownloads;
-        return {};
-    }
+    if (IsUrl(realpath) && !DocumentScope::Permits(realpath)) return {};
     if (IsUrl(realpath)) return { Platform::File(FetchIntoWebCache(realpath), Platform::File::READ), nullptr };
     for (const WString& place : GetPlaces(realpath))
         if (Platform::File file = OpenOnDisk(place)) return { std::move(file), nullptr, place == realpath };
@@ -218,11 +214,6 @@ FoundFile OpenForReading(const WString& path, int flags)
         if (auto entry = package->ReadFile(realpath)) return { {}, std::static_pointer_cast<BufferStream>(entry) };
     }
     return {};
-}
-
-int CountRefusedDownloads()
-{
-    return refuseddownloads;
 }
 
 }

@@ -30,9 +30,6 @@ struct FoundFile
 
 FoundFile OpenForReading(const WString& path, int flags);
 
-/// How often a `DocumentScope` has kept the calling thread from a file on the web.
-int CountRefusedDownloads();
-
 /// A stream with a buffer of its own over an open file.
 std::shared_ptr<Stream> CreateFileStream(Platform::File file, const WString& path, bool writable);
 

@@ -183,14 +183,14 @@ private:
     bool hidden = false, closed = false, minimized = false, maximized = false;
     bool dismissed = false;      // a close request has come
     std::vector<LuaObject> kept; // itself and its GUI roots, while scripts listen that have dropped it
-    bool reshaping = false; // by SetShape
+    bool reshaping = false;      // by SetShape
     bool polling = false;
 
     std::array<bool, 256> keydown{}, keyhit{};
     std::array<bool, 7> mousedown{}, mousehit{}; // by button code
     std::array<iVec2, 7> doubleclickposition{};
     std::array<uint64_t, 7> doubleclicktime{}; // 0 when no triple click can follow
-    iVec2 lastmouseposition; // that EVENT_MOUSEMOVE told
+    iVec2 lastmouseposition;                   // that EVENT_MOUSEMOVE told
     Vec2 mouseaxis;
     float wheel = 0;
     int wheelposition = 0;

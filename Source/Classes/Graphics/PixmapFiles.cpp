@@ -70,7 +70,12 @@ std::shared_ptr<Pixmap> LoadPixmap(const WString& path, int flags)
 
 bool Pixmap::Reload(int flags)
 {
-    return ReloadAsset(*this, flags);
+    const auto fresh = std::make_shared<Pixmap>(); // a file that is damaged, perhaps only just now, changes nothing
+    fresh->path = path;
+    if (!ReloadAsset(*fresh, flags)) return false;
+    SetContent(*fresh);
+    package = fresh->package;
+    return true;
 }
 
 bool Pixmap::Load(std::shared_ptr<Stream> stream, int flags)

@@ -57,8 +57,9 @@ void OldMaterialReader::ReadTexture(const String& value, int slot)
     const WString name = value.Replace("\"", "").Trim(), folder = ExtractDir(material.path);
     WString path = folder.empty() ? StripDir(name) : folder + u"/" + StripDir(name);
     if (const WString dds = StripExt(path) + u".dds"; FileType(dds) == 1) path = dds;
-    if (FileType(path) != 1) return Print(u"Error: Texture \"" + name + u"\" not found.");
-    if (const auto texture = LoadTexture(path, flags)) material.SetTexture(texture, slot);
+    const bool exists = FileType(path) == 1;
+    if (!exists) Print(u"Error: Texture \"" + name + u"\" not found.");
+    material.SetNamedTexture(exists ? LoadTexture(path, flags) : nullptr, path, slot);
 }
 
 void OldMaterialReader::ReadBlendMode(int mode)

@@ -405,7 +405,7 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
 std::shared_ptr<Material> Mesh::GetMaterial(int slot) const
 {
     RequireIndex(slot, MATERIAL_SLOTS);
-    return materials[slot];
+    return HideLost(materials[slot]);
 }
 
 void Mesh::SetRenderLayers(int layers)

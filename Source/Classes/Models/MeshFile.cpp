@@ -124,7 +124,7 @@ std::shared_ptr<Material> ReadMaterial(const json& reference, const Scene& scene
 {
     if (const auto number = ToCount(reference)) return scene.GetMaterial(static_cast<int64_t>(*number));
     const std::string path = reference.is_string() ? reference.get<std::string>() : "";
-    return path.empty() ? nullptr : LoadMaterial(WString(path));
+    return LoadNamedMaterial(WString(path));
 }
 
 }

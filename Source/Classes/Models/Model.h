@@ -118,7 +118,8 @@ public:
     std::shared_ptr<Entity> Copy(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> Instantiate(std::shared_ptr<World> world, bool recursive = true,
                                         bool start = true) override;
-    /// Gives another model its levels of detail with their meshes, deep copies or the same ones, and a copy of the skeleton.
+    /// Gives another model its levels of detail with their meshes, deep copies or the same ones, and a copy of the
+    /// skeleton.
     void CopyModelData(const std::shared_ptr<Model>& target, bool deep);
     std::shared_ptr<Entity> ConvertToModel(std::shared_ptr<World> world, bool recursive = true) override;
     bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,

@@ -90,6 +90,7 @@ private:
     void SetParts(const std::vector<std::shared_ptr<Collider>>& colliders);
     void TakeOver(Collider& part);
     void ReleaseShape();
+    void RefreshUsers();
 
     std::shared_ptr<Physics::PhysicsShape> ownshape; // for queries: `physicsshape`, unless that is only a likeness
     std::array<std::shared_ptr<Mesh>, 2> debugmeshes;

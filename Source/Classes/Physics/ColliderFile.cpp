@@ -1,3 +1,5 @@
+#include "Core/GameEngine.h"
+#include "Entities/Entity.h"
 #include "Files/Json.h"
 #include "Files/JsonFields.h"
 #include "Graphics/LoadAsset.h"
@@ -5,6 +7,7 @@
 #include "Physics/CheckedReader.h"
 #include "Physics/Collider.h"
 #include "Physics/Simulation/ShapeGeometry.h"
+#include "World/World.h"
 
 #include <nlohmann/json.hpp>
 
@@ -249,7 +252,6 @@ bool Collider::Load(std::shared_ptr<Stream> stream, int)
 bool Collider::Reload(int flags)
 {
     if (path.empty()) return false;
-    Clear();
     const bool quiet = flags & LOAD_QUIET;
     const uint64_t time = FileTime(path);
     if (!quiet) PrintAssetLine("Loading collider", path, CurrentDir());
@@ -259,10 +261,32 @@ bool Collider::Reload(int flags)
         if (!quiet) Print(u"Error: Failed to read file " + QuotePath(path).Replace(CurrentDir() + u"/", u"") + u".");
         return false;
     }
+    const auto fresh = std::make_shared<Collider>(); // a damaged file changes nothing
+    if (!fresh->Load(stream, flags)) return false;
+    Clear();
+    TakeOver(*fresh);
+    parts = fresh->parts;
+    polygoncount = fresh->polygoncount;
     package = stream->GetPackage();
-    if (!Load(stream, flags)) return false;
     filetime = time;
+    RefreshUsers();
     return true;
+}
+
+void Collider::RefreshUsers()
+{
+    const auto self = std::static_pointer_cast<Collider>(Self());
+    for (const auto& world : GameEngine::Get()->worlds.Lock())
+    {
+        for (const auto& entity : world->GetEntities())
+        {
+            if (entity->collider != self) continue;
+            if (entity->physicsnode) entity->collider = nullptr; // else it would find nothing new
+            entity->SetCollider(self);
+            entity->SendColliderMesh();
+            entity->UpdateBounds();
+        }
+    }
 }
 
 std::shared_ptr<Collider> LoadCollider(const WString& path, int flags)

@@ -161,9 +161,13 @@ void MeshLayer::LoadVariations(const json& list)
 {
     std::vector<std::pair<int, const json*>> added;
     for (const json& object : list)
-        if (GetMember(object, "path").is_string())
-            if (const auto model = LoadModel(nullptr, WString(GetText(object, "path"))))
-                added.emplace_back(AddVariation(model), &object);
+    {
+        if (!GetMember(object, "path").is_string()) continue;
+        const WString path = GetText(object, "path");
+        const auto model = LoadModel(nullptr, path);
+        added.emplace_back(AddVariation(model ? model : CreateModel(nullptr)), &object);
+        if (!model) variations.back().path = path; // so that a save names it again
+    }
 
     // Only now, for each new variation changes the weights of the others.
     for (const auto& [index, object] : added) LoadVariation(*object, variations[index]);

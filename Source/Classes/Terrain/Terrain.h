@@ -126,7 +126,7 @@ public:
     int CountLayers() const;
     int GetLayer(const std::shared_ptr<Material>& material) const; ///< the last one that has it, or -1
     void SetLayerMaterial(int layer, std::shared_ptr<Material> material);
-    std::shared_ptr<Material> GetLayerMaterial(int layer) const { return FindLayer(layer).material; }
+    std::shared_ptr<Material> GetLayerMaterial(int layer) const;
     void SetLayerScale(int layer, float scale);
     float GetLayerScale(int layer) const { return FindLayer(layer).scale; }
     void SetLayerTextureMapping(int layer, int mode);
@@ -248,7 +248,7 @@ private:
     bool KeepsVerticalScale() const;
     bool LoadEntity(nlohmann::json& object, float verticalscale, std::shared_ptr<Stream> stream,
                     std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra);
-    std::vector<bool> LoadLayers(const nlohmann::json& list, const Scene* scene);
+    std::vector<bool> LoadLayers(const nlohmann::json& list, const std::shared_ptr<Scene>& scene);
 
     // TerrainMeshLayers.cpp
     bool PickMeshLayers(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);

@@ -180,17 +180,6 @@ void StretchListedKids(Entity& terrain, const json& list, float factor)
     }
 }
 
-std::shared_ptr<Material> ReadMaterial(const json& value, const Scene* scene, const std::shared_ptr<Material>& present)
-{
-    if (value.is_number())
-        return KindObject::PreferPresent(present, scene ? scene->GetMaterial(ToInt(value)) : nullptr);
-    const json &path = GetMember(value, "path"), &packagepath = GetMember(value, "package");
-    if (!path.is_string()) return nullptr;
-    std::shared_ptr<Package> package; // as long as it is open, files are found in it too
-    if (packagepath.is_string()) package = LoadPackage(KindObject::ToText(packagepath));
-    return LoadMaterial(KindObject::ToText(path));
-}
-
 void ReadLayerSettings(const json& object, TerrainLayer& layer)
 {
     const auto limit = [](const json& value) { return value.is_number() ? ToFloat(value) : NAN; };
@@ -270,7 +259,7 @@ bool Terrain::Load(json& object, std::shared_ptr<Stream> stream, std::shared_ptr
     const std::optional<Blocks> blocks = FindBlocks(member, resolution, reader.GetSize());
     if (!blocks) return false;
 
-    const std::vector<bool> kept = LoadLayers(GetMember(member, "layers"), scene.get());
+    const std::vector<bool> kept = LoadLayers(GetMember(member, "layers"), scene);
     if (KindObject::RestoresStandards(object, flags)) // without the maps that there were not
     {
         if (!(*blocks)[HEIGHTS]) ClearHeightmap();
@@ -315,7 +304,7 @@ bool Terrain::LoadEntity(json& object, float verticalscale, std::shared_ptr<Stre
 }
 
 /// Tells for each element of the list whether it has become a layer.
-std::vector<bool> Terrain::LoadLayers(const json& list, const Scene* scene)
+std::vector<bool> Terrain::LoadLayers(const json& list, const std::shared_ptr<Scene>& scene)
 {
     if (!list.is_array()) return {};
     const auto former = std::exchange(ground->layers, {}); // keeps their materials from being read anew
@@ -331,7 +320,7 @@ std::vector<bool> Terrain::LoadLayers(const json& list, const Scene* scene)
             break;
         }
         const auto present = kept.size() < former.size() ? former[kept.size()].material : nullptr;
-        const auto material = ReadMaterial(GetMember(object, "material"), scene, present);
+        const auto material = KindObject::LoadMaterialReference(GetMember(object, "material"), scene, present);
         kept.push_back(material != nullptr);
         if (material) ReadLayerSettings(object, FindLayer(AddLayer(material)));
     }

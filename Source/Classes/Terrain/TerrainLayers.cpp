@@ -198,6 +198,11 @@ void Terrain::RemoveLastLayer()
     InvalidateLayers();
 }
 
+std::shared_ptr<Material> Terrain::GetLayerMaterial(int layer) const
+{
+    return HideLost(FindLayer(layer).material);
+}
+
 void Terrain::SetLayerMaterial(int layer, std::shared_ptr<Material> material)
 {
     if (layer < 0 || layer >= CountLayers()) RuntimeError(u"Index out of range");

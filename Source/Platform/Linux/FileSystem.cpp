@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
 #include <climits>
 #include <filesystem>
+#include <mutex>
 #include <random>
+#include <unordered_map>
 #include <utility>
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -145,12 +149,66 @@ std::string FollowLinks(std::string path)
     return path;
 }
 
-std::string MakeTemporaryPath(const std::string& target)
+std::string ToHex(std::uint64_t number)
+{
+    char digits[16];
+    return { digits, std::to_chars(digits, std::end(digits), number, 16).ptr };
+}
+
+std::string GetFolder(const std::string& path)
+{
+    return path.substr(0, path.rfind('/') + 1);
+}
+
+/// Where the numbers of processes mean the same: others may write to a shared folder from elsewhere.
+const std::string& GetRealm()
+{
+    static const std::string realm = []
+    {
+        char boot[64] = {};
+        File("/proc/sys/kernel/random/boot_id", File::READ).Read(boot, sizeof boot - 1, 0);
+        return ToHex(std::hash<std::string>()(boot) ^ GetFileInfo("/proc/self/ns/pid").node);
+    }();
+    return realm;
+}
+
+std::string MakeRandomName()
 {
     std::random_device random;
-    char digits[17] = {};
-    std::to_chars(digits, digits + 16, (std::uint64_t(random()) << 32) | random(), 16);
-    return target.substr(0, target.rfind('/') + 1) + "." + digits + TemporaryEnding;
+    return ToHex((std::uint64_t(random()) << 32) | random());
+}
+
+/// It names its process, so that others can tell when that is gone.
+std::string MakeTemporaryPath(const std::string& target)
+{
+    return GetFolder(target) + "." + GetRealm() + "-" + ToHex(getpid()) + "-" + MakeRandomName() + TemporaryEnding;
+}
+
+bool IsLeftOver(const std::string& name)
+{
+    const std::string start = "." + GetRealm() + "-";
+    if (!name.starts_with(start) || !name.ends_with(TemporaryEnding)) return false;
+    pid_t process = 0;
+    std::from_chars(name.data() + start.size(), name.data() + name.size(), process, 16);
+    return process > 0 && kill(process, 0) != 0 && errno == ESRCH;
+}
+
+/// Deletes what processes that were killed have not. A large folder into which many files are saved is not listed for
+/// each of them.
+void ClearLeftOvers(const std::string& folder)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr int SHARE = 20; // of the time at least that is left to others
+    static std::mutex mutex;
+    static auto& pauses = *new std::unordered_map<std::string, Clock::time_point>;
+
+    const std::lock_guard guard(mutex);
+    const auto start = Clock::now();
+    if (const auto pause = pauses.find(folder); pause != pauses.end() && start < pause->second) return;
+    for (const std::string& name : ListFolder(folder))
+        if (IsLeftOver(name)) unlink((folder + name).c_str());
+    const auto end = Clock::now();
+    pauses[folder] = end + SHARE * (end - start);
 }
 
 void Remove(std::string& path)
@@ -174,6 +232,7 @@ FileReplacement::FileReplacement(const std::string& path, const File& model, Lin
     const bool old = lstat(target.c_str(), &rights) == 0 && !S_ISLNK(rights.st_mode); // a link lends nothing
     if (old && (!S_ISREG(rights.st_mode) || access(target.c_str(), W_OK) != 0)) return;
 
+    ClearLeftOvers(GetFolder(target));
     temporary = MakeTemporaryPath(target);
     file.handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (!file) temporary.clear();
@@ -223,10 +282,12 @@ bool FileReplacement::KeepOldFile()
     struct stat old;
     if (lstat(target.c_str(), &old) != 0) return true;
     if (!S_ISREG(old.st_mode) && !S_ISLNK(old.st_mode)) return false;
-    const std::string name = MakeTemporaryPath(target);
-    if (link(target.c_str(), name.c_str()) != 0 && rename(target.c_str(), name.c_str()) != 0) return false;
-    backup = name;
-    return true;
+    backup = MakeTemporaryPath(target);
+    if (link(target.c_str(), backup.c_str()) == 0) return true;
+    backup = GetFolder(target) + "." + MakeRandomName() + TemporaryEnding; // the only copy: nobody else may delete it
+    if (rename(target.c_str(), backup.c_str()) == 0) return true;
+    backup.clear();
+    return false;
 }
 
 bool FileReplacement::CommitRevocably()

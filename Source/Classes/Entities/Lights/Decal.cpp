@@ -55,6 +55,11 @@ void Decal::SetMaterial(std::shared_ptr<Material> material, bool recursive)
     Entity::SetMaterial(material, recursive);
 }
 
+std::shared_ptr<Material> Decal::GetMaterial() const
+{
+    return HideLost(material);
+}
+
 void Decal::UpdateBounds(int flags)
 {
     if (flags & BOUNDS_LOCAL)

@@ -26,7 +26,7 @@ public:
     Vec2 GetArea() const { return descriptor.coneAngles; }
 
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
-    std::shared_ptr<Material> GetMaterial() const override { return material; }
+    std::shared_ptr<Material> GetMaterial() const override;
     void QueueShadowUpdate() override {}
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,

@@ -70,7 +70,7 @@ void ParticleEmitter::SetParticleCount(int count)
     particles = std::vector<Particle>(count);
     records = std::vector<Render::GPUParticle>(count);
 
-    const auto material = GetMaterial();
+    const auto material = mesh ? mesh->materials[0] : nullptr;
     mesh = CreateQuads(count);
     mesh->SetMaterial(material);
     const auto mirror = GetRenderParticles();
@@ -136,7 +136,7 @@ void ParticleEmitter::SetParticleVelocity(float x, float y, float z, bool global
 
 void ParticleEmitter::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
-    if (material == GetMaterial()) return;
+    if (material == mesh->materials[0]) return;
     mesh->SetMaterial(material);
     Entity::SetMaterial(material, recursive);
 }
@@ -171,7 +171,7 @@ std::shared_ptr<Entity> ParticleEmitter::Instantiate(std::shared_ptr<World> worl
 std::shared_ptr<Entity> ParticleEmitter::Duplicate(const std::shared_ptr<World>& world)
 {
     const auto copy = CreateParticleEmitter(world, CountParticles());
-    copy->SetMaterial(GetMaterial());
+    copy->SetMaterial(mesh->materials[0]);
     copy->settings = settings;
     copy->lastemission = lastemission;
     copy->SetParticleViewMode(viewmode);

@@ -3,7 +3,6 @@
 #include "Entities/KindObject.h"
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Entities/Sprites/Sprite.h"
-#include "Files/Package.h"
 #include "Files/Stream.h"
 #include "Graphics/Materials/Material.h"
 #include "Models/Mesh.h"
@@ -26,19 +25,9 @@ bool Sprite::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         sprite["quad"] = { corners[1].x, corners[2].y, handle.x, handle.y };
         if (shape->mesh->type == MESH_LINES) sprite["outline"] = true;
     }
-    if (const auto material = GetMaterial(); scene || !GetPath(material).empty())
+    if (const auto& material = GetMesh()->materials[0]; scene || !GetPath(material).empty())
         if (!SavePackedMaterial(sprite["material"], material, scene, stream, flags)) return false;
     return Entity::Save(object, stream, scene, flags, extra);
-}
-
-static std::shared_ptr<Material> ReadMaterial(const Json& object)
-{
-    const Json &path = Member(object, "path"), &packagepath = Member(object, "package");
-    if (!path.is_string()) return nullptr;
-    if (!packagepath.is_string()) return LoadMaterial(ToText(path));
-    const auto package = LoadPackage(ToText(packagepath));
-    const auto stream = package ? package->ReadFile(ToText(path)) : nullptr;
-    return stream ? LoadMaterial(stream) : nullptr;
 }
 
 bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
@@ -54,9 +43,7 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         SetViewMode(static_cast<SpriteViewMode>(ToInt(mode)));
     if (const Json& quad = Member(*sprite, "quad"); IsArray(quad, 4) && quad[2].is_number() && quad[3].is_number())
         SetHandle(quad[2].get<float>(), quad[3].get<float>());
-    const Json& reference = Member(*sprite, "material");
-    if (const auto material =
-            reference.is_number() ? LoadMaterialReference(reference, scene, GetMaterial()) : ReadMaterial(reference))
+    if (const auto material = LoadMaterialReference(Member(*sprite, "material"), scene, GetMesh()->materials[0]))
         GetMesh()->SetMaterial(material);
     return true;
 }
@@ -92,7 +79,7 @@ bool ParticleEmitter::Save(Json& object, std::shared_ptr<Stream> stream, std::sh
                            std::shared_ptr<Object> extra)
 {
     Json& emitter = object["particleemitter"];
-    if (!SaveMaterial(emitter["material"], GetMaterial(), scene, stream, flags)) return false;
+    if (!SaveMaterial(emitter["material"], mesh->materials[0], scene, stream, flags)) return false;
     emitter["particlecount"] = particles.size();
     emitter["emissionfrequency"] = static_cast<uint32_t>(settings.frequency);
     emitter["emissionquantity"] = settings.quantity;
@@ -126,7 +113,7 @@ bool ParticleEmitter::Load(Json& object, std::shared_ptr<Stream> stream, std::sh
             setting = std::is_floating_point_v<T> ? value.get<T>() : static_cast<T>(ToInt(value));
     };
     const Json& reference = Member(*emitter, "material");
-    const auto material = LoadMaterialReference(reference, scene, GetMaterial());
+    const auto material = LoadMaterialReference(reference, scene, mesh->materials[0]);
     if (material || reference == 0) SetMaterial(material);
     if (const Json& count = Member(*emitter, "particlecount"); count.is_number_unsigned())
         SetParticleCount(ToInt(count));

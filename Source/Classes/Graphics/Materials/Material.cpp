@@ -24,6 +24,20 @@ std::shared_ptr<Material> CreateMaterial()
     return std::make_shared<Material>();
 }
 
+std::shared_ptr<Material> CreateLostMaterial(const WString& path, const std::shared_ptr<Material>& present)
+{
+    if (path.empty()) return nullptr;
+    const auto material = present ? std::static_pointer_cast<Material>(present->Copy()) : CreateMaterial();
+    material->path = path; // as it was given: the current folder may be the wrong one
+    material->lost = true;
+    return material;
+}
+
+std::shared_ptr<Material> HideLost(const std::shared_ptr<Material>& material)
+{
+    return material && material->lost ? nullptr : material;
+}
+
 Material::Material() : render(std::make_shared<RenderMaterial>())
 {
     Post(render, &RenderMaterial::Initialize);
@@ -32,7 +46,7 @@ Material::Material() : render(std::make_shared<RenderMaterial>())
 Material::~Material()
 {
     Post(render, &RenderMaterial::Release);
-    if (!path.empty()) PrintAssetLine("Deleting material", path, CurrentDir());
+    if (!path.empty() && !lost) PrintAssetLine("Deleting material", path, CurrentDir());
 }
 
 void Material::Clear()
@@ -60,6 +74,8 @@ std::shared_ptr<Asset> Material::Copy()
     const auto copy = CreateMaterial();
     for (int slot = 0; slot < TextureSlots; ++slot) copy->SetTexture(textures[slot], slot);
     copy->SetShaderFamily(shaderfamily);
+    copy->losttextures = losttextures;
+    copy->lostfamily = lostfamily;
     copy->SetColor(color);
     copy->SetEmission(emission);
     copy->emissionset = emissionset;
@@ -96,6 +112,7 @@ std::shared_ptr<Asset> Material::Copy()
 void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
 {
     if (index < 0 || index >= TextureSlots) RuntimeError(u"Texture index out of range");
+    losttextures.erase(index);
     if (textures[index] == texture) return;
     textures[index] = texture;
     if (index == SLOT_EMISSION && !emissionset)
@@ -106,6 +123,12 @@ void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
     Post(render, &RenderMaterial::SetTexture, texture ? texture->render : nullptr, index);
     if (texture) texture->users.Insert(std::static_pointer_cast<Material>(Self()));
     for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
+}
+
+void Material::SetNamedTexture(const std::shared_ptr<Texture>& texture, const WString& path, int index)
+{
+    if (texture) return SetTexture(texture, index);
+    if (!GetTexture(index) && !path.empty()) losttextures[index].path = path;
 }
 
 std::shared_ptr<Texture> Material::GetTexture(int index) const
@@ -123,6 +146,7 @@ iVec3 Material::GetTextureSize() const
 
 void Material::SetShaderFamily(const std::shared_ptr<ShaderFamily>& family)
 {
+    lostfamily.clear();
     if (shaderfamily == family) return;
     shaderfamily = family;
     Post(render, &RenderMaterial::SetShaderFamily, family ? family->render : nullptr);
@@ -152,6 +176,12 @@ void Material::SetEmission(const Vec3& value)
     if (!Differs(emission, value)) return;
     Change(emission, Vec3(AtLeastZero(value.x), AtLeastZero(value.y), AtLeastZero(value.z)),
            &RenderMaterial::SetEmission);
+}
+
+Vec3 Material::GetSavedEmission() const
+{
+    const auto lost = losttextures.find(SLOT_EMISSION);
+    return emission == Vec3() && lost != losttextures.end() ? lost->second.emission : emission;
 }
 
 void Material::SetSpecular(const Vec3& value)

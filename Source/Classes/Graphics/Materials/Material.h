@@ -9,6 +9,7 @@
 #include "Rendering/MaterialBlock.h"
 
 #include <array>
+#include <map>
 
 namespace Corvane
 {
@@ -66,6 +67,7 @@ public:
     bool SaveJson(nlohmann::json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path) const;
 
     void SetTexture(const std::shared_ptr<Texture>& texture, int index = SLOT_BASE);
+    void SetNamedTexture(const std::shared_ptr<Texture>& texture, const WString& path, int index); ///< lost without one
     std::shared_ptr<Texture> GetTexture(int index = SLOT_BASE) const;
     iVec3 GetTextureSize() const; ///< of the first texture; 1024 x 1024 without any
 
@@ -81,6 +83,7 @@ public:
     void SetEmission(float r, float g, float b) { SetEmission(Vec3(r, g, b)); }
     void SetEmission(const Vec3& emission); ///< until it is called, an emission texture makes it white
     Vec3 GetEmission() const { return emission; }
+    Vec3 GetSavedEmission() const; ///< with that of a lost texture
     void SetSaturation(float saturation);
     float GetSaturation() const { return saturation; }
 
@@ -143,6 +146,17 @@ public:
     const std::shared_ptr<Render::RenderMaterial> render;
     WString jsonpath; // of the JSON file on the disk that it was read from or is meant for, else empty
 
+    // What could not be read. A save names it again, unless something else has taken its place.
+    struct LostTexture
+    {
+        WString path;
+        quillmere::table sampler{ nullptr }; // as the file has it
+        Vec3 emission;                       // its factor, where that would light the whole surface
+    };
+    std::map<int, LostTexture> losttextures; // by slot
+    WString lostfamily;
+    bool lost = false; // the material itself, but for its path
+
 private:
     template<class T, class Operation>
     void Change(T& field, const T& value, Operation operation);
@@ -163,5 +177,14 @@ private:
 std::shared_ptr<Material> CreateMaterial();
 std::shared_ptr<Material> LoadMaterial(const WString& path, int flags = LOAD_DEFAULT);
 std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT);
+
+/// For a material that a map or a model names and that cannot be read. It only stands for the path, so that a save
+/// names it again, and looks like the `present` one. Who asks an entity or a mesh for its material gets none.
+std::shared_ptr<Material> CreateLostMaterial(const WString& path, const std::shared_ptr<Material>& present = nullptr);
+std::shared_ptr<Material> HideLost(const std::shared_ptr<Material>& material);
+
+/// A lost one when it fails.
+std::shared_ptr<Material> LoadNamedMaterial(const WString& path, int flags = LOAD_DEFAULT,
+                                            const std::shared_ptr<Material>& present = nullptr);
 
 }

@@ -4,7 +4,6 @@
 #include "Files/FileTransaction.h"
 #include "Files/Json.h"
 #include "Files/JsonFields.h"
-#include "Files/Lookup.h"
 #include "Graphics/Dds.h"
 #include "Graphics/LoadAsset.h"
 #include "Graphics/Materials/ShaderFamily.h"
@@ -93,6 +92,13 @@ std::optional<TextureMeta> ReadSampler(const json& object, int slot)
     return meta;
 }
 
+/// As the object of its material says.
+std::shared_ptr<Texture> LoadSampled(const WString& path, const json& object, int slot, int flags)
+{
+    const std::optional<TextureMeta> sampler = ReadSampler(object, slot);
+    return sampler ? LoadTextureVariant(path, *sampler, flags) : LoadTexture(path, flags);
+}
+
 /// "./" stands for the folder of the file.
 WString ExpandDot(const WString& name, const WString& file)
 {
@@ -111,8 +117,7 @@ struct MaterialReader
     void ReadFamily();
     void ReadVectors();
 
-    std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file,
-                                      const std::optional<TextureMeta>& sampler = {}) const;
+    std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file, int slot) const;
     std::shared_ptr<Texture> LoadEmbedded(const json& offset, int slot) const;
     void ShowUnchanged(int slot);
     void ReadScale(const json& entry, int slot);
@@ -146,14 +151,18 @@ void MaterialReader::Read()
     ReadVectors();
 }
 
-std::shared_ptr<Texture> MaterialReader::LoadFile(const WString& name, const WString& file,
-                                                  const std::optional<TextureMeta>& sampler) const
+/// One that cannot be read leaves the slot as it is, and its name for a save.
+std::shared_ptr<Texture> MaterialReader::LoadFile(const WString& name, const WString& file, int slot) const
 {
     const WString given = ExpandDot(name.Replace(u"\\", u"/"), file);
     if (given.empty()) return nullptr;
     const WString elsewhere = IsUrl(given) || FileType(given) == 1 ? WString() : FindFile(StripDir(given));
-    const WString& found = elsewhere.empty() ? given : elsewhere;
-    return sampler ? LoadTextureVariant(found, *sampler, flags) : LoadTexture(found, flags);
+    auto texture = LoadSampled(elsewhere.empty() ? given : elsewhere, object, slot, flags);
+    if (texture || material.textures[slot]) return texture;
+    Material::LostTexture& lost = material.losttextures[slot];
+    lost.path = given;
+    lost.sampler = quillmere::table::FromJson(GetMember(object, GetSamplerKey(slot)));
+    return texture;
 }
 
 std::shared_ptr<Texture> MaterialReader::LoadEmbedded(const json& offset, int slot) const
@@ -195,8 +204,7 @@ void MaterialReader::ReadNumberedTextures()
         const json& entry = GetMember(object, GetTextureKey(slot));
         std::shared_ptr<Texture> texture;
         if (entry.is_string())
-            texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path,
-                               ReadSampler(object, slot));
+            texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path, slot);
         if (entry.is_number()) texture = LoadEmbedded(entry, slot);
         if (!texture) continue;
         ShowUnchanged(slot);
@@ -227,7 +235,7 @@ void MaterialReader::ReadTextureList()
         const int slot = GetOlderSlot(entry);
         if (name.empty()) continue;
         if (slot < 0 || slot >= Material::TextureSlots) throw std::runtime_error("Texture index out of range");
-        const auto texture = LoadFile(name, path);
+        const auto texture = LoadFile(name, path, slot);
         if (!texture) continue;
         if (slot != SLOT_METALLICROUGHNESS) ShowUnchanged(slot); // this form leaves those two factors alone
         ReadScale(entry, slot);
@@ -241,7 +249,7 @@ void MaterialReader::ReadNamedTextures()
     {
         const json& entry = GetMember(object, NAMED_TEXTURE_KEYS[slot]);
         if (!entry.is_object()) continue;
-        material.SetTexture(LoadFile(GetOlderFileName(entry), path), slot);
+        if (const auto texture = LoadFile(GetOlderFileName(entry), path, slot)) material.SetTexture(texture, slot);
         ShowUnchanged(slot);
         ReadScale(entry, slot);
     }
@@ -249,6 +257,7 @@ void MaterialReader::ReadNamedTextures()
 
 void MaterialReader::ReadFamily()
 {
+    WString lost;
     const char* const key = GetMember(object, "shaderfamily").is_string() ? "shaderfamily" : "shaderFamily";
     if (GetMember(object, key).is_string())
     {
@@ -256,8 +265,10 @@ void MaterialReader::ReadFamily()
         if (ExtractExt(name).empty()) name = u"Shaders/" + name + u".fam";
         if (name.starts_with(u"./") && FileType(ExpandDot(name, path)) == 1) name = ExpandDot(name, path);
         material.SetShaderFamily(name == DefaultShaderFamilyPath ? LoadDefaultShaderFamily() : LoadShaderFamily(name));
+        if (!material.GetShaderFamily()) lost = name;
     }
     if (!material.GetShaderFamily()) material.SetShaderFamily(LoadDefaultShaderFamily());
+    material.lostfamily = lost;
 }
 
 const json* MaterialReader::FindArray(const char* key, size_t size, const char* warning) const
@@ -290,11 +301,9 @@ std::optional<bool> ReadBuiltInFormat(Material& material, const std::shared_ptr<
     if (const json root = ParseJson(stream->Eof() ? String() : stream->ReadString()); root.is_object())
     {
         const json& object = GetMember(root, "material");
-        const int refused = Core::CountRefusedDownloads();
         if (!object.is_object() || !material.LoadJson(object, stream->Eof() ? nullptr : stream, flags, stream->path))
             return false;
-        const bool whole = Core::CountRefusedDownloads() == refused; // else a save would lose what is missing
-        if (stream->ondisk && whole) material.jsonpath = RealPath(stream->path);
+        if (stream->ondisk) material.jsonpath = RealPath(stream->path);
         return true;
     }
     for (const std::shared_ptr<Loader>& candidate : GameEngine::Get()->materialloaders)
@@ -327,7 +336,7 @@ void WriteValues(const Material& material, json& object)
 
     if (const Vec4 color = material.GetColor(); color != Vec4(1, 1, 1, 1))
         object["color"] = { ToJson(color.x), ToJson(color.y), ToJson(color.z), ToJson(color.w) };
-    object["emission"] = ToJson(material.GetEmission());
+    object["emission"] = ToJson(material.GetSavedEmission());
     object["specular"] = ToJson(material.GetSpecular());
     object["texturescroll"] = ToJson(material.GetTextureScrollSpeed());
     object["displacement"] = { ToJson(material.GetDisplacement().x), ToJson(material.GetDisplacement().y) };
@@ -429,11 +438,24 @@ bool AddBeside(FileTransaction& files, const Texture& texture, int slot, const W
     return AddDdsFile(files, file, texture.type, chain, CountLayers(texture)) && AddTextureMeta(files, file, texture);
 }
 
+/// Somebody may have held the material since before their files were there.
+void FindLostTextures(Material& material, int flags)
+{
+    for (const auto& [slot, lost] : std::map(material.losttextures))
+        if (FileType(lost.path) == 1)
+            if (const auto texture =
+                    LoadSampled(lost.path, { { GetSamplerKey(slot), lost.sampler.ToJson() } }, slot, flags))
+                material.SetTexture(texture, slot);
+}
+
 }
 
 std::shared_ptr<Material> LoadMaterial(const WString& path, int flags)
 {
-    return LoadAsset<Material>(path, flags, { "Loading material", "Error: Failed to load material", CurrentDir, "." });
+    const auto material =
+        LoadAsset<Material>(path, flags, { "Loading material", "Error: Failed to load material", CurrentDir, "." });
+    if (material) FindLostTextures(*material, flags);
+    return material;
 }
 
 std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, int flags)
@@ -454,8 +476,20 @@ std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, in
     return material;
 }
 
+std::shared_ptr<Material> LoadNamedMaterial(const WString& path, int flags, const std::shared_ptr<Material>& present)
+{
+    auto material = LoadMaterial(path, flags);
+    return material ? material : CreateLostMaterial(path, present);
+}
+
 bool Material::Reload(int flags)
 {
+    if (filetime != 0) // a file that is damaged, perhaps only just now, changes nothing: a save would make it last
+    {
+        const auto trial = std::make_shared<Material>();
+        const auto stream = ReadFile(path);
+        if (!stream || !trial->Load(stream, flags)) return false;
+    }
     if (path.empty() || !ReloadAsset(*this, flags))
     {
         Clear();
@@ -513,9 +547,14 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
 {
     WriteValues(*this, object);
     const WString folder = path.empty() ? WString() : CasedPath(ExtractDir(RealPath(path)));
-    if (shaderfamily && !shaderfamily->path.empty())
-        object["shaderfamily"] = ToText(NameFamily(shaderfamily->path, folder));
+    if (const WString& family = lostfamily.empty() && shaderfamily ? shaderfamily->path : lostfamily; !family.empty())
+        object["shaderfamily"] = ToText(NameFamily(family, folder));
 
+    for (const auto& [slot, texture] : losttextures)
+    {
+        object[GetTextureKey(slot)] = ToText(NameTexture(texture.path, folder));
+        if (!texture.sampler.IsNil()) object[GetSamplerKey(slot)] = texture.sampler.ToJson();
+    }
     for (int slot = 0; slot < TextureSlots; ++slot)
     {
         const Texture* const texture = textures[slot].get();

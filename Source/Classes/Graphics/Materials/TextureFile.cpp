@@ -267,7 +267,14 @@ std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int 
 
 bool Texture::Reload(int flags)
 {
-    return !path.empty() && Read(nullptr, flags | (gammaignored ? LOAD_IGNORE_GAMMA : 0));
+    if (path.empty()) return false;
+    if (filetime != 0) // a file that is damaged, perhaps only just now, changes nothing
+    {
+        const auto trial = LoadTexture(path, flags | LOAD_UNMANAGED | LOAD_QUIET);
+        if (!trial) return false;
+        trial->path.clear();
+    }
+    return Read(nullptr, flags | (gammaignored ? LOAD_IGNORE_GAMMA : 0));
 }
 
 /// From its file when no stream is given.

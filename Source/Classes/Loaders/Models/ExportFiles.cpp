@@ -86,8 +86,13 @@ WString ExportFiles::GetNameInside(const Texture& texture) const
 {
     const WString file = GetOwnFile(texture);
     if (file.empty() || FileType(file, ON_DISK) != 1) return {};
-    const WString name = RelativePath(file, folder);
+    const WString name = GetName(file);
     return name.starts_with(u'/') || IsUrl(name) ? WString() : name;
+}
+
+WString ExportFiles::GetName(const WString& path) const
+{
+    return RelativePath(path, folder);
 }
 
 void ExportFiles::Reserve(const Texture& texture)

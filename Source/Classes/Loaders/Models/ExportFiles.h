@@ -34,6 +34,8 @@ public:
     /// Keeps others from the name of a texture that lies in the folder already. For all of them, before any is added.
     void Reserve(const Texture& texture);
 
+    WString GetName(const WString& path) const; ///< as the model names a file that the export leaves alone
+
     // These give the name of a file that shows the texture, or nothing when there can be none.
     WString AddImage(const Texture& texture, int slot); ///< PNG or JPEG
     WString AddOriginal(const Texture& texture);        ///< its own file, copied unless it lies below the folder

@@ -39,14 +39,12 @@ std::shared_ptr<Material> MaterialFinder::Load(const WString& name, const WStrin
     const auto [entry, isnew] = known.try_emplace(name);
     if (!isnew || name.empty()) return entry->second;
 
-    WString path = ResolveModelFile(file, name);
-    const bool missing = !path.empty() && FileType(path) != 1;
-    if (missing) path = FindFile(StripDir(path));
-    if (path.empty())
-        Print(u"Error: Material " + QuotePath(name) + u" not found");
-    else
-        entry->second = LoadMaterial(path, flags);
-    if (missing && entry->second) guessed.insert(entry->second);
+    const WString given = ResolveModelFile(file, name);
+    const bool missing = !given.empty() && FileType(given) != 1;
+    const WString path = missing ? FindFile(StripDir(given)) : given;
+    if (path.empty()) Print(u"Error: Material " + QuotePath(name) + u" not found");
+    entry->second = path.empty() ? CreateLostMaterial(given) : LoadNamedMaterial(path, flags);
+    if (missing && !path.empty()) guessed.insert(entry->second);
     return entry->second;
 }
 

@@ -34,7 +34,7 @@ std::shared_ptr<Model> MakeNode(const std::shared_ptr<Entity>& parent, int depth
 void PlaceNode(Entity& node, const Vec3& position, const Quat& rotation, const Vec3& scale);
 
 /// Loads the materials that one file names, each once. One that is not where its path says is looked up by its name
-/// below the current folder; a missing one gives an error line and no material.
+/// below the current folder; for a missing one there is an error line.
 class MaterialFinder
 {
 public:

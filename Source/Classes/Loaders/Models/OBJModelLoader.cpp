@@ -124,7 +124,11 @@ void ReadMaterialLine(const Words& words, Material& material, const WString& mod
     if (keyword == "d"sv) material.SetColor(Vec4(color.xyz(), ParseFloat(words[1])));
     if (keyword == "Tr"sv) material.SetColor(Vec4(color.xyz(), 1 - std::clamp(ParseFloat(words[1]), 0.0f, 1.0f)));
     for (const auto& [name, slot] : TEXTURE_KEYWORDS)
-        if (keyword == name) material.SetTexture(LoadModelTexture(modelpath, GetTextureName(words)), slot);
+    {
+        if (keyword != name) continue;
+        const WString file = GetTextureName(words);
+        material.SetNamedTexture(LoadModelTexture(modelpath, file), ResolveModelFile(modelpath, file), slot);
+    }
 }
 
 void ReadLibrary(const WString& modelpath, const WString& name, Materials& materials)

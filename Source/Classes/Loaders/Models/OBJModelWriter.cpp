@@ -113,10 +113,14 @@ void ObjWriter::AddMaterial(const Material& material)
 
     for (const auto& [slot, keyword] : TEXTURE_KEYWORDS)
     {
+        if (const auto lost = material.losttextures.find(slot); lost != material.losttextures.end())
+            library.AddLine(keyword, files.GetName(lost->second.path).ToUtf8());
         const Texture* const texture = material.textures[slot].get();
         if (!texture) continue;
-        const bool copied = HasPictureName(GetOwnFile(*texture));
-        const WString file = copied ? files.AddCopy(*texture) : files.AddImage(*texture, slot);
+        const WString own = GetOwnFile(*texture);
+        const bool copied = HasPictureName(own);
+        WString file = copied ? files.AddCopy(*texture) : files.AddImage(*texture, slot);
+        if (file.empty() && copied) file = files.GetName(own);
         if (!file.empty()) library.AddLine(keyword, file.ToUtf8());
     }
 }

@@ -105,7 +105,10 @@ void ApplyEnvironment(const Environment& environment, int version, World* world,
     extras["gravity"] = ToArray(Vec3(0, environment.gravity, 0));
     if (!world) return;
     world->SetAmbientLight(environment.ambientlight);
-    if (const auto skybox = LoadSkybox(environment.skybox)) world->SetEnvironmentMap(skybox);
+    if (const auto skybox = LoadSkybox(environment.skybox))
+        world->SetEnvironmentMap(skybox);
+    else if (!environment.skybox.empty())
+        scene.lost["skybox"]["path"] = std::string(environment.skybox.ToUtf8());
     if (version < 43) return;
     extras["fogmode"] = environment.fog;
     extras["fogcolor"] = ToArray(environment.fogcolor);

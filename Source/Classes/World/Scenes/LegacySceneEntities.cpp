@@ -13,6 +13,7 @@
 #include "World/Scenes/LegacyReader.h"
 #include "World/Scenes/LegacyRecord.h"
 #include "World/Scenes/LegacyScene.h"
+#include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 
 #include <algorithm>
@@ -55,7 +56,13 @@ std::shared_ptr<Entity> ReadModel(LegacyReader& file, const std::shared_ptr<Worl
     const WString& path = file.ReadStringRef();
     const bool limb = file.ReadBool();
     if (limb) return parent && index < std::ssize(parent->kids) ? parent->kids.rbegin()[index] : nullptr;
-    return HasExtension(path, u"mdl") ? LoadModel(world, path) : nullptr;
+    if (!HasExtension(path, u"mdl")) return nullptr;
+    if (auto model = LoadModel(world, path)) return model;
+    const auto pivot = CreateLostPivot(world);
+    MapFile::Json object;
+    object["model"]["path"] = std::string(path.ToUtf8());
+    pivot->lost = std::make_shared<const MapFile::Json>(std::move(object));
+    return pivot;
 }
 
 std::shared_ptr<Camera> ReadCamera(LegacyReader& file, const std::shared_ptr<World>& world)

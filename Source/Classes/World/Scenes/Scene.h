@@ -111,6 +111,7 @@ public:
     Vec3 suncolor;
     Vec2 sunangle;
     std::shared_ptr<Texture> skybox, specularreflection, diffusereflection;
+    quillmere::table lost; // its members whose files could not be read; a save writes them back
 
     // Of the file that is being read or written.
     bool isprefab = false;
@@ -140,6 +141,7 @@ private:
 
     // SceneLoad.cpp
     void ReadEnvironment(World& world, const nlohmann::json& environment);
+    std::shared_ptr<Texture> ReadEnvironmentMap(const nlohmann::json& environment, const char* key);
     void ReadTables(const nlohmann::json& content, const std::shared_ptr<Stream>& stream, int flags);
     bool ReadContent(const std::shared_ptr<World>& world, nlohmann::json& content,
                      const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra);

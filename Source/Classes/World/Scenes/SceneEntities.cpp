@@ -49,7 +49,10 @@ void AddMeshes(Model& model, const Json& levels, const Scene& scene)
 std::shared_ptr<Entity> MakeModel(const Request& request)
 {
     if (const Json& path = Member(request.member, "path"); path.is_string())
-        return LoadModel(request.world, ToText(path), request.flags);
+    {
+        const auto model = LoadModel(request.world, ToText(path), request.flags);
+        return model ? std::shared_ptr<Entity>(model) : CreateLostPivot(request.world);
+    }
     const auto model = CreateModel(request.world);
     if (const Json& levels = Member(request.member, "lods"); levels.is_array() && request.scene)
         AddMeshes(*model, levels, *request.scene);
@@ -121,9 +124,11 @@ constexpr std::pair<const char*, std::shared_ptr<Entity> (*)(const Request&)> KI
 std::shared_ptr<Entity> MakeEntity(const std::shared_ptr<World>& world, const Json& object, const Scene* scene,
                                    int flags)
 {
-    if (const Json& prefab = Member(object, "prefab"); prefab.is_object())
+    const Json& prefab = Member(object, "prefab");
+    const bool nested = scene && scene->isprefab;
+    if (prefab.is_object())
     {
-        if (scene && scene->isprefab)
+        if (nested)
             Print("Error: Nested prefabs are not supported");
         else if (auto instance = LoadPrefab(world, ToText(Member(prefab, "path")), LOAD_SKIP_COMPONENT_LOAD))
             return instance;
@@ -136,7 +141,12 @@ std::shared_ptr<Entity> MakeEntity(const std::shared_ptr<World>& world, const Js
     }
     for (const auto& [key, make] : KINDS)
         if (const Json& member = Member(object, key); member.is_object()) return make({ world, member, scene, flags });
-    return CreatePivot(world);
+    if (!prefab.is_object() || nested) return CreatePivot(world);
+    const auto pivot = CreateLostPivot(world);
+    pivot->prefab = std::make_shared<Prefab>(); // a blank one: the pivot counts as an instance
+    pivot->prefabmember = true;
+    pivot->prefabuuid = GetText(object, "prefabuuid");
+    return pivot;
 }
 
 /// Empty too when the file asks for a family that cannot be.

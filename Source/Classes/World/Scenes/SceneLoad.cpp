@@ -62,15 +62,6 @@ bool ReadVector(const Json& array, Vector& vector)
     return true;
 }
 
-std::shared_ptr<Texture> ReadEnvironmentMap(const Json& object)
-{
-    const Json &path = Member(object, "path"), &packagepath = Member(object, "package");
-    if (!path.is_string()) return nullptr;
-    if (!packagepath.is_string()) return LoadTexture(ToText(path));
-    const auto package = LoadPackage(ToText(packagepath));
-    return package ? LoadTexture(package->ReadFile(ToText(path))) : nullptr;
-}
-
 std::shared_ptr<Mesh> ReadMesh(const Json& object, const std::shared_ptr<Stream>& stream, Scene& scene)
 {
     const Json& corners = Member(object, "polygonVertices");
@@ -276,8 +267,12 @@ bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, cons
 void Scene::ReadEnvironment(World& world, const Json& environment)
 {
     for (const Json& effect : GetElements(environment, "effects"))
-        if (const Json& file = Member(effect, "path"); file.is_string())
-            postEffects.push_back(LoadPostEffect(ToText(file)));
+    {
+        const Json& file = Member(effect, "path");
+        if (!file.is_string()) continue;
+        postEffects.push_back(LoadPostEffect(ToText(file)));
+        if (!postEffects.back()) lost["effects"][static_cast<int>(postEffects.size()) - 1] = table::FromJson(effect);
+    }
     if (const Json& value = Member(environment, "fog"); value.is_boolean()) fog = value;
     if (const Json& value = Member(environment, "gitransmission"); value.is_number()) gitransmission = value;
     ReadVector(Member(environment, "fogrange"), fogrange);
@@ -286,14 +281,24 @@ void Scene::ReadEnvironment(World& world, const Json& environment)
     world.cameradefaults = { fog, fogcolor, fogrange, fogangle, postEffects };
 
     if (ReadVector(Member(environment, "ambientlight"), ambientlight)) world.SetAmbientLight(ambientlight);
-    skybox = ReadEnvironmentMap(Member(environment, "skybox"));
-    specularreflection = ReadEnvironmentMap(Member(environment, "specularreflection"));
-    diffusereflection = ReadEnvironmentMap(Member(environment, "diffusereflection"));
+    skybox = ReadEnvironmentMap(environment, "skybox");
+    specularreflection = ReadEnvironmentMap(environment, "specularreflection");
+    diffusereflection = ReadEnvironmentMap(environment, "diffusereflection");
     world.SetEnvironmentMap(skybox, ENVIRONMENTMAP_BACKGROUND);
     world.SetEnvironmentMap(specularreflection, ENVIRONMENTMAP_SPECULAR);
     world.SetEnvironmentMap(diffusereflection, ENVIRONMENTMAP_DIFFUSE);
     if (const Json& value = Member(environment, "iblintensity"); value.is_number())
         world.SetIblIntensity(iblintensity = value);
+}
+
+std::shared_ptr<Texture> Scene::ReadEnvironmentMap(const Json& environment, const char* key)
+{
+    const Json &object = Member(environment, key), &path = Member(object, "path");
+    if (!path.is_string()) return nullptr;
+    const auto package = OpenPackage(object);
+    auto texture = LoadTexture(ToText(path));
+    if (!texture) lost[key] = table::FromJson(object);
+    return texture;
 }
 
 /// What fails leaves an empty entry, so that the numbers of the others stay right.

@@ -20,6 +20,7 @@ namespace Corvane
 {
 
 using namespace MapFile;
+using quillmere::table;
 
 namespace
 {
@@ -112,8 +113,9 @@ void WriteUnlessNan(Json& object, const char* key, Vector vector)
     object[key] = ToNumbers(vector);
 }
 
-void WriteEnvironmentMap(Json& environment, const char* key, const std::shared_ptr<Texture>& texture)
+void WriteEnvironmentMap(Json& environment, const char* key, const std::shared_ptr<Texture>& texture, const table& lost)
 {
+    if (const table* const object = FindMember(lost, key); object && !texture) environment[key] = FromTable(*object);
     if (GetPath(texture).empty()) return;
     environment[key]["path"] = GetPath(texture);
     if (!texture->secondpath.empty()) environment[key]["package"] = ToRelativePath(texture->secondpath);
@@ -269,11 +271,14 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
 
 void Scene::WriteEnvironment(const World& world, Json& environment) const
 {
-    for (const auto& effect : postEffects)
+    const table* const losteffects = FindMember(lost, "effects");
+    for (int i = 0; i < std::ssize(postEffects); i++)
     {
         Json& effects = environment["effects"];
-        if (effect && !effect->path.empty())
-            effects.push_back({ { "path", std::string(NameEngineFile(effect->path).ToUtf8()) } });
+        const table* const object = losteffects && !postEffects[i] ? FindMember(*losteffects, i) : nullptr;
+        if (object) effects.push_back(FromTable(*object));
+        if (postEffects[i] && !postEffects[i]->path.empty())
+            effects.push_back({ { "path", std::string(NameEngineFile(postEffects[i]->path).ToUtf8()) } });
     }
     environment["ambientlight"] = ToNumbers(ambientlight);
     environment["iblintensity"] = ToNumber(iblintensity);
@@ -284,9 +289,9 @@ void Scene::WriteEnvironment(const World& world, Json& environment) const
     WriteUnlessNan(environment, "fogangle", fogangle);
     WriteUnlessNan(environment, "suncolor", suncolor);
     WriteUnlessNan(environment, "sunangle", sunangle);
-    WriteEnvironmentMap(environment, "skybox", world.GetEnvironmentMap(ENVIRONMENTMAP_BACKGROUND));
-    WriteEnvironmentMap(environment, "specularreflection", world.GetEnvironmentMap(ENVIRONMENTMAP_SPECULAR));
-    WriteEnvironmentMap(environment, "diffusereflection", world.GetEnvironmentMap(ENVIRONMENTMAP_DIFFUSE));
+    WriteEnvironmentMap(environment, "skybox", world.GetEnvironmentMap(ENVIRONMENTMAP_BACKGROUND), lost);
+    WriteEnvironmentMap(environment, "specularreflection", world.GetEnvironmentMap(ENVIRONMENTMAP_SPECULAR), lost);
+    WriteEnvironmentMap(environment, "diffusereflection", world.GetEnvironmentMap(ENVIRONMENTMAP_DIFFUSE), lost);
 }
 
 // The tables

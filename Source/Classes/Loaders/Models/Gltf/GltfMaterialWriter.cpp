@@ -42,7 +42,7 @@ void WriteFactors(const Material& material, json& object, json& own)
 {
     json& surface = object["pbrMetallicRoughness"];
     const Vec4 color = material.GetColor();
-    const Vec3 emission = material.GetEmission();
+    const Vec3 emission = material.GetSavedEmission();
     const auto encode = [](float value) { return std::pow(Saturate(value), COLOR_POWER); };
     if (color != Vec4(1, 1, 1, 1))
         surface["baseColorFactor"] = { encode(color.x), encode(color.y), encode(color.z), Saturate(color.w) };
@@ -68,11 +68,18 @@ void WriteSwitches(const Material& material, json& object, json& own)
     if (blended && material.GetShadow()) own.erase("shadow"); // read back, it would give the glass a shadow
 }
 
+/// The one that a texture needs for an image which plain glTF does not know.
+const char* GetImageExtension(const WString& path)
+{
+    const WString kind = ExtractExt(path).Lower();
+    return kind == "dds" ? DDS_EXTENSION : kind == "basis" ? BASIS_EXTENSION : nullptr;
+}
+
 class MaterialWriter
 {
 public:
-    MaterialWriter(json& document, ExportStream& stream, Core::ExportFiles* files)
-        : document(document), stream(stream), files(files)
+    MaterialWriter(json& document, ExportStream& stream, Core::ExportFiles& files, bool embed)
+        : document(document), stream(stream), files(files), embed(embed)
     {
     }
 
@@ -83,11 +90,13 @@ private:
     void WriteTextures(const Material& material, json& object);
     std::optional<size_t> WriteTexture(const Texture& texture, int slot);
     json NameImages(const Texture& texture, int slot);
+    size_t NameLost(const WString& path);
     json EmbedImage(const Texture& texture);
 
     json& document;
     ExportStream& stream;
-    Core::ExportFiles* const files;
+    Core::ExportFiles& files;
+    const bool embed;
     std::map<const Texture*, size_t> views; // of embedded images, whose bytes are stored once
     std::set<std::string_view> extensions;
 };
@@ -113,10 +122,15 @@ void MaterialWriter::WriteTextures(const Material& material, json& object)
     const auto write = [&](int slot, const std::string& place)
     {
         const Texture* const texture = material.textures[slot].get();
-        if (!texture) return false;
-        if (!written.contains(texture)) written[texture] = WriteTexture(*texture, slot);
-        if (written[texture]) object[json::json_pointer(place + "/index")] = *written[texture];
-        return written[texture].has_value();
+        const auto lost = material.losttextures.find(slot);
+        std::optional<size_t> index;
+        if (texture && !written.contains(texture)) written[texture] = WriteTexture(*texture, slot);
+        if (texture)
+            index = written[texture];
+        else if (lost != material.losttextures.end())
+            index = NameLost(lost->second.path);
+        if (index) object[json::json_pointer(place + "/index")] = *index;
+        return index.has_value();
     };
     write(SLOT_BASE, "/pbrMetallicRoughness/baseColorTexture");
     write(SLOT_NORMAL, "/normalTexture");
@@ -129,14 +143,17 @@ void MaterialWriter::WriteTextures(const Material& material, json& object)
         extensions.insert(DISPLACEMENT_EXTENSION);
     }
     write(SLOT_EMISSION, "/emissiveTexture");
-    if (material.GetOcclusion() > 0)
-        write(material.textures[SLOT_OCCLUSION] ? SLOT_OCCLUSION : SLOT_METALLICROUGHNESS, "/occlusionTexture");
+    const bool lostocclusion = material.losttextures.contains(SLOT_OCCLUSION);
+    if (material.GetOcclusion() > 0 || lostocclusion)
+        write(material.textures[SLOT_OCCLUSION] || lostocclusion ? SLOT_OCCLUSION : SLOT_METALLICROUGHNESS,
+              "/occlusionTexture");
 }
 
 std::optional<size_t> MaterialWriter::WriteTexture(const Texture& texture, int slot)
 {
-    json object = files ? NameImages(texture, slot) : EmbedImage(texture);
-    if (object.is_null()) return std::nullopt;
+    json object = embed ? EmbedImage(texture) : NameImages(texture, slot);
+    if (const WString file = Core::GetOwnFile(texture); object.is_null())
+        return file.empty() ? std::nullopt : std::optional(NameLost(file));
     if (!texture.name.empty()) object["name"] = ToText(texture.name);
     return Append(document, "textures", std::move(object));
 }
@@ -144,11 +161,10 @@ std::optional<size_t> MaterialWriter::WriteTexture(const Texture& texture, int s
 /// The texture object, or null when there is no image for it.
 json MaterialWriter::NameImages(const Texture& texture, int slot)
 {
-    const WString kind = ExtractExt(Core::GetOwnFile(texture)).Lower();
-    const char* const extension = kind == "dds" ? DDS_EXTENSION : kind == "basis" ? BASIS_EXTENSION : nullptr;
-    const WString image = files->AddImage(texture, slot);
+    const char* const extension = GetImageExtension(Core::GetOwnFile(texture));
+    const WString image = files.AddImage(texture, slot);
     if (image.empty()) return {};
-    const WString original = extension ? files->AddOriginal(texture) : WString();
+    const WString original = extension ? files.AddOriginal(texture) : WString();
     if (extension && original.empty()) return {};
 
     json object = { { "source", Append(document, "images", { { "uri", ToText(image) } }) } };
@@ -156,6 +172,16 @@ json MaterialWriter::NameImages(const Texture& texture, int slot)
     object["extensions"][extension]["source"] = Append(document, "images", { { "uri", ToText(original) } });
     extensions.insert(extension);
     return object;
+}
+
+/// The texture object of an image that is not there at the moment.
+size_t MaterialWriter::NameLost(const WString& path)
+{
+    const json source = { { "source", Append(document, "images", { { "uri", ToText(files.GetName(path)) } }) } };
+    const char* const extension = GetImageExtension(path);
+    if (!extension) return Append(document, "textures", source);
+    extensions.insert(extension);
+    return Append(document, "textures", { { "extensions", { { extension, source } } } });
 }
 
 json MaterialWriter::EmbedImage(const Texture& texture)
@@ -179,14 +205,14 @@ void MaterialWriter::ListExtensions()
 
 }
 
-void WriteMaterials(json& document, ExportStream& stream, Core::ExportFiles* files)
+void WriteMaterials(json& document, ExportStream& stream, Core::ExportFiles& files, bool embed)
 {
     if (stream.materials.empty()) return;
     for (const auto& material : stream.materials)
         for (const auto& texture : material->textures)
-            if (files && texture) files->Reserve(*texture);
+            if (!embed && texture) files.Reserve(*texture);
 
-    MaterialWriter writer(document, stream, files);
+    MaterialWriter writer(document, stream, files, embed);
     for (const auto& material : stream.materials) Append(document, "materials", writer.Write(*material));
     writer.ListExtensions();
 

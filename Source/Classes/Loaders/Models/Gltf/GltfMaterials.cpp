@@ -93,6 +93,7 @@ Mapping Materials::ReadTextures(const json& object, Material& material)
         if (mapping != *first && slot >= SLOT_EMISSION) continue;
 
         const auto texture = GetTexture(reference);
+        if (!texture) material.SetNamedTexture(nullptr, GetTexturePath(reference), slot);
         if (!texture) continue;
         if (slot == SLOT_OCCLUSION) material.SetOcclusion(GetNumber(reference, "strength", 1));
         if (slot != SLOT_OCCLUSION || texture != material.textures[SLOT_METALLICROUGHNESS])
@@ -114,6 +115,8 @@ void Materials::ReadValues(const json& object, Material& material)
     GetNumbers(object, "emissiveFactor", { &emission.x, &emission.y, &emission.z });
     const bool lost = !GetObject(object, "emissiveTexture").is_null() && !material.textures[SLOT_EMISSION];
     material.SetEmission(lost ? Vec3() : emission); // the factor alone would light the whole surface
+    if (const auto texture = material.losttextures.find(SLOT_EMISSION); texture != material.losttextures.end())
+        texture->second.emission = emission;
 
     material.SetNormalScale(GetNumber(GetObject(object, "normalTexture"), "scale", 1));
     if (const json& displacement = GetDisplacement(object); !displacement.is_null())
@@ -159,6 +162,16 @@ std::shared_ptr<Texture> Materials::GetTexture(const json& reference)
         return texture;
     }
     return nullptr;
+}
+
+/// Empty for one inside the model.
+WString Materials::GetTexturePath(const json& reference)
+{
+    const json& object = file.GetAll("textures")[RequireIndex(reference, "index", file.GetAll("textures").size())];
+    const json &original = file.GetEntry(GetExtension(object, DDS_EXTENSION), "source", "images"),
+               &image = original.is_null() ? file.GetEntry(object, "source", "images") : original;
+    const std::string& uri = GetString(image, "uri");
+    return uri.starts_with("data:") ? WString() : Core::ResolveModelFile(file.path, file.FindName(uri));
 }
 
 std::shared_ptr<Texture> Materials::GetImage(const json& image, const Sampler& sampler)

@@ -54,6 +54,7 @@ private:
 
     Sampler ReadSampler(const json& texture);
     std::shared_ptr<Texture> GetTexture(const json& reference);
+    WString GetTexturePath(const json& reference);
     std::shared_ptr<Texture> GetImage(const json& image, const Sampler& sampler);
     std::shared_ptr<Texture> LoadImage(const json& image, bool shared);
 
