@@ -286,6 +286,19 @@ TEST(Pick, NormalsAreRightUnderUnevenScale)
     EXPECT_TRUE(Near(pick.normal, Vec3(1, 3, 0).Normalize()));
 }
 
+TEST(Pick, ARadiusDoesNotGrowWithTheBrush)
+{
+    const auto brush = CreateBoxBrush(nullptr, 1, 1, 1);
+    brush->SetScale(10);
+    PickInfo pick;
+    for (const float gap : { 0.4f, 0.6f })
+    {
+        const float x = 5 + gap;
+        EXPECT_EQ(brush->Pick(Vec3(x, 20, 0), Vec3(x, -20, 0), pick, 0.5f), gap < 0.5f);
+        EXPECT_EQ(brush->IntersectsPoint(Vec3(x, 0, 0), 0.5f), gap < 0.5f);
+    }
+}
+
 TEST(Pick, ANearerKidWinsAndAFilterMayThrow)
 {
     const auto brush = CreateBoxBrush(nullptr);

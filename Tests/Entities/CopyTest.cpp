@@ -48,6 +48,7 @@ const Setting AllSettings[] = {
     SETTING(NEITHER, SetNavObstacle(true), e.GetNavObstacle()),
     SETTING(NEITHER, AddTag(u"Red"), e.tags.contains(u"Red")),
     SETTING(PHYSICS, SetMass(7), e.GetMass() == 7),
+    SETTING(PHYSICS, SetMass(7, 1, 2, 3, 4, 5, 6), e.masscenter == Vec3(1, 2, 3) && e.inertia == Vec3(4, 5, 6)),
     SETTING(PHYSICS, SetFriction(0.3f, 0.8f), e.GetFriction() == Vec2(0.3f, 0.8f)),
     SETTING(PHYSICS, SetDamping(0.5f, 0.6f), e.GetDamping() == Vec2(0.5f, 0.6f)),
     SETTING(PHYSICS, SetElasticity(0.9f), e.GetElasticity() == 0.9f),

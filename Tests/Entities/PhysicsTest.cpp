@@ -44,8 +44,8 @@ TEST_F(Bodies, HearOfAMoveBeforeWhatFollowsIt)
     Step(3);
     EXPECT_TRUE(Near(e->velocity.Normalize(), Vec3(1, 0, 0)));
 
-    e->SetPosition(0, 50, 0); // the step under way puts it back, but only for one update
-    Step(2);
+    e->SetPosition(0, 50, 0);
+    Step();
     EXPECT_NEAR(e->position.y, 50, 0.01f);
 }
 

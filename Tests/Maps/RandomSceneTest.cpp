@@ -241,6 +241,15 @@ const std::vector<Trait> TRAITS = {
         "mass", [](Entity& e, Dice& d) { e.SetMass(e.parent ? 0 : d.Throw(3)); },
         [](Entity& e) { return json(e.GetMass()); }),
     Of<Entity>(
+        "balance",
+        [](Entity& e, Dice& d)
+        {
+            if (!e.parent && d.Throw(2)) e.SetMass(2, d.Between(-1, 1), 0, 0, 0, d.Between(1, 2), 0);
+        },
+        [](Entity& e) {
+            return e.custommass && e.mass > 0 ? json{ ToJson(e.masscenter), ToJson(e.inertia) } : json();
+        }),
+    Of<Entity>(
         "hidden", [](Entity& e, Dice& d) { e.SetHidden(d.Throw(4) == 0); }, [](Entity& e) { return json(e.hidden); }),
     Of<Entity>(
         "swept", [](Entity& e, Dice& d) { e.SetSweptCollision(d.Throw(2)); },

@@ -151,6 +151,11 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     }
     EXPECT_TRUE(Near(ball->GetPosition(), { 2, 0.5f, 1 }, 0.002f));
     ASSERT_TRUE(FallsAsleep());
+    Pass(0.5f);
+    ASSERT_EQ(world->GetCollisions().size(), 1u); // it lies there still
+    EXPECT_TRUE(world->GetCollisions()[0].entity[0] == zone || world->GetCollisions()[0].entity[1] == zone);
+    zone->SetPosition(0, 9, 0);
+    ASSERT_TRUE(FallsAsleep());
     EXPECT_TRUE(world->GetCollisions().empty());
 }
 
@@ -171,6 +176,149 @@ TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
     Remove(stack[0]);
     Pass(1);
     EXPECT_LT(stack.back()->GetPosition().y, 9);
+}
+
+TEST(Bodies, AreSolidWhereTheyAreSeenAtAnyScale)
+{
+    const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(4, 4, 4), CreateSphereCollider(2),
+                                                    CreateConvexHullCollider(BoxCorners(Vec3(4))) };
+    for (const auto& floor : { CreateBoxCollider(40, 4, 40), CreateMeshBox({ 40, 4, 40 }) })
+        for (const float scale : { 0.77f, 1.24f, 1.25f, 1.26f })
+        {
+            Simulation simulation;
+            simulation.Add(floor, 0, {})->SetScale(scale);
+            for (int n = 0; n < 3; ++n)
+                simulation.Add(colliders[n], 1, { n * 7.f - 10, 4.1f * scale, 0 })->SetScale(scale);
+            simulation.AddPlayer({ 0, 3, 10 });
+            simulation.Pass(1);
+            for (int n = 1; n < 5; ++n)
+                EXPECT_NEAR(simulation.bodies[n]->GetPosition().y, (n < 4 ? 4 : 2) * scale, 0.01f) << n << " " << scale;
+        }
+}
+
+TEST(Bodies, WhatStopsMovingIsSolidWhereItIsSeen)
+{
+    const std::pair<const char*, void (*)(Entity&)> changes[] = {
+        { "without a mass", [](Entity& body) { body.SetMass(0); } },
+        { "static", [](Entity& body) { body.Staticize(); } },
+        { "a surface", [](Entity& body) { body.SetCollider(CreateMeshBox(Vec3(1))); } },
+        { "a surface elsewhere",
+          [](Entity& body)
+          {
+              body.SetCollider(CreateMeshBox(Vec3(1)));
+              body.SetPosition(20, 9, 4);
+          } },
+    };
+    for (const auto& [name, change] : changes)
+    {
+        SCOPED_TRACE(name);
+        Simulation simulation;
+        const Body body = simulation.AddCube(1, { 0, 9, 0 });
+        body->SetVelocity(30, 0, 0);
+        simulation.Pass(0.3f);
+        change(*body);
+        const Vec3 place = body->GetPosition();
+        const auto drop = [&](float x) { return simulation.Add(CreateSphereCollider(0.1f), 1, place + Vec3(x, 1, 0)); };
+        const Body stopped[] = { drop(-0.45f), drop(0.45f) }, passing[] = { drop(-0.65f), drop(0.65f) };
+        simulation.Pass(0.6f);
+        EXPECT_EQ(body->GetPosition(), place);
+        EXPECT_EQ(body->GetVelocity(), Vec3());
+        for (const Body& ball : stopped) EXPECT_NEAR(ball->GetPosition().y, place.y + 0.6f, 0.01f);
+        for (const Body& ball : passing) EXPECT_LT(ball->GetPosition().y, place.y);
+    }
+}
+
+TEST(Bodies, KeepTheirMotionWhereverTheirBodiesComeFrom)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(0, 0, 0);
+    const auto cube = CreateBoxCollider(1, 1, 1);
+    const auto add = [&](float z, const std::function<void(Entity&)>& make)
+    {
+        const Body body = simulation.bodies.emplace_back(CreatePivot(simulation.world));
+        body->SetDamping(0, 0);
+        body->SetPosition(0, 0, z);
+        make(*body);
+    };
+    const auto push = [](Entity& body)
+    {
+        body.SetVelocity(3, 0, 0);
+        body.SetAngularVelocity(0, 1, 0);
+    };
+    add(0, [&](Entity& body) { push(body), body.SetCollider(cube), body.SetMass(1); });
+    add(3, [&](Entity& body) { push(body), body.SetMass(1), body.SetCollider(cube); });
+    add(6, [&](Entity& body) { body.SetCollider(cube), push(body), body.SetMass(1); });
+    add(9, [&](Entity& body) { body.SetMass(1), push(body), body.SetCollider(cube); });
+    add(12, [&](Entity& body) { body.SetPhysicsMode(PHYSICS_PLAYER), body.SetMass(1), push(body); });
+    simulation.bodies.back()->SetPhysicsMode(PHYSICS_RIGIDBODY);
+    simulation.Step();
+    simulation.Pass(1);
+    for (const Body& body : simulation.bodies)
+    {
+        EXPECT_NEAR(body->GetPosition().x, 3, 0.01f) << body->GetPosition().z;
+        EXPECT_NEAR(body->GetRotation().y, 1 / RADIANS, 0.1f) << body->GetPosition().z;
+    }
+}
+
+TEST(Bodies, AMassMayHaveItsOwnCentreAndInertia)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(0, 0, 0);
+    const Body own = simulation.AddCube(1, {}), scaled = simulation.AddCube(1, { 9, 0, 0 });
+    own->SetMass(2, 0, -1, 0, 5, 6, 0);
+    own->AddPointForce(Vec3(0, 0, 120), Vec3(0, -1, 0));
+    own->AddTorque(Vec3(0, 0, 60 / 3.f));
+    scaled->SetScale(1, 3, 1);
+    scaled->SetMass(2, 0, -1, 0, 5, 6, 7);
+    scaled->AddPointForce(Vec3(0, 0, 120), Vec3(9, -2, 0)); // a unit above the centre
+    simulation.Pass(2 / 60.f);
+    EXPECT_TRUE(Near(own->GetVelocity(), { 0, 0, 1 }, 0.001f));
+    EXPECT_TRUE(Near(own->GetAngularVelocity(), { 0, 0, 1 }, 0.001f));
+    EXPECT_TRUE(Near(scaled->GetAngularVelocity(), { 2 / 5.f, 0, 0 }, 0.001f));
+
+    simulation.world->SetGravity(0, -GRAVITY, 0);
+    simulation.AddFloor();
+    const auto tilt = [&](float x) {
+        return simulation.Add(CreateBoxCollider(1, 3, 1), 1, { x, 1.7f, 20 }, { 0, 0, 30 });
+    };
+    const Body falls = tilt(0), rights = tilt(5), forgets = tilt(10);
+    for (const Body& body : { rights, forgets }) body->SetMass(1, 0, -1.4f, 0, 0, 0, 0);
+    forgets->SetMass(1);
+    simulation.Pass(6);
+    EXPECT_NEAR(rights->GetRotation().z, 0, 1);
+    EXPECT_NEAR(falls->GetRotation().z, 90, 1);
+    EXPECT_NEAR(forgets->GetRotation().z, 90, 1);
+}
+
+TEST(Bodies, RideOnWhateverMoves)
+{
+    for (const Vec3& speed : { Vec3(2, 0, 0), Vec3(0, 2, 0), Vec3(0, 6, 0), Vec3(0, -2, 0), Vec3(1, 1, -1) })
+        for (const bool belt : { false, true })
+        {
+            if (belt && speed.y != 0) continue;
+            Simulation simulation;
+            const Body platform = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+            const Body crate = simulation.AddCube(1, { 2, 0.5f, 0 }), player = simulation.AddPlayer({ -2, 0, 0 });
+            ASSERT_TRUE(simulation.FallsAsleep());
+            const Vec3 start = platform->GetPosition();
+            if (belt) platform->SetVelocity(speed);
+            const auto move = [&]
+            {
+                if (!belt) platform->Translate(speed / 60);
+            };
+            simulation.Pass(1, move);
+            const Vec3 way = belt ? speed : platform->GetPosition() - start;
+            EXPECT_TRUE(Near(crate->GetPosition(), way + Vec3(2, 0.5f, 0), 0.5f)) << speed.x << " " << speed.y;
+            EXPECT_TRUE(Near(player->GetPosition(), way + Vec3(-2, 0, 0), 0.35f)) << speed.x << " " << speed.y;
+
+            if (belt || speed.y > 2) continue; // from a fast lift that stops, they hop
+            simulation.Pass(0.5f);
+            EXPECT_TRUE(Near(player->GetPosition(), way + Vec3(-2, 0, 0), 0.35f)) << "after the stop";
+            const Vec3 rest = crate->GetPosition();
+            platform->SetPosition(start - Vec3(0, 30, 0)); // away at once
+            simulation.Pass(0.1f);
+            EXPECT_TRUE(Near(crate->GetPosition(), rest, 0.2f));
+        }
 }
 
 TEST(Bodies, StacksStandHoweverMuchElseIsAwake)

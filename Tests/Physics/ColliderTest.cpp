@@ -236,11 +236,11 @@ TEST(Collider, AModelGivesItsLimbsToo)
 TEST(PhysicsShape, ScalesShareSolids)
 {
     const auto shape = CreateBoxCollider(1, 1, 1)->physicsshape;
-    EXPECT_EQ(shape->GetCollision({ 1.04f, 1, 1 }), shape->GetCollision({ 0.96f, 1, 1 }));
+    EXPECT_NE(shape->GetCollision({ 1.04f, 1, 1 }), shape->GetCollision({ 1.05f, 1, 1 }));
     EXPECT_EQ(shape->GetCollision({ 0.45f, 1, 1 }), shape->GetCollision({ 0.4500001f, 0.9999999f, 1 }));
     EXPECT_NE(shape->GetCollision({ 0.45f, 1, 1 }), shape->GetCollision({ 0.46f, 1, 1 }));
     const std::weak_ptr unused = shape->GetCollision(Vec3(0.1f));
-    for (int n = 0; n < 40; ++n) shape->GetCollision(Vec3(0.2f + n * 0.001f));
+    for (int n = 0; n < 1100; ++n) shape->GetCollision(Vec3(0.2f + n * 0.001f));
     EXPECT_TRUE(unused.expired());
 
     const auto sphere = CreateSphereCollider(1)->physicsshape;

@@ -243,11 +243,43 @@ TEST_F(Joints, ThePivotStaysWhenTheCentreOfMassShifts)
     EXPECT_NEAR(door->GetPosition().y, 1, 0.05f);
 }
 
+TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
+{
+    const Body hook = bodies.emplace_back(CreatePivot(world)), lamp = AddCube(0, { 0, -2, 0 });
+    const auto joint = CreateBallAndSocketJoint({}, hook, lamp);
+    const auto hangs = [&] { return Near(lamp->GetPosition(), hook->GetPosition() - UP * 2, 0.1f); };
+    lamp->SetMass(1);
+    Pass(1);
+    EXPECT_TRUE(hangs()) << "the child's mass came late";
+    Pass(1, [&] { hook->Translate(0, 0.02f, 0); });
+    EXPECT_TRUE(hangs()) << "without a mass, the parent moves";
+
+    hook->SetGravityMode(false);
+    hook->SetMass(1000);
+    hook->SetVelocity(0, 1, 0);
+    Pass(2);
+    EXPECT_GT(hook->GetPosition().y, 2);
+    EXPECT_TRUE(hangs()) << "the parent's mass came late";
+
+    hook->SetMass(0);
+    for (const Body& body : { lamp, hook })
+    {
+        body->SetPhysicsMode(PHYSICS_DISABLED);
+        Pass(0.2f);
+        body->SetPhysicsMode(PHYSICS_RIGIDBODY);
+        Pass(1);
+        EXPECT_TRUE(hangs()) << "the body was replaced";
+    }
+    joint->Break();
+    Pass(1);
+    EXPECT_FALSE(hangs());
+}
+
 TEST_F(Joints, SomeAreNotMade)
 {
     Simulation other;
     const Body child = AddCube(1, {});
-    EXPECT_FALSE(CreateHingeJoint({}, UP, nullptr, AddCube(0, {})));
+    EXPECT_FALSE(CreateHingeJoint({}, UP, child, nullptr));
     EXPECT_FALSE(CreateHingeJoint({}, {}, nullptr, child));
     EXPECT_FALSE(CreateSliderJoint(Vec3(NAN), UP, nullptr, child));
     EXPECT_FALSE(CreateBallAndSocketJoint({}, child, child));

@@ -30,6 +30,24 @@ TEST_F(WorldTest, ABoxFallsAsTheFormulaSaysAndAPauseFreezesIt)
     EXPECT_NEAR(box->GetVelocity().y, 0, 0.05f);
 }
 
+TEST_F(WorldTest, ForcesOfAPauseDoNotAddUp)
+{
+    const auto box = MakeBox({}, 1);
+    box->SetGravityMode(false);
+    box->SetDamping(0, 0);
+    Step(2);
+    world->Pause();
+    for (int i = 0; i < 50; i++)
+    {
+        box->AddForce(40, 0, 0); // two sources
+        box->AddPointForce(20, 0, 0, 0, 0, 0);
+        world->Update();
+    }
+    world->Resume();
+    Step(3);
+    EXPECT_NEAR(box->GetVelocity().x, 1, 0.01f);
+}
+
 TEST_F(WorldTest, BothSidesHearOfAContactUnlessOneIsGone)
 {
     const auto floor = MakeFloor();
@@ -84,6 +102,46 @@ TEST_F(WorldTest, TheStepUnderWayDoesNotUndoATeleport)
     world->Update();
     EXPECT_NEAR(box->position.x, 50, 1e-3f);
     EXPECT_LT(box->position.y, 50);
+}
+
+TEST_F(WorldTest, WhatAScriptSetsWinsOverTheStepUnderWay)
+{
+    const auto box = MakeBox(Vec3(), 1);
+    box->SetVelocity(30, 0, 1);
+    box->SetAngularVelocity(0, 3, 0);
+    Step(10);
+    box->SetPosition(50, 60, 70);
+    box->SetRotation(0, -90, 0);
+    box->SetVelocity(3, 5, 7);
+    box->SetAngularVelocity(0, 0, 1);
+    world->Update();
+    EXPECT_EQ(box->position, Vec3(50, 60, 70));
+    EXPECT_NEAR(box->rotation.y, -90, 0.01f);
+    EXPECT_EQ(box->GetVelocity(), Vec3(3, 5, 7));
+    EXPECT_EQ(box->GetAngularVelocity(), Vec3(0, 0, 1));
+    world->Update();
+    EXPECT_NEAR(box->position.x, 50.05f, 0.001f);
+}
+
+// As a program does between two updates, which is always during a step.
+TEST_F(WorldTest, WhatIsWrittenBackAsItWasReadHoldsNothingUp)
+{
+    const auto free = MakeBox(Vec3(0, 0, -9), 1), steered = MakeBox(Vec3(), 1), dragged = MakeBox(Vec3(0, 0, 9), 1);
+    const auto parent = CreatePivot(world);
+    parent->SetMatrix(Mat4(Vec3(30, 20, 10), Vec3(0, 30, 0), Vec3(2)));
+    dragged->SetParent(parent);
+    for (int i = 1; i <= 60; i++)
+    {
+        steered->SetVelocity(3, steered->GetVelocity().y, 0);
+        dragged->SetPosition(i * 0.1f, dragged->GetPosition(true).y, 9, true);
+        dragged->SetRotation(0, i, 0);
+        world->Update();
+    }
+    EXPECT_NEAR(steered->GetPosition().y, free->GetPosition().y, 0.01f);
+    EXPECT_NEAR(steered->GetPosition().x, 3, 0.1f);
+    EXPECT_NEAR(dragged->GetPosition(true).y, free->GetPosition().y, 0.01f);
+    EXPECT_NEAR(dragged->GetPosition(true).x, 6, 0.01f);
+    EXPECT_NEAR(dragged->GetRotation().y, 60, 0.1f);
 }
 
 TEST_F(WorldTest, ScaleSurvivesAThousandStepsExactly)

@@ -84,7 +84,7 @@ private:
 bool Brush::IntersectsPoint(const Vec3& point, float radius) const
 {
     const Vec3 local = matrix.Inverse() * point;
-    return !faces.empty() && IsFinite(local) && hull->IntersectsPoint(local, radius);
+    return !faces.empty() && IsFinite(local) && hull->IntersectsPoint(local, TransformRadius(radius, matrix));
 }
 
 bool Brush::ContainsBrush(const std::shared_ptr<Brush>& other, float radius) const
@@ -144,7 +144,8 @@ bool Brush::PickFaces(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
     }
     const Mat4 inverse = matrix.Inverse();
     PickInfo hit;
-    if (!pickcollider || !pickcollider->Pick(inverse * p0, inverse * p1, radius, hit)) return false;
+    if (!pickcollider || !pickcollider->Pick(inverse * p0, inverse * p1, TransformRadius(radius, matrix), hit))
+        return false;
 
     hit.normal = TransformSurfaceNormal(hit.normal, matrix);
     hit.position = matrix * hit.position;

@@ -51,6 +51,7 @@ class NavTile;
 namespace Physics
 {
 class PhysicsNode;
+struct PhysicsBodyDescription;
 }
 
 namespace Render
@@ -346,9 +347,12 @@ public:
     void CreatePhysicsNode();
     void SyncPhysicsMatrix(); ///< many moves make one command: the entity enters its world's queue
     void SendBodyPose();      ///< sends that now, if one waits. Before each step, and each command that names the body
+    Mat4 TakeBodyPose();      ///< without the scale, which it notes
     void UpdatePhysicsHidden();
-    void SendColliderMesh();           ///< the wireframe, once a camera of the world has asked for such
-    void FollowBody(const Mat4& pose); ///< takes a body's pose, which has no scale; the body is not told in turn
+    void SendColliderMesh(); ///< the wireframe, once a camera of the world has asked for such
+
+    /// Takes what a step has done to the body, but for what a script has changed since that step was submitted.
+    void FollowBody(const Physics::PhysicsBodyDescription& body, uint64_t step);
 
     /// False when no component cared.
     bool HandleCollision(const std::shared_ptr<Entity>& other, const Vec3& position, const Vec3& normal, float speed,
@@ -493,7 +497,8 @@ public:
     bool gravitymode = true, sweptcollision = false, collisionreporting = false, recordcollisions = false;
     float playerheight = 1.8f, playerradius = 0.4f, playerstepheight = 0.51f;
     std::vector<std::weak_ptr<Joint>> joints;
-    uint64_t syncstep = 0; // results of earlier physics steps are stale
+    uint64_t syncstep = 0;                  // results of earlier physics steps are stale
+    uint64_t movedstep = 0, pushedstep = 0; // that was under way when its place, or its velocity, was last set
 
     // The world writes these after each physics step.
     Vec3 velocity, omega; // global
@@ -552,7 +557,10 @@ private:
     void CreateBody();
     std::shared_ptr<Physics::PhysicsNode> MakeBody();
     void ReleaseBody();
-    Mat4 TakeBodyPose();
+    void StopBody();
+    void ChangeMass(float value);
+    void SendMass();
+    void RenewJoints();
     void SetBodiesHidden(bool hide);
     void InvalidateNavTiles();
 

@@ -92,7 +92,10 @@ void Entity::CopyPhysics(Entity& copy)
     copy.SetPhysicsMode(physicsmode);
     if (physicsnode) copy.CreatePhysicsNode();
     if (collider) copy.SetCollider(collider);
-    copy.SetMass(mass);
+    if (custommass)
+        copy.SetMass(mass, masscenter.x, masscenter.y, masscenter.z, inertia.x, inertia.y, inertia.z);
+    else
+        copy.SetMass(mass);
     copy.SetPhysicsMode(physicsmode); // a collider or a mass switches physics on, also where the source has it off
     copy.gltfextras = gltfextras;
 }

@@ -140,6 +140,11 @@ void WriteUnknownComponents(const Entity& entity, Json& object)
 void WritePhysics(const Entity& entity, Json& object)
 {
     if (entity.mass != 0) object["mass"] = ToNumber(entity.mass);
+    if (entity.mass != 0 && entity.custommass)
+    {
+        object["masscenter"] = ToNumbers(entity.masscenter);
+        object["inertia"] = ToNumbers(entity.inertia);
+    }
     object["physicsmode"] = static_cast<int>(entity.GetPhysicsMode());
     if (!entity.physicsnode) WriteSceneData(entity, object, "physicsmode"); // no load applies it, nor may one lose it
     object["friction"] = ToNumbers(entity.GetFriction());
@@ -236,6 +241,16 @@ void ReadTags(Entity& entity, const Json& tags)
     for (const Json& tag : tags) entity.AddTag(WString(tag));
 }
 
+void ReadMass(Entity& entity, const Json& object)
+{
+    const float mass = Member(object, "mass");
+    const Json &place = Member(object, "masscenter"), &moments = Member(object, "inertia");
+    const auto isvector = [](const Json& v) { return IsArray(v, 3) && std::ranges::all_of(v, &Json::is_number); };
+    if (!isvector(place) || !isvector(moments)) return entity.SetMass(mass);
+    const Vec3 center = ToVector<Vec3>(place), inertia = ToVector<Vec3>(moments);
+    entity.SetMass(mass, center.x, center.y, center.z, inertia.x, inertia.y, inertia.z);
+}
+
 void ReadPhysics(Entity& entity, const Json& object)
 {
     if (const Json& v = Member(object, "navobstacle"); v.is_boolean()) entity.SetNavObstacle(v);
@@ -250,7 +265,7 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "collisiontype"); v.is_number()) entity.SetCollisionType(ToInt(v));
     if (const Json& v = Member(object, "pickmode"); v.is_number()) entity.SetPickMode(static_cast<PickMode>(ToInt(v)));
     if (Member(object, "physicsmode") == PHYSICS_PLAYER) entity.SetPhysicsMode(PHYSICS_PLAYER); // others follow
-    if (const Json& v = Member(object, "mass"); v.is_number()) entity.SetMass(v);
+    if (Member(object, "mass").is_number()) ReadMass(entity, object);
     if (const Json& v = Member(object, "hidden"); v.is_boolean()) entity.SetHidden(v);
 }
 
@@ -489,7 +504,7 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     }
     else if (const Json& v = Member(object, "hidden"); v.is_boolean())
         SetHidden(v);
-    ReadMotion(*this, object); // after the mass: the body that it makes starts at rest
+    ReadMotion(*this, object);
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
     const Json& lacking = Member(Member(object, "prefab"), PrefabParts::LACKING);
     if (prefab && !(flags & LOAD_EXISTING_ENTITIES)) PrefabParts::Drop(*this, lacking);
@@ -540,7 +555,7 @@ void Entity::ApplyProperties(const Json& object)
         SetColor(rgba.size() == 4 ? ToVector<Vec4>(rgba) : Vec4(ToVector<Vec3>(rgba), 1));
     if (const Json& v = Member(object, "physicsmode"); v.is_number_unsigned())
         SetPhysicsMode(static_cast<PhysicsMode>(ToInt(v)));
-    if (const Json& v = Member(object, "mass"); v.is_number_float()) SetMass(v);
+    if (Member(object, "mass").is_number_float()) ReadMass(*this, object);
     if (const Json& v = Member(object, "collisiontype"); v.is_number_unsigned()) SetCollisionType(ToInt(v));
     if (const Json& v = Member(object, "elasticity"); v.is_number_float()) SetElasticity(v);
     if (const Json& v = Member(object, "pickmode"); v.is_number_unsigned())

@@ -29,6 +29,11 @@ json GetSettings(const Entity& entity)
     if (const Vec4& color = entity.color; color != Vec4(1, 1, 1, 1))
         settings["color"] = { color.x, color.y, color.z, color.w };
     if (entity.mass > 0) settings["mass"] = entity.mass;
+    if (entity.mass > 0 && entity.custommass)
+    {
+        settings["masscenter"] = ToJson(entity.masscenter);
+        settings["inertia"] = ToJson(entity.inertia);
+    }
     if (entity.hidden) settings["hidden"] = true;
     if (!entity.castshadows) settings["shadows"] = false;
     if (!entity.gravitymode) settings["gravity"] = false;

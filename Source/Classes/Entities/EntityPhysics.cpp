@@ -7,6 +7,7 @@
 #include "Navigation/NavGeom.h"
 #include "Navigation/NavTile.h"
 #include "Physics/Collider.h"
+#include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsPlayer.h"
 #include "Physics/Simulation/PhysicsThreadManager.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
@@ -29,6 +30,39 @@ void PostToBody(Entity& entity, Operation operation, Arguments&&... arguments)
     entity.SendBodyPose();
     if (const auto world = entity.GetWorld())
         world->physicsmanager->Post(entity.physicsnode, operation, std::forward<Arguments>(arguments)...);
+}
+
+/// The number of the step that is under way.
+uint64_t GetPhysicsStep(const Entity& entity)
+{
+    const auto world = entity.GetWorld();
+    return world ? world->GetPhysicsStep() : 0;
+}
+
+constexpr float ROUNDING = 1e-5f; // of what was turned from one space into another and back
+
+/// What was set while a step was under way wins over it. For each coordinate by itself: scripts write back what they
+/// have read of the others.
+bool KeepChanges(const Vec3& now, const Vec3& before, Vec3& after, float rounding = ROUNDING)
+{
+    bool changed = false;
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(now[axis] - before[axis]) > rounding * (1 + before.Length()))
+        {
+            after[axis] = now[axis];
+            changed = true;
+        }
+    return changed;
+}
+
+/// A turn wins as a whole.
+bool KeepTurn(const Mat4& now, const Mat4& before, Mat4& after)
+{
+    Vec3 unused;
+    if (!KeepChanges(now.j.xyz(), before.j.xyz(), unused) && !KeepChanges(now.k.xyz(), before.k.xyz(), unused))
+        return false;
+    after = Mat4(now.i, now.j, now.k, after.t);
+    return true;
 }
 
 bool HasNan(const Vec3& v)
@@ -57,6 +91,7 @@ void Entity::SetPhysicsMode(PhysicsMode mode)
     gltfextras["physicsmode"] = static_cast<int>(mode);
     const bool newbody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_STATICBODY;
     if (newbody || mode == PHYSICS_DISABLED) ReleaseBody();
+    if (mode == PHYSICS_DISABLED) velocity = omega = Vec3();
     if (newbody) CreatePhysicsNode();
 }
 
@@ -110,14 +145,34 @@ void Entity::CreateBody()
 
     PostToBody(*this, &PhysicsNode::CreateBody);
     if (collider) PostToBody(*this, &PhysicsNode::SetShape, collider->physicsshape);
-    PostToBody(*this, &PhysicsNode::SetMass, mass);
+    SendMass();
+    if (velocity != Vec3()) SetVelocity(velocity);
+    if (omega != Vec3()) SetAngularVelocity(omega);
+    RenewJoints();
 }
 
 void Entity::ReleaseBody()
 {
+    if (!physicsnode) return;
     posequeued = false;
     PostToBody(*this, &PhysicsNode::DestroyBody);
     physicsnode = nullptr;
+    syncstep = GetPhysicsStep(*this) + 1;
+    RenewJoints();
+}
+
+void Entity::RenewJoints()
+{
+    for (const auto& joint : GetJoints()) joint->JoinBodies();
+}
+
+/// What nothing moves any longer is solid where it is seen.
+void Entity::StopBody()
+{
+    SetVelocity(Vec3());
+    SetAngularVelocity(Vec3());
+    SyncPhysicsMatrix();
+    syncstep = GetPhysicsStep(*this) + 1;
 }
 
 /// A body's frame neither scales nor mirrors. What is taken out of the matrix for it is kept in `bodyscale`.
@@ -131,7 +186,10 @@ Mat4 Entity::TakeBodyPose()
 void Entity::SyncPhysicsMatrix()
 {
     if (!physicsnode || std::exchange(followingbody, false) || std::exchange(posequeued, true)) return;
-    if (const auto home = GetWorld()) home->posequeue.Add(GetSelf());
+    const auto home = GetWorld();
+    if (!home) return;
+    home->posequeue.Add(GetSelf());
+    movedstep = home->GetPhysicsStep();
 }
 
 void Entity::SendBodyPose()
@@ -141,14 +199,37 @@ void Entity::SendBodyPose()
     PostToBody(*this, &PhysicsNode::SetMatrix, pose, bodyscale);
 }
 
-void Entity::FollowBody(const Mat4& pose)
+void Entity::FollowBody(const Physics::PhysicsBodyDescription& body, uint64_t step)
 {
-    SendBodyPose(); // a move since the step began still reaches the body
+    Mat4 pose = body.matrix;
+    bool moved = false;
+    if (movedstep == step)
+    {
+        const Mat4 now = TakeBodyPose();
+        Vec3 place = pose.GetTranslation();
+        moved =
+            KeepChanges(now.GetTranslation(), body.before.matrix.GetTranslation(), place, parent ? ROUNDING / 10 : 0);
+        pose.t = Vec4(place, 1);
+        moved |= KeepTurn(now, body.before.matrix, pose);
+    }
     const Vec3 exactscale = scale, size = parent ? bodyscale : scale;
     followingbody = true;
     SetMatrix(Mat4(pose.i.xyz() * size.x, pose.j.xyz() * size.y, pose.k.xyz() * size.z, pose.GetTranslation()));
     followingbody = false;
     scale = exactscale; // rounding must not add up over the steps
+    if (moved) SyncPhysicsMatrix();
+
+    Vec3 speed = body.velocity, spin = body.omega;
+    if (pushedstep != step)
+    {
+        velocity = speed;
+        omega = spin;
+        return;
+    }
+    KeepChanges(velocity, body.before.velocity, speed);
+    KeepChanges(omega, body.before.omega, spin);
+    SetVelocity(speed);
+    SetAngularVelocity(spin);
 }
 
 void Entity::Sync()
@@ -156,7 +237,7 @@ void Entity::Sync()
     syncflag = true;
     QueueRenderUpdate();
     PostToBody(*this, &PhysicsNode::Sync);
-    if (const auto home = GetWorld()) syncstep = home->GetPhysicsStep() + 1;
+    syncstep = GetPhysicsStep(*this) + 1;
 }
 
 void Entity::UpdatePhysicsHidden()
@@ -174,6 +255,11 @@ void Entity::Staticize(bool recursive)
 {
     isstatic = true;
     QueueRenderUpdate();
+    if (mass > 0)
+    {
+        StopBody();
+        SendMass();
+    }
     if (!recursive) return;
     for (const auto& kid : kids) kid->Staticize(true);
 }
@@ -202,6 +288,7 @@ void Entity::SetCollider(std::shared_ptr<Collider> shape)
     else if (collider)
         CreatePhysicsNode();
 
+    if (mass > 0 && physicsmode != PHYSICS_PLAYER && collider && collider->IsStaticOnly()) StopBody();
     SendColliderMesh();
     UpdateBounds();
 }
@@ -222,22 +309,41 @@ void Entity::SendColliderMesh()
 
 void Entity::SetMass(float value)
 {
-    if (!Differs(value, mass)) return;
-    mass = std::max(value, 0.0f);
+    if (std::isnan(value) || (value == mass && !custommass)) return;
     custommass = false;
-    if (physicsnode)
-        PostToBody(*this, &PhysicsNode::SetMass, mass);
-    else
-        CreatePhysicsNode();
-    if (physicsnode) gltfextras["mass"] = value;
+    ChangeMass(value);
 }
 
 void Entity::SetMass(float value, float cx, float cy, float cz, float ixx, float iyy, float izz)
 {
-    SetMass(value);
+    const Vec3 center(cx, cy, cz), moments(ixx, iyy, izz);
+    const bool known = custommass && center == masscenter && moments == inertia;
+    if (std::isnan(value) || (value == mass && known)) return;
     custommass = true;
-    masscenter = Vec3(cx, cy, cz);
-    inertia = Vec3(ixx, iyy, izz);
+    masscenter = center;
+    inertia = moments;
+    ChangeMass(value);
+}
+
+void Entity::ChangeMass(float value)
+{
+    const bool stops = mass > 0 && value <= 0;
+    mass = std::max(value, 0.0f);
+    if (physicsnode)
+        SendMass();
+    else
+        CreatePhysicsNode();
+    if (stops) StopBody();
+    if (physicsnode) gltfextras["mass"] = value;
+}
+
+void Entity::SendMass()
+{
+    const float moving = isstatic ? 0 : mass;
+    if (custommass)
+        PostToBody(*this, &PhysicsNode::SetMassLayout, moving, masscenter, inertia);
+    else
+        PostToBody(*this, &PhysicsNode::SetMass, moving);
 }
 
 void Entity::SetCollisionType(int type, bool recursive)
@@ -320,6 +426,7 @@ void Entity::RecordCollisions(bool record)
 void Entity::SetVelocity(const Vec3& value, bool global)
 {
     velocity = ToWorld(*this, value, global);
+    pushedstep = GetPhysicsStep(*this);
     PostToBody(*this, &PhysicsNode::SetVelocity, velocity);
 }
 
@@ -336,6 +443,7 @@ void Entity::SetAngularVelocity(float x, float y, float z, bool global)
 void Entity::SetAngularVelocity(const Vec3& value, bool global)
 {
     omega = ToWorld(*this, value, global);
+    pushedstep = GetPhysicsStep(*this);
     PostToBody(*this, &PhysicsNode::SetOmega, omega);
 }
 

@@ -136,6 +136,12 @@ Vec3 TransformSurfaceNormal(const Vec3& normal, const Mat4& space)
     return i.Dot(j.Cross(k)) < 0 ? -carried : carried;
 }
 
+float TransformRadius(float radius, const Mat4& space)
+{
+    const Vec3 size = space.GetScale();
+    return radius != 0 ? radius / std::min({ size.x, size.y, size.z }) : 0;
+}
+
 Quat TransformRotation(const Quat& rotation, const Mat4& source, const Mat4& destination)
 {
     return CarryRotation(rotation, source, destination);

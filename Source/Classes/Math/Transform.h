@@ -29,6 +29,9 @@ Vec3 TransformNormal(float x, float y, float z, const Mat4& source, const Mat4& 
 /// From a space into the world. Unlike a direction it stays at right angles to its surface under any scale.
 Vec3 TransformSurfaceNormal(const Vec3& normal, const Mat4& space);
 
+/// Of a sphere, from the world into a space. Under an uneven scale it is nowhere too small.
+float TransformRadius(float radius, const Mat4& space);
+
 /// Scale does not reach a rotation. Vectors are Euler angles.
 Quat TransformRotation(const Quat& rotation, const Mat4& source, const Mat4& destination);
 Vec3 TransformRotation(const Vec3& rotation, const Mat4& source, const Mat4& destination);

@@ -196,10 +196,10 @@ void Model::UpdateBounds(int flags)
 bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
 {
     const Mat4 inverse = matrix.Inverse();
-    const Vec3 start = inverse * p0, size = matrix.GetScale();
+    const Vec3 start = inverse * p0;
     Vec3 end = inverse * p1;
     if (!IsFinite(start) || !IsFinite(end)) return false; // scaled flat
-    const float localradius = radius > 0 ? radius / std::min({ size.x, size.y, size.z }) : 0;
+    const float localradius = TransformRadius(std::max(radius, 0.0f), matrix);
 
     bool hit = false;
     for (const auto& mesh : lods[0]->meshes)
@@ -235,7 +235,8 @@ bool Model::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, b
     return true;
 }
 
-std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, CopyMode mode, bool recursive, bool start)
+std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, CopyMode mode, bool recursive,
+                                         bool start)
 {
     const auto copy = CreateModel(target);
     copy->limbindex = limbindex;

@@ -19,7 +19,7 @@ struct JointFactory
     static std::shared_ptr<Joint> Create(void (PhysicsJoint::*create)(), const Vec3& position, const Vec3& pin,
                                          const std::shared_ptr<Entity>& parent, const std::shared_ptr<Entity>& child)
     {
-        if (!child || child->GetMass() == 0 || parent == child) return nullptr;
+        if (!child || parent == child) return nullptr;
         if (parent && parent->GetWorld() != child->GetWorld()) return nullptr;
         if (!Physics::IsUsable(position) || !std::isnormal(pin.Dot(pin))) return nullptr;
 
@@ -30,6 +30,8 @@ struct JointFactory
         if (parent) Register(*parent, joint);
         Register(*child, joint);
 
+        // A plain pivot needs a body, too, to take the child along where it is moved.
+        if (parent && parent->GetMass() == 0 && !parent->GetCollider()) parent->CreatePhysicsNode();
         const std::shared_ptr<World> world = child->GetWorld();
         if (!world) return joint;
         if (parent) parent->SendBodyPose();
@@ -39,11 +41,14 @@ struct JointFactory
         joint->twin->joint = joint;
         joint->twin->parent = parent ? parent->physicsnode : nullptr;
         joint->twin->child = child->physicsnode;
+        joint->twin->places = { GetPlace(parent), GetPlace(child) };
         joint->twin->position = position;
         joint->twin->pin = pin.Normalize();
         joint->Send(create);
         return joint;
     }
+
+    static Mat4 GetPlace(const std::shared_ptr<Entity>& entity) { return entity ? entity->TakeBodyPose() : Mat4(); }
 
     static void Register(Entity& entity, const std::shared_ptr<Joint>& joint)
     {
@@ -69,6 +74,14 @@ void Joint::Break()
     twin = nullptr;
     parent.reset();
     child.reset();
+}
+
+void Joint::JoinBodies()
+{
+    const auto above = parent.lock(), below = child.lock();
+    if (below)
+        Send(&PhysicsJoint::Join, above ? above->physicsnode : nullptr, below->physicsnode,
+             JointFactory::GetPlace(above));
 }
 
 float Joint::Clamp(float value) const

@@ -18,7 +18,7 @@ namespace Physics
 class PhysicsJoint;
 }
 
-/// Ties an entity with a mass to another one, or to the world.
+/// Ties an entity to another one, or to the world, for as long as it has a mass.
 ///
 ///     auto hinge = CreateHingeJoint(post, Vec3(0, 1, 0), nullptr, door);
 ///     hinge->SetLimits(0, 90);
@@ -26,7 +26,7 @@ class PhysicsJoint;
 ///     hinge->SetPose(90);
 ///
 /// Angles are degrees. The two entities do not collide with each other. A joint lasts while somebody owns it and both
-/// bodies exist; a setting that its kind does not have changes nothing.
+/// entities exist, whenever their bodies come and go; a setting that its kind does not have changes nothing.
 class Joint : public Object
 {
 public:
@@ -34,6 +34,7 @@ public:
     static void BindClass(lua_State* L);
 
     void Break();
+    void JoinBodies(); ///< those that the two entities have now
 
     void SetPose(float value);                                ///< where a hinge's or slider's motor goes
     void SetPose(const Vec3& position, const Quat& rotation); ///< where a kinematic joint leads its entity
@@ -69,8 +70,8 @@ private:
     float maxforce = 1;
 };
 
-// Positions and pins are global. Empty when the child has no mass, the parent is the child or lives in another world,
-// or the pin has no length.
+// Positions and pins are global. Empty when there is no child, the parent is the child or lives in another world, or
+// the pin has no length.
 std::shared_ptr<Joint> CreateBallAndSocketJoint(const Vec3& position, const std::shared_ptr<Entity>& parent,
                                                 const std::shared_ptr<Entity>& child);
 std::shared_ptr<Joint> CreateHingeJoint(const Vec3& position, const Vec3& pin, const std::shared_ptr<Entity>& parent,

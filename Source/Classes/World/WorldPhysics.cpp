@@ -83,10 +83,8 @@ void ApplyBody(const Physics::PhysicsBodyDescription& body, uint64_t step)
     if (typeid(*entity) == typeid(Terrain)) return;
     if (IsCarried(*entity)) return HoldBody(*entity);
 
-    entity->FollowBody(body.matrix);
-    entity->velocity = body.velocity;
-    for (const auto& speaker : entity->speakers) speaker->SetVelocity(body.velocity);
-    entity->omega = body.omega;
+    entity->FollowBody(body, step);
+    for (const auto& speaker : entity->speakers) speaker->SetVelocity(entity->velocity);
     entity->airborne = body.airborne || entity->jumplatch > 0;
     entity->jumplatch = std::max(0, entity->jumplatch - 1);
     entity->crouched = body.crouched;

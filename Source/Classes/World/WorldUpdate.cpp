@@ -9,6 +9,7 @@
 #include "Files/System.h"
 #include "Navigation/NavGeom.h"
 #include "Navigation/NavMesh.h"
+#include "Physics/Simulation/PhysicsThreadManager.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Scripting/VirtualMachine.h"
 #include "Terrain/MeshLayer.h"
@@ -59,7 +60,11 @@ void World::Update(int frequency, int threads, int iterations, int substeps)
     CheckStepArguments(frequency, threads, iterations, substeps);
     this->frequency = frequency;
     RelieveRenderingBatch();
-    if (GetPaused()) return RelievePhysicsBatch();
+    if (GetPaused())
+    {
+        physicsmanager->SkipStep();
+        return RelievePhysicsBatch();
+    }
 
     UpdateNavigation(frequency);
     UpdateStepEntities();

@@ -184,6 +184,9 @@ void DynamicsWorld::Leave(PhysicsNode& node)
     WakeAround(*node.body);
     removeRigidBody(node.body.get());
     std::erase(grounds, &node);
+    if (std::exchange(node.lastway, std::nullopt)) std::erase(carriers, &node);
+    node.led = false;
+    std::erase_if(detections, [&](const Detection& d) { return d.nodes.first == &node || d.nodes.second == &node; });
 }
 
 void DynamicsWorld::Reenter(PhysicsNode& node)
@@ -274,13 +277,43 @@ void DynamicsWorld::LiftNotedBodies(const PhysicsNode& ground)
         const float lowest = node->IsCharacter() ? pose.t.y : center.y(); // by itself, it comes up no more than a step
         if (!height || *height < lowest) continue;
         pose.t.y += *height - before;
+        const BodyMotion known = node->known;
         node->SetMatrix(pose, node->scale);
+        node->known = known;
     }
 }
 
 bool DynamicsWorld::ClaimPair(const PhysicsNode& a, const PhysicsNode& b)
 {
     return claims.try_emplace(std::minmax({ &a, &b }, std::less()), pass).first->second == pass;
+}
+
+void DynamicsWorld::NoteMove(PhysicsNode& node)
+{
+    if (!node.body->isInWorld() || node.IsHeightField()) return;
+    if (!std::exchange(node.led, true)) node.stepstart = ToMat4(node.body->getWorldTransform());
+    if (node.lastway) return;
+    node.lastway = INFINITY;
+    carriers.push_back(&node);
+}
+
+/// The first move is a jump, and so is one that is much longer than the last.
+void DynamicsWorld::StartCarriers(float seconds)
+{
+    constexpr float LONGEST_START = 0.2f;
+    const auto start = [=](PhysicsNode* node)
+    {
+        btVector3 velocity = ToBullet(node->known.velocity), spin = ToBullet(node->known.omega);
+        const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
+        const float way = from.getOrigin().distance(to.getOrigin()), last = *std::exchange(node->lastway, way);
+        const bool led = std::exchange(node->led, false);
+        if (led && last < INFINITY && way <= 2 * last + LONGEST_START)
+            btTransformUtil::calculateVelocity(from, to, seconds, velocity, spin);
+        node->SetSpeeds(velocity, spin);
+        if (!led) node->lastway.reset();
+        return !led;
+    };
+    std::erase_if(carriers, start);
 }
 
 void DynamicsWorld::Advance(float seconds, int substeps, int iterations)
@@ -313,6 +346,7 @@ void DynamicsWorld::EndStep()
         owner.AddMovedNode(node);
     }
     for (PhysicsNode* node : lost) Reenter(*node); // without the contacts that it had
+    RepeatDetections();
     claims.clear();
     pass = 0;
 }
@@ -379,7 +413,26 @@ void DynamicsWorld::Detect(const PhysicsNode& a, const PhysicsNode& b)
 {
     for (const Contact& contact :
          FindContacts({ *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) }, 1))
-        if (ClaimPair(a, b)) owner.AddCollision(a, b, contact.point, contact.normal, 0, 0);
+        if (ClaimPair(a, b))
+        {
+            owner.AddCollision(a, b, contact.point, contact.normal, 0, 0);
+            detections.push_back({ { &a, &b }, contact.point, contact.normal });
+        }
+}
+
+/// Pairs of sleepers are not tested, and what lies in a trigger is there still.
+void DynamicsWorld::RepeatDetections()
+{
+    std::erase_if(detections,
+                  [&](Detection& detection)
+                  {
+                      if (std::exchange(detection.fresh, false)) return false;
+                      const auto& [a, b] = detection.nodes;
+                      if (a->body->isActive() || b->body->isActive()) return true;
+                      if (claims.contains(std::minmax({ a, b }, std::less()))) return true; // found anew
+                      owner.AddCollision(*a, *b, detection.point, detection.normal, 0, 0);
+                      return false;
+                  });
 }
 
 void DynamicsWorld::solveConstraints(btContactSolverInfo& info)
@@ -403,7 +456,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
 {
     const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
     const btRigidBody &first = *a.body, &second = *b.body;
-    const float towardcharacter = first.isKinematicObject() ? 1 : second.isKinematicObject() ? -1 : 0;
+    const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
     const bool onface = b.solid->hastriangles;
     if (!onface && !a.solid->hastriangles && manifold.getNumContacts() == 1 &&
         manifold.getContactPoint(0).m_appliedImpulse == 0)

@@ -55,15 +55,27 @@ public:
     bool ClaimPair(const PhysicsNode& a, const PhysicsNode& b);
     void BeginPass() { ++pass; }
 
+    void NoteMove(PhysicsNode& carrier); ///< before a static body is placed elsewhere
+    void StartCarriers(float seconds);   ///< those that are moved in every step take along what is on them
+
     void Advance(float seconds, int substeps, int iterations);
     void EndStep(); ///< tells the owner which nodes have moved
 
     btRigidBody anchor{ 0, nullptr, nullptr }; // for joints to the world; Bullet's own is shared by all threads
 
 private:
+    using Pair = std::pair<const PhysicsNode*, const PhysicsNode*>;
+    struct Detection
+    {
+        Pair nodes;
+        Vec3 point, normal;
+        bool fresh = true;
+    };
+
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
+    void RepeatDetections();
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
     bool HoldAtGround(const PhysicsNode& node, btTransform& end);
@@ -89,7 +101,9 @@ private:
     std::vector<PhysicsNode*> arrivals;
     std::vector<PhysicsNode*> grounds;                 // the height fields
     std::vector<std::pair<PhysicsNode*, float>> noted; // with the height of the ground below
-    std::map<std::pair<const PhysicsNode*, const PhysicsNode*>, int> claims; // of this step, with their passes
+    std::map<Pair, int> claims;                        // of this step, with their passes
+    std::vector<PhysicsNode*> carriers;                // static ones that somebody moves
+    std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
 };
 

@@ -56,7 +56,7 @@ PhysicsJoint::~PhysicsJoint() = default; // the world owns it for as long as it 
 
 void PhysicsJoint::CreateBallAndSocket()
 {
-    if (child) Create(BALL, position, child->matrix.GetTranslation() - position);
+    Create(BALL, position, GetChildPlace().GetTranslation() - position);
 }
 
 void PhysicsJoint::CreateHinge()
@@ -78,58 +78,80 @@ void PhysicsJoint::CreateSlider()
 
 void PhysicsJoint::CreatePlane()
 {
-    if (child) Create(PLANE, child->matrix.GetTranslation(), pin);
+    Create(PLANE, GetChildPlace().GetTranslation(), pin);
 }
 
 void PhysicsJoint::CreateKinematic()
 {
-    if (!child) return;
-    lead.position = child->matrix.GetTranslation();
-    lead.rotation = child->matrix.GetQuaternion();
+    const Mat4 place = GetChildPlace();
+    lead.position = place.GetTranslation();
+    lead.rotation = place.GetQuaternion();
     parent = nullptr;
     Create(KINEMATIC, lead.position, pin);
 }
 
+Mat4 PhysicsJoint::GetChildPlace() const
+{
+    return child ? child->matrix : places[1];
+}
+
 void PhysicsJoint::Create(Kind newkind, const Vec3& pivot, const Vec3& direction)
 {
-    const std::shared_ptr<PhysicsNode> first = std::move(parent), second = std::move(child);
+    kind = newkind;
+    if (parent) places[0] = parent->matrix;
+    places[1] = GetChildPlace();
+    const Mat4 frame = kind == KINEMATIC ? places[1] : GetPinFrame(pivot, direction);
+    for (int n = 0; n < 2; ++n) frames[n] = places[n].Inverse() * frame;
+    Join(std::move(parent), std::move(child), places[0]);
+}
+
+/// Without a body of the parent, the child is tied to the place where the parent is.
+void PhysicsJoint::Join(std::shared_ptr<PhysicsNode> first, std::shared_ptr<PhysicsNode> second,
+                        const Mat4& parentplace)
+{
+    Release();
     if (!second || !second->body || first == second) return;
     if (first && (!first->body || first->world != second->world)) return;
 
-    kind = newkind;
+    places[0] = parentplace;
     world = second->world.get();
     world->joints.push_back(std::static_pointer_cast<PhysicsJoint>(Self()));
     nodes = { first.get(), second.get() };
-    const Mat4 frame = kind == KINEMATIC ? second->GetPose() : GetPinFrame(pivot, direction);
-    for (int n = 0; n < 2; ++n)
-    {
-        frames[n] = nodes[n] ? nodes[n]->GetPose().Inverse() * frame : frame;
-        if (nodes[n]) nodes[n]->joints.push_back(this);
-    }
+    for (PhysicsNode* node : nodes)
+        if (node) node->joints.push_back(this);
     AddConstraints();
+}
+
+/// In the space of a body, or the world's without one.
+Mat4 PhysicsJoint::GetPivot(int n) const
+{
+    const PhysicsNode* const node = nodes[n];
+    if (!node) return places[n] * frames[n];
+    return node->IsCharacter() ? node->GetPose().Inverse() * node->matrix * frames[n] : frames[n]; // it stands upright
 }
 
 void PhysicsJoint::AddConstraints()
 {
     RemoveConstraints();
     std::array<btRigidBody*, 2> bodies;
-    std::array<btTransform, 2> places;
+    std::array<btTransform, 2> pivots;
     for (int n = 0; n < 2; ++n)
     {
         bodies[n] = nodes[n] ? nodes[n]->body.get() : &world->dynamics->anchor;
-        places[n] = nodes[n] ? nodes[n]->solid->frame.inverseTimes(ToBullet(frames[n])) : ToBullet(frames[n]);
+        pivots[n] = ToBullet(GetPivot(n));
+        if (nodes[n]) pivots[n] = nodes[n]->solid->frame.inverseTimes(pivots[n]);
     }
     switch (kind)
     {
     case BALL:
-        lock = std::make_unique<btConeTwistConstraint>(*bodies[1], *bodies[0], places[1], places[0]);
-        drive = std::make_unique<BallLimits>(*bodies[0], *bodies[1], places[0], places[1], balllimits);
+        lock = std::make_unique<btConeTwistConstraint>(*bodies[1], *bodies[0], pivots[1], pivots[0]);
+        drive = std::make_unique<BallLimits>(*bodies[0], *bodies[1], pivots[0], pivots[1], balllimits);
         break;
-    case PLANE: lock = Lock(bodies, places, { ALONG_Y, ALONG_Z, ABOUT_X }); break;
-    case KINEMATIC: lock = std::make_unique<Lead>(*bodies[0], *bodies[1], places[1], lead); break;
+    case PLANE: lock = Lock(bodies, pivots, { ALONG_Y, ALONG_Z, ABOUT_X }); break;
+    case KINEMATIC: lock = std::make_unique<Lead>(*bodies[0], *bodies[1], pivots[1], lead); break;
     default:
-        lock = Lock(bodies, places, { IsHinge() ? ABOUT_X : ALONG_X });
-        drive = std::make_unique<AxisDrive>(*bodies[0], *bodies[1], places[0], places[1], IsHinge(), axis);
+        lock = Lock(bodies, pivots, { IsHinge() ? ABOUT_X : ALONG_X });
+        drive = std::make_unique<AxisDrive>(*bodies[0], *bodies[1], pivots[0], pivots[1], IsHinge(), axis);
     }
     memory = std::make_unique<Memory>();
     lock->setJointFeedback(&memory->load);

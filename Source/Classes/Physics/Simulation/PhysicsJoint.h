@@ -40,7 +40,8 @@ struct LeadSettings
     float maxforce = 1000, maxtorque = 1000;
 };
 
-/// A `Joint` on the physics thread. The maker writes the public members, then posts one of the `Create` commands.
+/// A `Joint` on the physics thread. The maker writes the public members, then posts one of the `Create` commands. The
+/// joint keeps its settings while it holds nobody, and `Join` has it hold the bodies that have come since.
 ///
 /// Angles are degrees. A command that the joint's kind does not have changes nothing.
 class PhysicsJoint : public Object
@@ -55,6 +56,7 @@ public:
     void CreateSlider();
     void CreatePlane();
     void CreateKinematic();
+    void Join(std::shared_ptr<PhysicsNode> parent, std::shared_ptr<PhysicsNode> child, const Mat4& parentplace);
     void Release();
 
     void SetLimits(float lower, float upper);
@@ -77,6 +79,7 @@ public:
 
     std::weak_ptr<Joint> joint;
     std::shared_ptr<PhysicsNode> parent, child; // until it is created; no parent ties the child to the world
+    std::array<Mat4, 2> places;                 // of parent and child, for as long as they have no bodies
     Vec3 position, pin;
 
 private:
@@ -96,6 +99,8 @@ private:
         KINEMATIC,
     };
 
+    Mat4 GetChildPlace() const;
+    Mat4 GetPivot(int n) const;
     void Create(Kind kind, const Vec3& pivot, const Vec3& axis);
     void AddConstraints(); ///< anew, after a body's centre of mass has shifted
     void RemoveConstraints();

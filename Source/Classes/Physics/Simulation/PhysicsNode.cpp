@@ -41,6 +41,7 @@ void PhysicsNode::CreateBody()
     world->Init();
     matrix = IsUsablePose(matrix) ? Pose(matrix).rigid : Mat4();
     if (!std::isfinite(mass)) mass = 0;
+    known = { matrix, {}, {} };
 
     body = std::make_unique<btRigidBody>(0, nullptr, nullptr);
     body->setUserPointer(this);
@@ -72,6 +73,9 @@ void PhysicsNode::UpdateSolid()
 {
     static const auto* const nothing = new std::shared_ptr<const Solid>(std::make_shared<Solid>());
     std::shared_ptr<const Solid> wanted = shape ? shape->GetCollision(scale) : *nothing;
+    if (layout && mass > 0 && !wanted->hastriangles)
+        wanted = std::make_shared<Solid>(wanted->parts, ToBullet(layout->center * scale),
+                                         ToBullet(layout->moments / std::clamp(mass, LIGHTEST, HEAVIEST)));
     if (wanted == solid) return;
     world->dynamics->Reenter(*this);
     solid = std::move(wanted);
@@ -83,9 +87,23 @@ void PhysicsNode::UpdateSolid()
 
 void PhysicsNode::SetMass(float value)
 {
+    Weigh(value, std::nullopt);
+}
+
+void PhysicsNode::SetMassLayout(float value, const Vec3& center, const Vec3& moments)
+{
+    if (IsUsable(center) && IsUsable(moments)) Weigh(value, MassLayout{ center, moments });
+}
+
+void PhysicsNode::Weigh(float value, const std::optional<MassLayout>& wanted)
+{
     if (!std::isfinite(value)) return;
     mass = value;
-    if (body) UpdateMass();
+    const bool shifts = layout || wanted;
+    layout = wanted;
+    if (!body) return;
+    if (shifts) UpdateSolid();
+    UpdateMass();
 }
 
 void PhysicsNode::UpdateMass()
@@ -96,11 +114,12 @@ void PhysicsNode::UpdateMass()
     {
         body->setLinearVelocity({ 0, 0, 0 });
         body->setAngularVelocity({ 0, 0, 0 });
-        force = torque = {};
+        force = torque = known.velocity = known.omega = {};
     }
     const float bodymass = dynamic ? std::clamp(mass, LIGHTEST, HEAVIEST) : 0;
     body->setMassProps(bodymass, solid->inertia * bodymass);
     body->updateInertiaTensor();
+    SetSpeeds(body->getLinearVelocity(), body->getAngularVelocity());
     WakeJoined();
 }
 
@@ -126,13 +145,24 @@ void PhysicsNode::SteadyAgainstJoints(float seconds)
 void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
 {
     if (!IsUsablePose(pose) || !IsUsable(signedscale)) return;
-    matrix = Pose(pose).rigid;
+    known.matrix = matrix = Pose(pose).rigid;
     const bool rescaled = std::exchange(scale, signedscale) != signedscale;
     if (!body) return;
     WakeNeighbours();
     if (rescaled) UpdateSolid();
+    if (!IsDynamic()) world->dynamics->NoteMove(*this);
     PlaceBody(matrix);
     WakeNeighbours();
+}
+
+/// A static body with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
+void PhysicsNode::SetSpeeds(const btVector3& velocity, const btVector3& spin)
+{
+    constexpr int KINEMATIC = btCollisionObject::CF_KINEMATIC_OBJECT;
+    body->setLinearVelocity(velocity);
+    body->setAngularVelocity(spin);
+    const bool carries = !IsDynamic() && !(velocity.isZero() && spin.isZero());
+    body->setCollisionFlags(carries ? body->getCollisionFlags() | KINEMATIC : body->getCollisionFlags() & ~KINEMATIC);
 }
 
 void PhysicsNode::PlaceBody(const Mat4& pose)
@@ -180,14 +210,16 @@ bool PhysicsNode::EndStep()
 void PhysicsNode::SetVelocity(const Vec3& velocity)
 {
     if (!body || !IsUsable(velocity)) return;
-    body->setLinearVelocity(ToBullet(velocity));
-    IsDynamic() ? Wake() : WakeNeighbours(); // a static body carries characters along
+    known.velocity = velocity;
+    SetSpeeds(ToBullet(velocity), body->getAngularVelocity());
+    IsDynamic() ? Wake() : WakeNeighbours();
 }
 
 void PhysicsNode::SetOmega(const Vec3& omega)
 {
     if (!body || !IsUsable(omega) || IsCharacter()) return;
-    body->setAngularVelocity(ToBullet(omega));
+    known.omega = omega;
+    SetSpeeds(body->getLinearVelocity(), ToBullet(omega));
     IsDynamic() ? Wake() : WakeNeighbours();
 }
 
@@ -201,15 +233,23 @@ void PhysicsNode::DampVelocity()
 
 void PhysicsNode::AddForce(const Vec3& value)
 {
-    if (!IsFinite(value)) return;
-    if (IsDynamic()) force += value;
-    Wake();
+    Push(value, {});
 }
 
 void PhysicsNode::AddTorque(const Vec3& value)
 {
-    if (!IsFinite(value)) return;
-    if (IsDynamic()) torque += value;
+    Push({}, value);
+}
+
+void PhysicsNode::Push(const Vec3& push, const Vec3& turn)
+{
+    if (!IsFinite(push) || !IsFinite(turn)) return;
+    if (IsDynamic())
+    {
+        if (std::exchange(forceround, world->forceround) != world->forceround) force = torque = {};
+        force += push;
+        torque += turn;
+    }
     Wake();
 }
 
@@ -218,8 +258,7 @@ void PhysicsNode::AddPointForce(const Vec3& value, const Vec3& point, bool globa
     if (!body || !IsFinite(value) || !IsFinite(point)) return;
     const Vec3 push = global ? value : (matrix * Vec4(value, 0)).xyz();
     const Vec3 arm = (global ? point : matrix * point) - ToVec3(body->getCenterOfMassPosition());
-    AddForce(push);
-    AddTorque(arm.Cross(push));
+    Push(push, arm.Cross(push));
 }
 
 void PhysicsNode::SetGravity(const Vec3& value)
@@ -316,11 +355,6 @@ bool PhysicsNode::IsDynamic() const
 float PhysicsNode::GetRollingRadius() const
 {
     return IsDynamic() && solid->core && solid->core->skin.empty() ? solid->core->innerradius : 0;
-}
-
-bool PhysicsNode::IsCharacter() const
-{
-    return body && body->isKinematicObject();
 }
 
 bool PhysicsNode::IsHeightField() const

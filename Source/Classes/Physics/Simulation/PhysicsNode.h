@@ -3,11 +3,13 @@
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Physics/Collision.h"
+#include "Physics/Simulation/PhysicsThreadResult.h"
 
 #include <optional>
 #include <vector>
 
 class btRigidBody;
+class btVector3;
 
 namespace Corvane::Physics
 {
@@ -49,6 +51,10 @@ public:
     virtual void DestroyBody(); ///< ends its joints and lets go of the world
     virtual void SetShape(std::shared_ptr<PhysicsShape> shape);
     void SetMass(float mass); ///< static at 0, and with a shape that can only be static
+
+    /// With a centre in the entity's space, and moments of inertia about its axes. For a moment of 0, the shape's
+    /// counts.
+    void SetMassLayout(float mass, const Vec3& center, const Vec3& moments);
     void ClearMass() { SetMass(0); }
 
     /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
@@ -86,7 +92,7 @@ public:
     // For the physics thread.
     float GetMass() const { return mass; }
     bool IsDynamic() const;
-    bool IsCharacter() const;
+    virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
     Mat4 GetPose() const;             ///< where its body has it just now
     virtual Vec3 GetVelocity() const; ///< of the centre of mass
@@ -129,20 +135,34 @@ protected:
     std::shared_ptr<PhysicsShape> shape;
     std::shared_ptr<const Solid> solid; // the shape at this node's scale; set while there is a body
     std::unique_ptr<btRigidBody> body;
+    BodyMotion known; // to the main thread: what it has set or was told last
 
 private:
     friend class DynamicsWorld;
     friend class PhysicsJoint;
+    friend class PhysicsWorld;
+
+    struct MassLayout
+    {
+        Vec3 center, moments;
+    };
 
     void UpdateSolid();
+    void Weigh(float value, const std::optional<MassLayout>& wanted);
+    void Push(const Vec3& push, const Vec3& turn);
     void WakeJoined();
+    void SetSpeeds(const btVector3& velocity, const btVector3& spin);
     float GetRollingRadius() const; ///< 0 unless it is dynamic and round
     void SteadyAgainstJoints(float seconds);
     void WatchForRest();
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
+    std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
+    int forceround = 0;                // of the world, when they were given
     Mat4 stepstart;                    // of the centre of mass
+    bool led = false;                  // a static body that was moved since the last step
+    std::optional<float> lastway;      // of one that was moved before that
     Mat4 restingplace;                 // of the centre of mass, since it last got anywhere
     std::vector<PhysicsJoint*> joints; // they leave before the body does
 };

@@ -130,10 +130,10 @@ void PhysicsPlayer::PlaceCylinders()
 
 void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
 {
-    if (!IsUsable(pose.GetTranslation())) return;
+    if (!IsFinite(pose) || !IsUsable(pose.GetTranslation())) return;
     WakeNeighbours();
     position = startposition = pose.GetTranslation();
-    matrix.t = Vec4(position, 1);
+    known.matrix = matrix = Pose(pose).rigid;
     PlaceCylinders();
     WakeNeighbours();
 }
@@ -147,7 +147,7 @@ void PhysicsPlayer::Sync()
 void PhysicsPlayer::SetVelocity(const Vec3& value)
 {
     if (!IsUsable(value)) return;
-    velocity = value;
+    known.velocity = velocity = value;
     if (value != Vec3()) Wake();
 }
 
@@ -214,10 +214,11 @@ void PhysicsPlayer::Update(float timescale)
         FollowSlope();
         Move(timescale);
     }
-    if (position.y > matrix.t.y)
+    const float lifted = matrix.t.y + std::max(platformvelocity.y, 0.f) * timescale / 60;
+    if (position.y > lifted)
     {
-        restless |= position.y > matrix.t.y + TINY;
-        position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
+        restless |= position.y > lifted + TINY;
+        position.y = Mix(lifted, position.y, RISE_SHARE);
     }
     matrix.t = Vec4(position, 1);
     startposition = position;
@@ -229,7 +230,9 @@ void PhysicsPlayer::Update(float timescale)
 void PhysicsPlayer::Steer(float timescale)
 {
     const float sine = std::sin(input.angle * SIMD_RADS_PER_DEG), cosine = std::cos(input.angle * SIMD_RADS_PER_DEG);
-    const Vec3 current = Flat(velocity);
+    const bool rides = std::exchange(ridden, footing) == footing && footing;
+    const Vec3 before = std::exchange(riddenvelocity, platformvelocity);
+    const Vec3 current = Flat(rides ? velocity + platformvelocity - before : velocity); // its feet stick
     Vec3 desired(input.move * sine + input.strafe * cosine, 0, input.move * cosine - input.strafe * sine);
     desired += Flat(platformvelocity);
     if (airborne)

@@ -30,7 +30,7 @@ public:
     void CreateBody() override;
     void DestroyBody() override;
     void SetShape(std::shared_ptr<PhysicsShape>) override {}
-    void SetMatrix(const Mat4& matrix, const Vec3& scale) override; ///< takes the position alone
+    void SetMatrix(const Mat4& matrix, const Vec3& scale) override; ///< it stands upright, however it is turned
     void Sync() override;
     void SetVelocity(const Vec3& velocity) override;
     void Wake() override { resting = false; }
@@ -38,6 +38,7 @@ public:
     void AddImpulse(const Vec3& impulse);
 
     Vec3 GetVelocity() const override { return velocity - platformvelocity; }
+    bool IsCharacter() const override { return true; }
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
@@ -89,6 +90,8 @@ private:
     Vec3 velocity, platformvelocity;
     Vec3 groundnormal;                    // upward; zero until ground was found
     const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
+    const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
+    Vec3 riddenvelocity;
     bool airborne = true, resting = false;
 
     // Of one step.

@@ -15,15 +15,8 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr size_t KEPT_SOLIDS = 16;   // beyond these, the cache forgets what nobody uses
-constexpr float SCALE_NOISE = 1e-5f; // of a scale that was read back from a matrix
-
-Vec3 RoundScale(const Vec3& scale)
-{
-    if (std::min({ std::abs(scale.x), std::abs(scale.y), std::abs(scale.z) }) < 0.5f - SCALE_NOISE) return scale;
-    const auto round = [](float value) { return std::round(value * (10 + 10 * SCALE_NOISE)) / 10; };
-    return { round(scale.x), round(scale.y), round(scale.z) };
-}
+constexpr size_t FEWEST_KEPT_SOLIDS = 16, KEPT_POLYGONS = 1000; // before the cache forgets what nobody uses
+constexpr float SCALE_NOISE = 1e-5f;                            // of a scale that was read back from a matrix
 
 bool IsSameScale(const Vec3& a, const Vec3& b)
 {
@@ -47,20 +40,29 @@ std::vector<Vec3> Weld(std::vector<Vec3> points, float tolerance)
 
 }
 
-std::shared_ptr<const Solid> PhysicsShape::GetCollision(const Vec3& exactscale)
+std::shared_ptr<const Solid> PhysicsShape::GetCollision(const Vec3& wanted)
 {
-    if (!IsUsable(exactscale)) return std::make_shared<Solid>();
-    const Vec3 scale = source ? Vec3(1) : heightfield ? exactscale : RoundScale(exactscale);
+    if (!IsUsable(wanted)) return std::make_shared<Solid>();
+    const Vec3 scale = source ? Vec3(1) : wanted;
 
     std::lock_guard guard(cachelock);
     if (const auto found = cache.find(scale); found != cache.end()) return found->second;
-    for (const auto& [known, solid] : cache)
-        if (IsSameScale(known, scale)) return solid;
-    if (heightfield || cache.size() >= KEPT_SOLIDS)
-        std::erase_if(cache, [](const auto& entry) { return entry.second.use_count() == 1; });
+    const float noise = SCALE_NOISE * std::abs(scale.x); // the scales are in the order of x
+    for (auto near = cache.lower_bound({ scale.x - noise, -INFINITY, -INFINITY });
+         near != cache.end() && near->first.x <= scale.x + noise; ++near)
+        if (IsSameScale(near->first, scale)) return near->second;
+    if (heightfield || cache.size() >= fullsize) ForgetUnusedSolids();
     auto solid = std::make_shared<const Solid>(BuildParts(*this, scale));
     cache.emplace(scale, solid);
     return solid;
+}
+
+void PhysicsShape::ForgetUnusedSolids()
+{
+    const auto isunused = [](const auto& shared) { return shared.use_count() == 1; };
+    std::erase_if(cache, [&](const auto& entry)
+                  { return isunused(entry.second) && std::ranges::all_of(entry.second->parts, isunused); });
+    fullsize = std::max({ 2 * cache.size(), KEPT_POLYGONS / (polygons.size() + 1), FEWEST_KEPT_SOLIDS });
 }
 
 void PhysicsShape::ReleaseCollisions()

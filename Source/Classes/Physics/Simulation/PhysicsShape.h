@@ -30,8 +30,7 @@ public:
 
     explicit PhysicsShape(ColliderShape kind = COLLIDER_NONE) : kind(kind) {}
 
-    /// Scales of 0.5 and more are rounded to tenths, except for a height field; negative ones mirror. Never empty: what
-    /// cannot be built is a solid without parts.
+    /// A negative scale mirrors. Never empty: what cannot be built is a solid without parts.
     std::shared_ptr<const Solid> GetCollision(const Vec3& scale);
     void ReleaseCollisions(); ///< forgets the solids; whoever uses one keeps it
 
@@ -59,8 +58,11 @@ public:
     std::shared_ptr<const TriangleSource> source; // of a triangle mesh that has no polygons of its own; never scaled
 
 private:
-    std::mutex cachelock;
+    void ForgetUnusedSolids();
+
+    std::recursive_mutex cachelock;
     std::map<Vec3, std::shared_ptr<const Solid>> cache;
+    size_t fullsize = 0; // of the cache, at which it is looked through
 };
 
 }

@@ -13,6 +13,14 @@ void PhysicsThreadManager::SubmitStep(const StepSettings& settings)
     Submit();
 }
 
+/// A force acts for one step, so those of many updates must not add up.
+void PhysicsThreadManager::SkipStep()
+{
+    if (CountCommands() == knowncommands) return;
+    Post(world, &PhysicsWorld::DropForces);
+    knowncommands = CountCommands();
+}
+
 bool PhysicsThreadManager::Update(bool wait)
 {
     if (!ThreadManager::Update(wait))

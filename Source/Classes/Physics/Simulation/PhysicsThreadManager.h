@@ -34,12 +34,14 @@ public:
     PhysicsThreadManager() { resultmode = AWAITED; }
 
     void SubmitStep(const StepSettings& settings);
+    void SkipStep(); ///< for an update of a paused world
     bool Update(bool wait) override;
 
     std::shared_ptr<PhysicsWorld> world; // set before the first step
 
 private:
     std::optional<StepSettings> step; // that is due
+    size_t knowncommands = 0;         // that had piled up when the last step was skipped
 };
 
 }

@@ -15,12 +15,17 @@ class Joint;
 namespace Corvane::Physics
 {
 
-struct PhysicsBodyDescription
+struct BodyMotion
 {
-    std::weak_ptr<Entity> entity;
     Mat4 matrix; // neither scales nor mirrors
     Vec3 velocity;
     Vec3 omega; // radians a second
+};
+
+struct PhysicsBodyDescription : BodyMotion
+{
+    std::weak_ptr<Entity> entity;
+    BodyMotion before; // as the main thread knew it when it submitted the step
     bool airborne = false, crouched = false;
 };
 

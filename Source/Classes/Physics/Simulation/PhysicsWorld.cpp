@@ -66,10 +66,11 @@ void PhysicsWorld::AddCollision(const PhysicsNode& a, const PhysicsNode& b, cons
     result->collisions.push_back({ a.entity, b.entity, position, normal, speed, attribute });
 }
 
-void PhysicsWorld::AddMovedNode(const PhysicsNode& node)
+void PhysicsWorld::AddMovedNode(PhysicsNode& node)
 {
+    const BodyMotion motion{ node.matrix, node.GetVelocity(), node.GetOmega() };
     result->bodies.push_back(
-        { node.entity, node.matrix, node.GetVelocity(), node.GetOmega(), node.GetAirborne(), node.GetCrouched() });
+        { motion, node.entity, std::exchange(node.known, motion), node.GetAirborne(), node.GetCrouched() });
 }
 
 void PhysicsWorld::DescribeJoints()
@@ -88,6 +89,7 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int subs
     iterations = std::min(iterations, MOST_ITERATIONS / substeps);
     const uint64_t start = Millisecs();
 
+    dynamics->StartCarriers(1.f / frequency);
     for (PhysicsPlayer* player : players) player->Update(60.f / frequency);
     dynamics->Advance(1.f / frequency, substeps, iterations);
     dynamics->EndStep();

@@ -31,6 +31,7 @@ public:
     void SetCollisionResponse(int type1, int type2, int response);
     void ClearCollisionResponses();
     void RecordStats(bool record) { recordstats = record; }
+    void DropForces() { ++forceround; } ///< those that were given so far, once a node is given another one
 
     /// Advances by 1 / frequency seconds. One thread does the work, whatever `threads` asks for.
     std::shared_ptr<PhysicsThreadResult> Step(int iterations, int substeps, int threads, int frequency);
@@ -40,7 +41,7 @@ public:
     int GetCollisionResponse(int type1, int type2) const;
     void AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal, float speed,
                       int attribute);
-    void AddMovedNode(const PhysicsNode& node);
+    void AddMovedNode(PhysicsNode& node);
 
     bool enabled = true; // written before the first command. Without it there are no bodies and no results
 
@@ -59,6 +60,7 @@ private:
     std::map<std::pair<int, int>, int> responses; // by the smaller type, then the larger
     std::shared_ptr<PhysicsThreadResult> result;  // of the step that is under way or comes next
     bool recordstats = false;
+    int forceround = 0;
 };
 
 }

@@ -4,6 +4,8 @@
 #include "Physics/HeightField.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 
+#include <BulletCollision/CollisionShapes/btScaledBvhTriangleMeshShape.h>
+
 #include <algorithm>
 
 namespace Corvane::Physics
@@ -56,6 +58,9 @@ void WeighRound(Part& part, float volume, float upright, float across)
 
 void SetSkin(Part& part, const std::vector<Polygon>& faces)
 {
+    size_t count = 0; // each scale has its own, so they are not to waste any
+    for (const Polygon& face : faces) count += std::max<size_t>(face.size(), 2) - 2;
+    part.skin.reserve(count);
     for (const Polygon& face : faces) ForEachTriangle(face, [&](const auto& corners) { part.skin.push_back(corners); });
 }
 
@@ -217,7 +222,18 @@ private:
     const Vec3 scale;
 };
 
-std::shared_ptr<Part> BuildMesh(const std::vector<Polygon>& polygons, const Vec3& scale)
+/// All scales of a mesh share its triangles, and the tree that finds them.
+std::shared_ptr<Part> ScaleMesh(const Solid& unscaled, const Vec3& scale)
+{
+    if (unscaled.parts.empty() || scale.x == 0 || scale.y == 0 || scale.z == 0) return nullptr;
+    auto part = std::make_shared<Part>();
+    part->unscaled = unscaled.parts[0];
+    part->shape = std::make_unique<btScaledBvhTriangleMeshShape>(
+        static_cast<btBvhTriangleMeshShape*>(part->unscaled->shape.get()), ToBullet(scale));
+    return part;
+}
+
+std::shared_ptr<Part> BuildMesh(const std::vector<Polygon>& polygons)
 {
     auto part = std::make_shared<Part>();
     auto mesh = std::make_unique<btTriangleMesh>(true, false);
@@ -225,7 +241,7 @@ std::shared_ptr<Part> BuildMesh(const std::vector<Polygon>& polygons, const Vec3
     {
         const auto add = [&](const std::array<Vec3, 3>& corners)
         {
-            const Vec3 a = corners[0] * scale, b = corners[1] * scale, c = corners[2] * scale;
+            const auto& [a, b, c] = corners;
             if (!IsUsable(a) || !IsUsable(b) || !IsUsable(c) || (b - a).Cross(c - a).Length() < 1e-9f) return;
             mesh->addTriangle(ToBullet(a), ToBullet(b), ToBullet(c));
             part->polygons.push_back(static_cast<int>(index));
@@ -246,12 +262,13 @@ std::shared_ptr<Part> BuildSource(std::shared_ptr<const TriangleSource> source)
     return part;
 }
 
-std::shared_ptr<Part> BuildPart(const PhysicsShape& shape, const Vec3& scale)
+std::shared_ptr<Part> BuildPart(PhysicsShape& shape, const Vec3& scale)
 {
     if (const std::optional<Primitive> primitive = Primitive::Of(shape, scale)) return BuildPrimitive(*primitive);
     if (shape.kind == COLLIDER_CONVEXHULL) return BuildHull(shape, Mat4(Vec3(), Vec3(), scale));
     if (shape.source) return BuildSource(shape.source);
-    if (shape.kind == COLLIDER_MESH) return BuildMesh(shape.polygons, scale);
+    if (shape.kind == COLLIDER_MESH)
+        return scale == Vec3(1) ? BuildMesh(shape.polygons) : ScaleMesh(*shape.GetCollision(Vec3(1)), scale);
     if (!shape.heightfield || scale.x == 0 || scale.z == 0) return nullptr;
     auto ground = BuildSource(std::make_shared<ScaledField>(shape.heightfield, scale));
     ground->isground = true;
@@ -283,6 +300,25 @@ Solid BuildSphere(float radius)
 
 Solid::Solid(Parts list) : parts(std::move(list))
 {
+    FindCore();
+    if (core && !hastriangles) FindFrame();
+    Assemble();
+}
+
+Solid::Solid(Parts list, const btVector3& center, const btVector3& moments) : Solid(std::move(list))
+{
+    const btMatrix3x3 axes = frame.getBasis(), own = axes.scaled(inertia).timesTranspose(axes);
+    frame.setOrigin(center);
+    if (!moments.isZero())
+    {
+        frame.setBasis(btMatrix3x3::getIdentity());
+        for (int n = 0; n < 3; ++n) inertia[n] = moments[n] > 0 ? moments[n] : own[n][n];
+    }
+    Assemble();
+}
+
+void Solid::FindCore()
+{
     for (const auto& part : parts)
     {
         if (!part->shape->isConvex())
@@ -290,8 +326,11 @@ Solid::Solid(Parts list) : parts(std::move(list))
         else if (!core || part->innerradius > core->innerradius)
             core = part.get();
     }
-    if (core && !hastriangles) FindFrame();
-    if (parts.size() == 1 && parts[0]->center.isZero())
+}
+
+void Solid::Assemble()
+{
+    if (parts.size() == 1 && parts[0]->place == frame)
     {
         shape = parts[0]->shape.get();
         return;

@@ -27,9 +27,14 @@ struct Part
 
     // Of a triangle mesh.
     std::unique_ptr<btTriangleMesh> triangles;
-    std::vector<int> polygons; // that each triangle comes from
+    std::vector<int> polygons;            // that each triangle comes from
+    std::shared_ptr<const Part> unscaled; // at another scale than 1, in place of those two
 
-    int GetAttribute(int triangle) const { return polygons.empty() ? triangle : polygons[triangle]; }
+    int GetAttribute(int triangle) const
+    {
+        if (unscaled) return unscaled->GetAttribute(triangle);
+        return polygons.empty() ? triangle : polygons[triangle];
+    }
 };
 
 /// A shape at one scale, as Bullet needs it. It never changes, so bodies and queries of all threads share it. For the
@@ -42,6 +47,10 @@ struct Solid
 
     explicit Solid(Parts parts = {});
 
+    /// With a centre of mass of one's own, and moments of inertia about the node's axes, for a mass of 1. For a moment
+    /// of 0 that of the parts counts.
+    Solid(Parts parts, const btVector3& center, const btVector3& moments);
+
     Parts parts;
     btCollisionShape* shape = nullptr;              // of all parts, around the frame
     btTransform frame = btTransform::getIdentity(); // the centre of mass and the axes of inertia, in the node's space
@@ -50,7 +59,9 @@ struct Solid
     bool hastriangles = false;
 
 private:
+    void FindCore();
     void FindFrame();
+    void Assemble();
 
     std::unique_ptr<btCollisionShape> assembly; // unless one part is all
 };

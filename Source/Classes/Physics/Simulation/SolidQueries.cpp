@@ -98,6 +98,33 @@ private:
     Visit& visit;
 };
 
+/// Shows the triangles of an unscaled mesh at the scale of a part.
+class ScalingVisitor : public btTriangleCallback
+{
+public:
+    ScalingVisitor(btTriangleCallback& visitor, const btVector3& scale) : visitor(visitor), scale(scale) {}
+
+    void processTriangle(btVector3* corners, int part, int index) override
+    {
+        btVector3 scaled[] = { corners[0] * scale, corners[1] * scale, corners[2] * scale };
+        visitor.processTriangle(scaled, part, index);
+    }
+
+private:
+    btTriangleCallback& visitor;
+    const btVector3 scale;
+};
+
+/// Follows the swath, where its box would hold far more.
+void VisitAlong(const Part& part, const Swath& swath, btTriangleCallback& visitor)
+{
+    const Part& mesh = part.unscaled ? *part.unscaled : part;
+    const btVector3 scale = part.shape->getLocalScaling(), reach = swath.reach / scale.absolute();
+    ScalingVisitor scaling(visitor, scale);
+    static_cast<btBvhTriangleMeshShape&>(*mesh.shape)
+        .performConvexcast(&scaling, swath.from / scale, swath.to / scale, -reach, reach);
+}
+
 /// Visits at least those that reach into the swath.
 template<class Visit>
 void ForEachPiece(const Placed& placed, const Swath& swath, Visit visit)
@@ -116,9 +143,8 @@ void ForEachPiece(const Placed& placed, const Swath& swath, Visit visit)
         }
         const Swath local = swath.Into(place);
         TriangleVisitor visitor(*part, place, local, visit);
-        if (part->triangles && local.from.distance2(local.to) > local.reach.length2())
-            static_cast<btBvhTriangleMeshShape&>(*part->shape)
-                .performConvexcast(&visitor, local.from, local.to, -local.reach, local.reach);
+        if ((part->triangles || part->unscaled) && local.from.distance2(local.to) > local.reach.length2())
+            VisitAlong(*part, local, visitor);
         else
             static_cast<const btConcaveShape&>(*part->shape).processAllTriangles(&visitor, visitor.low, visitor.high);
     }

@@ -335,7 +335,7 @@ private:
     const float reach;
     std::vector<Face> faces;
     bool searches = false; // for those around a seam
-    btVector3 low, high; // of the search that runs
+    btVector3 low, high;   // of the search that runs
     std::vector<Face> found;
 };
 
@@ -464,8 +464,8 @@ void UseSurfaceContacts(btCollisionDispatcher& dispatcher)
     static auto* const factory = new SurfaceAlgorithmFactory; // worlds may still step while the program ends
     for (int convex = 0; btBroadphaseProxy::isConvex(convex); ++convex)
     {
-        for (const int surface : { TRIANGLE_MESH_SHAPE_PROXYTYPE, FAST_CONCAVE_MESH_PROXYTYPE, BOX_SHAPE_PROXYTYPE,
-                                   CONVEX_HULL_SHAPE_PROXYTYPE })
+        for (const int surface : { TRIANGLE_MESH_SHAPE_PROXYTYPE, SCALED_TRIANGLE_MESH_SHAPE_PROXYTYPE,
+                                   FAST_CONCAVE_MESH_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE })
         {
             if (convex == BOX_SHAPE_PROXYTYPE && surface == convex) continue; // Bullet clips those itself
             dispatcher.registerCollisionCreateFunc(convex, surface, factory);

@@ -82,10 +82,13 @@ bool IsUuid(const std::string& text)
            text[18] == '-' && text[23] == '-';
 }
 
-/// With all below it, but for what a save has found movable there.
+/// With all below it, but for what a save has found movable there. A velocity that was saved is that of a conveyor belt.
 void Staticize(Entity& entity)
 {
+    const Vec3 velocity = entity.velocity, omega = entity.omega;
     entity.Staticize(false);
+    entity.SetVelocity(velocity);
+    entity.SetAngularVelocity(omega);
     for (const auto& kid : entity.kids)
         if (!FindMember(kid->scenedata, "movable")) Staticize(*kid);
 }
