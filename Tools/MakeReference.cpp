@@ -44,8 +44,8 @@ std::string GetName(const LuaType& type)
 
 std::string Describe(const LuaParameter& parameter)
 {
-    constexpr const char* kinds[] = { "any",      "nil",   "boolean", "number", "string",
-                                      "function", "table", "value",   "object", "object" };
+    constexpr const char* kinds[] = { "any",   "nil",   "boolean", "number", "string", "function",
+                                      "table", "value", "object",  "object", "any",    "table" };
     const std::string name = parameter.type ? GetName(*parameter.type) : kinds[static_cast<int>(parameter.kind)];
     return parameter.kind == LuaKind::OBJECT_OR_NIL ? name + "?" : name;
 }

@@ -83,7 +83,8 @@ std::string GetUserFolder(UserFolder kind);
 
 std::string GetProgramPath(); ///< of the running program
 
-/// Lets the standard output leave in pieces of 16 KB; on a terminal it leaves by lines. False when it stays as it is.
+/// Lets the standard output leave in pieces of 16 KB, or after half a second; on a terminal it leaves by lines. False
+/// when it stays as it is.
 bool BufferOutput();
 
 std::uint64_t GetMemoryUsage(); ///< resident bytes of this process, 0 when unknown

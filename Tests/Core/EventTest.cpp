@@ -186,7 +186,7 @@ TEST_F(Events, DestructorsMayEmit)
     EXPECT_TRUE(PeekEvent());
 }
 
-TEST_F(Events, NestedWaitsEndAtOnce)
+TEST_F(Events, ALoopInsideOfAListenerGetsTheEvents)
 {
     const PrintLog log;
     const EventId id = GetFreshId(), failing = GetFreshId();
@@ -197,12 +197,12 @@ TEST_F(Events, NestedWaitsEndAtOnce)
                 [id]
                 {
                     EmitEvent(id);
-                    nested = WaitEvent().id;
+                    while (PeekEvent()) nested = WaitEvent().id;
                     FlushEvents();
                 });
-    nested = id;
-    EXPECT_EQ(WaitEvent().id, id);
-    EXPECT_EQ(nested, EVENT_NONE);
+    nested = EVENT_NONE;
+    EXPECT_EQ(WaitEvent().id, EVENT_TIMERTICK);
+    EXPECT_EQ(nested, id);
     timer->Stop();
     EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "Error: FlushEvents() cannot be called in an event callback" });
 

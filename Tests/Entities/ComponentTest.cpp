@@ -121,8 +121,10 @@ TEST_F(Components, ComeFromFiles)
     EXPECT_TRUE(Script(R"(
         local e = CreatePivot(world)
         for _, name in ipairs({ "empty", "number", "missing" }) do assert(e:AddComponent(folder .. name .. ".lua") == nil) end
-        assert(select(2, pcall(e.AddComponent, e, folder .. "syntax.lua")):find("near <eof>"))
-        assert(select(2, pcall(e.AddComponent, e, folder .. "fails.lua")):find("no way"))
+        assert(select(2, pcall(e.AddComponent, e, folder .. "syntax.lua")):find(folder .. 'syntax.lua"]:1: ', 1, true))
+        assert(select(2, pcall(e.AddComponent, e, folder .. "fails.lua")):find(folder .. 'fails.lua"]:1: no way', 1, true))
+        for _, wrong in ipairs({ 5, print, true, e.kids }) do assert(not pcall(e.AddComponent, e, wrong)) end
+        assert(select(2, pcall(e.AddComponent, e, Misspelt)):find("no matching function"))
         local door = e:AddComponent(folder .. "my door.lua", false)
         assert(#e.components == 1 and not door.open and door.path == folder .. "My Door.lua" and e.gate == door)
         local copy = e:Copy()

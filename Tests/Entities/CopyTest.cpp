@@ -46,7 +46,7 @@ const Setting AllSettings[] = {
     SETTING(NEITHER, SetEmissionColor(3, 2, 1), e.GetEmissionColor() == Vec3(3, 2, 1)),
     SETTING(NEITHER, SetPickMode(PICK_COLLIDER), e.GetPickMode() == PICK_COLLIDER),
     SETTING(NEITHER, SetNavObstacle(true), e.GetNavObstacle()),
-    SETTING(NEITHER, AddTag(u"Red"), e.tags.contains(u"Red")),
+    SETTING(NEITHER, AddTag(u"Red"), std::ranges::count(e.tags, WString(u"Red")) == 1),
     SETTING(PHYSICS, SetMass(7), e.GetMass() == 7),
     SETTING(PHYSICS, SetMass(7, 1, 2, 3, 4, 5, 6), e.masscenter == Vec3(1, 2, 3) && e.inertia == Vec3(4, 5, 6)),
     SETTING(PHYSICS, SetFriction(0.3f, 0.8f), e.GetFriction() == Vec2(0.3f, 0.8f)),
@@ -108,6 +108,20 @@ TEST_F(Settings, RecursionDiffersFromSetterToSetter)
     EXPECT_EQ(kid->GetColor(), Vec4(0.5f, 0.5f, 0.5f, 1));
     EXPECT_EQ(e->GetViewRange(), 0);
     EXPECT_THROW(kid->SetRenderable(-1), RuntimeException);
+}
+
+TEST_F(Settings, TheMaterialComesBackUnlessTheyHaveSeveral)
+{
+    ASSERT_TRUE(Script(R"(
+        local wood, stone = CreateMaterial(), CreateMaterial()
+        local box, brush, terrain = CreateBox(world), CreateBoxBrush(world, 1, 1, 1), CreateTerrain(world, 64)
+        for _, thing in ipairs({ box, brush, terrain, CreateSphere(world) }) do
+            assert(thing:GetMaterial() == nil)
+            thing:SetMaterial(wood)
+            assert(thing:GetMaterial() == wood)
+        end
+        box:AddMesh(CreateSphere(world):GetMesh(1)) brush:AddFace(stone) terrain:AddLayer(stone)
+        for _, thing in ipairs({ box, brush, terrain }) do assert(thing:GetMaterial() == nil) end)"));
 }
 
 TEST_F(Copies, HaveEverySettingOfTheirSource)

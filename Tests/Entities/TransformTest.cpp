@@ -412,6 +412,8 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
         local all = root:FindChildren("*")
         assert(#all == 3 and all[1] == arm and all[2] == hand and all[3] == axe)
         assert(#root:FindChildren("A??") == 2 and #root.kids == 2 and root.debug.kids[2] == axe)
+        axe.name = "A*e" -- a name is no pattern
+        assert(#root:FindChildren("*") == 3 and #root:FindChildren("A??") == 2 and root:FindChild("Apple") == nil)
 
         hand:AddTag("Warm") hand:AddTag("Left")
         assert(hand.tags[1] == "Left" and world:GetTaggedEntities("WARM")[1] == hand)

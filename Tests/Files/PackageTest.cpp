@@ -148,6 +148,29 @@ TEST_F(PackageTest, LoadingSharesAndFollowsTheFile)
                                          "Loading package \"no.zip\"", "Error: Failed to load package \"no.zip\"" }));
 }
 
+TEST_F(PackageTest, OpeningAFileToWriteHidesNoPackagedOne)
+{
+    MakePackage(u"game.zip", { { "level.txt", "packaged" } });
+    const auto package = LoadPackage(u"game.zip");
+    const auto stream = OpenFile(u"Level.txt");
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(stream->ReadString(), "packaged");
+    EXPECT_ERROR(stream->WriteByte(1), "Stream has no write permission.");
+    EXPECT_EQ(List(), std::vector<std::string>{ "game.zip" });
+
+    package->SetPassword(u"secret");
+    package->Restrict();
+    {
+        const ScriptReadScope scope;
+        EXPECT_FALSE(OpenFile(u"level.txt"));
+    }
+    EXPECT_EQ(List(), std::vector<std::string>{ "game.zip" });
+
+    Put("level.txt", "the user's own");
+    OpenFile(u"level.txt")->WriteString("THE", false);
+    EXPECT_EQ(Get("level.txt"), "THE user's own");
+}
+
 TEST_F(PackageTest, PasswordsGuardTheContent)
 {
     auto package = CreatePackage(u"a.zip");

@@ -162,7 +162,7 @@ TEST_F(FileScriptTest, PathsAndFiles)
 
 TEST_F(FileScriptTest, ProgramServices)
 {
-    const PrintLog log;
+    PrintLog log;
     EXPECT_EQ(Run(R"(
         Print(nil) Print(true) Print("text") Print("text", false) Print(0.1) Print(1234567.891, true) Print(Vec3(1, 2, 3))
         Assert(true, "no") Assert(CreateBuffer(1), "no")
@@ -184,6 +184,18 @@ TEST_F(FileScriptTest, ProgramServices)
               "");
     EXPECT_EQ(log.GetLines(),
               (std::vector<std::string>{ "nil", "true", "text", "text", "0.1", "1.23457e+06", "1, 2, 3" }));
+    log.Clear();
+    EXPECT_EQ(Run(R"(
+        Print(iVec2(5, 6)) Print(dVec2(0.5, 2)) Print(Quat(0, 0, 0, 1))
+        for _, value in ipairs({ CreateBuffer(1), { 1, 2 }, print, LoadDir("."), ParseTable("{}") }) do
+            Print(value)
+        end
+    )"),
+              "");
+    EXPECT_THAT(log.GetLines(),
+                testing::ElementsAre("5, 6", "0.5, 2", "0, 0, 0, 1", testing::StartsWith("BufferClass"),
+                                     testing::StartsWith("table: 0x"), testing::StartsWith("function"),
+                                     testing::StartsWith("list: 0x"), testing::StartsWith("table: 0x")));
     EXPECT_NE(Run("Assert(nil, 'missing thing')"), "");
     EXPECT_THAT(log.GetLines(), testing::Contains("missing thing"));
 }

@@ -3,9 +3,11 @@
 #include "Files/Dialogs.h"
 #include "Files/Process.h"
 #include "Folder.h"
+#include "Platform/Desktop.h"
 
 #include "Tests/Support/PrintLog.h"
 
+#include <csignal>
 #include <thread>
 
 #include <sys/wait.h>
@@ -163,6 +165,37 @@ TEST(PrintTest, ListenersSeeEachTextOnce)
         });
     EXPECT_EQ(text, "(first)\nfirst(third)\nthird\n");
     EXPECT_EQ(code, 0);
+}
+
+TEST(PrintTest, LinesOutliveTheProcess)
+{
+    void (*const ends[])() = {
+        []
+        {
+            Print(u"Error: it fails");
+            raise(SIGKILL);
+        },
+        []
+        {
+            Platform::BufferOutput(); // a process that was forked has only the thread that forked it
+            Sleep(1000);
+            raise(SIGKILL);
+        },
+        [] { std::terminate(); },
+    };
+    for (const auto end : ends)
+    {
+        static void (*last)();
+        last = end;
+        const auto [text, code] = RunApart(
+            []
+            {
+                Print(u"first");
+                last();
+            });
+        EXPECT_TRUE(text.starts_with("first\n"));
+        EXPECT_EQ(code, -1);
+    }
 }
 
 TEST(RuntimeErrorTest, AListenerThatStopsItEndsTheProcess)

@@ -74,6 +74,35 @@ TEST_F(SavedGames, ComponentsGetBackWhatTheyHaveSavedHoweverOften)
         end)"));
 }
 
+TEST_F(SavedGames, ComponentsKeepTheirOrderAndTheirTwins)
+{
+    ASSERT_TRUE(RunLua(R"(
+        scene, hero = CreateScene(), CreatePivot(world)
+        scene:AddEntity(hero)
+        for i, name in ipairs({ "Walk", "Gun", "Walk", "Fly", "Gun", "Gun" }) do
+            local class = { name = name, Save = function(self, properties) properties.place = self.place end }
+            RegisterComponent(name, class)
+            hero:AddComponent(class).place = i
+        end
+        function Check(scene)
+            for i, component in ipairs(scene.entities[1].components) do assert(component.place == i) end
+            assert(#scene.entities[1].components == 6 and scene.entities[1].gun.place == 6)
+        end
+        for run = 1, 2 do
+            assert(scene:Save("a.map"))
+            scene = LoadMap(world, "a.map")
+            Check(scene)
+        end)"));
+
+    // A tool that knows no components of the game changes none of that.
+    const auto classes = std::exchange(ComponentClasses(), {});
+    const auto unknown = LoadMap(world, u"a.map");
+    EXPECT_TRUE(unknown->entities[0]->components.empty());
+    ASSERT_TRUE(unknown->Save(u"a.map"));
+    ComponentClasses() = classes;
+    EXPECT_TRUE(RunLua("Check(LoadMap(world, 'a.map'))"));
+}
+
 TEST_F(SavedGames, ComponentsThatNobodyKnowsAreWrittenBack)
 {
     PutEntities("a.map", R"({ "uuid": "1", "components": { "Spy": {}, "Door": { "open": true, "steps": [1, 2] } } })");

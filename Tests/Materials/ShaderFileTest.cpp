@@ -70,6 +70,10 @@ TEST_F(Materials, IncludesAreExpandedOnceWithTheirLineNumbers)
         Put(name, text);
         EXPECT_EQ(LoadShaderModule(name) != nullptr, loads) << name;
     }
+    EXPECT_EQ(log.Count("/None.glsl\", which \""), 1) << "what is missing is named";
+
+    Put("Shaders/Mine/glow.frag", "#include \"../Include/Lighting.glsl\"\n#include \"Shaders/Include/Output.glsl\"");
+    EXPECT_TRUE(LoadShaderModule(u"Shaders/Mine/glow.frag")) << "the engine's own are found from a game's folder";
 }
 
 TEST_F(Materials, AFamilyFileFillsItsVariants)

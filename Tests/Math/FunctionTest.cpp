@@ -18,6 +18,8 @@ TEST(Numbers, IntegerRemainderIsExact)
             while (expected < 0) expected += b;
             while (expected >= b) expected -= b;
             ASSERT_EQ(Mod(a, b), expected) << a << " mod " << b;
+            ASSERT_EQ(Mod(double(a), double(b)), expected) << a << " mod " << b;
+            ASSERT_EQ(Mod(float(a), float(b)), expected) << a << " mod " << b;
         }
     EXPECT_EQ(Mod(7, 0), 0);
     EXPECT_EQ(Mod(INT_MIN, -1), 0);

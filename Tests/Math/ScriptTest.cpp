@@ -57,6 +57,7 @@ TEST_F(MathScript, Values)
             "Vec4(1, 2, 3) == Vec4(1, 2, 3, 3) and Vec4(1, 2) == Vec4(1, 2, 2, 2) and Vec4(Vec3(1, 2, 3)) == Vec4(1, "
             "2, 3, 0)",
             "Vec4(Vec2(1, 2)) == Vec4(1, 2, 0, 0) and Vec2(3) == Vec2(3, 3) and iVec2(3) == iVec2(3, 3)",
+            "dVec2(1, 2).x == 1 and dVec2(1, 2).y == 2 and dVec2().x == 0 and dQuat(1, 2, 3, 4).w == 4",
             "dVec3(2, 3) == dVec3(2, 3, 3) and dVec3(set(dVec2.new(), 'x', 4)) == dVec3(4, 0, 0)",
             "iVec3(1.9, -1.9, 2.5) == iVec3(1, -1, 2) and iVec3(iVec2(4, 5)) == iVec3(4, 5, 0)",
             "Mat4() == Mat4(Vec4(1,0,0,0), Vec4(0,1,0,0), Vec4(0,0,1,0), Vec4(0,0,0,1)) and Mat4(1).t == Vec4(0)",

@@ -137,6 +137,7 @@ LuaObject Caller::Draw(const LuaParameter& parameter)
     case LuaKind::TEXT: return Pick(texts);
     case LuaKind::FUNCTION: return Pick(functions);
     case LuaKind::LIST: return Pick(Chance(75) ? tables : lists.results);
+    case LuaKind::TABLE: return Pick(tables);
     case LuaKind::VALUE: return DrawOfClass(*parameter.type);
     case LuaKind::OBJECT: return Chance(10) ? LuaObject() : DrawOfClass(*parameter.type);
     case LuaKind::OBJECT_OR_NIL: return Chance(25) ? LuaObject() : DrawOfClass(LuaTypeOf<Object>());

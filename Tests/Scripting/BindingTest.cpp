@@ -122,6 +122,8 @@ void RegisterValues(lua_State* L)
     LuaGlobalOverload(L, "Scale", LuaDefaults([](float value, float factor) { return value * factor; }, 2));
     LuaGlobal(L, "Byte", [](unsigned char value) { return value; });
     LuaGlobal(L, "Color", [](unsigned value) { return value; });
+    LuaGlobal(L, "Int", [](int value) { return value; });
+    LuaGlobal(L, "Long", [](uint64_t value) { return value; });
     LuaGlobal(L, "Whole", [](int64_t value) { return value; });
     LuaGlobal(L, "Sum",
               [](const std::vector<float>& list)
@@ -205,8 +207,11 @@ TEST_F(Binding, Values)
              "'caf\\u{e9}' end)()",
              // numbers
              "Byte(2.5) == 3 and Byte(-1) == 255 and Byte(257) == 1 and Color(4294967295.0) == 4294967295",
-             "Whole(-2.5) == -3 and Whole(1e300) == Whole(1e300) and Whole(0/0) == 0 and Whole(2^63) == "
-             "math.mininteger",
+             "Whole(-2.5) == -3 and Whole(1e300) == math.maxinteger and Whole(0/0) == 0 and Whole(2^63) == "
+             "math.maxinteger",
+             "Byte(math.huge) == 255 and Color(math.huge) == 0xFFFFFFFF and Int(math.huge) == 0x7FFFFFFF",
+             "Int(math.maxinteger) == 0x7FFFFFFF and Int(-math.huge) == -0x80000000 and Int(0xFF8800FF) == -0x77FF01",
+             "Long(math.huge) == -1 and Long(2^63) == math.mininteger and Long(-1) == -1 and Long(0/0) == 0",
              "math.type(Color(1)) == 'integer' and math.type(CreateShape():GetMass()) == 'float'",
              // texts
              "Upper('caf\\u{e9}') == 'caf\\u{c9}' and Upper('\\xE9') == '\\u{c9}' and Echo('a\\0b') == 'a\\0b'",
@@ -217,6 +222,15 @@ TEST_F(Binding, Values)
              "(function() local s, c = CreateShape(), CreateCircle() s.kids[1] = c s.kids[2] = CreateShape() "
              "return #s.kids == 2 and s.kids[1] == c and s.kids[3] == nil and s.kids[0] == nil end)()",
              "#CreateShape().corners == 2 and CreateShape().corners[2] == Point(0)",
+             // an item goes as from a table
+             "(function() local s, c = CreateShape(), CreateCircle() s.kids = { CreateShape(), c, CreateShape() } "
+             "s.kids[#s.kids] = nil s.kids[9] = nil assert(table.remove(s.kids, 1) ~= c and #s.kids == 1) "
+             "return table.remove(s.kids) == c and #s.kids == 0 and table.remove(s.kids) == nil end)()",
+             "(function() local b = Box.new() b.points = { Point(1), Point(2), Point(3) } "
+             "local first, last = table.remove(b.points, 1), table.remove(b.points) "
+             "return first == Point(1) and last == Point(3) and #b.points == 1 and b.points[1] == Point(2) end)()",
+             "(function() local t = { 1, 2, 3 } return table.remove(t, 1) == 1 and table.remove(t) == 3 and #t == 1 "
+             "and not pcall(table.remove, t, 7) and not pcall(table.remove, Split(), 7) end)()",
              // "debug" is a property and a method
              "CreateCircle().debug.kind == 'object' and CreateCircle():debug()[1] == 7",
              // items are references that may lose what they refer to

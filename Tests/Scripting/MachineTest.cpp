@@ -285,6 +285,39 @@ TEST_F(Machine, ScriptsEndTheProcess)
     EXPECT_EXIT(run("deep.lua", "x = " + std::string(100000, '{')), testing::ExitedWithCode(1), "overflow");
 }
 
+TEST_F(Machine, ErrorsNameTheWholePath)
+{
+    const auto folder = std::filesystem::temp_directory_path() / std::string(60, 'x');
+    std::filesystem::create_directories(folder);
+    const std::string path = folder / "level.lua", place = "[string \"" + path + "\"]:2: ";
+    Write(path, "\nfunction Break() error('torn') end function Recurse() return 1 + Recurse() end");
+    Write((folder / "torn.lua").string(), "\n= 1");
+    Write((folder / "module.lua").string(), "\nerror('torn')");
+    ASSERT_TRUE(RunScript(path));
+    SetGlobalReference(u"place", LuaWrap(GetLuaState(), place));
+    SetGlobalReference(u"folder", LuaWrap(GetLuaState(), folder.string() + "/"));
+    for (const std::string claim : {
+             "select(2, pcall(Break)) == place .. 'torn'",
+             "select(2, pcall(Recurse)):find(place, 1, true)",
+             "select(2, coroutine.resume(coroutine.create(Break))) == place .. 'torn'",
+             "select(2, pcall(coroutine.wrap(Break))):find(place, 1, true)",
+             "select(2, xpcall(Break, debug.traceback)):find('\\n\\t' .. place .. 'in function', 1, true)",
+             "select(2, pcall(dofile, folder .. 'module.lua')) == folder .. 'module.lua:2: torn'",
+         })
+        EXPECT_TRUE(Run("assert(" + claim + ")")) << claim;
+    errors.clear();
+    EXPECT_FALSE(Run("Break()"));
+    EXPECT_EQ(errors, std::vector<std::string>{ place + "torn" });
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [&]
+    {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
+        RunScript((folder / "torn.lua").string());
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(1), "xxx/torn.lua\"]:2: unexpected symbol");
+    std::filesystem::remove_all(folder);
+}
+
 TEST_F(Machine, ErrorReports)
 {
     const WString script = RealPath(u"a \"quoted\" name.lua");
@@ -310,18 +343,22 @@ TEST_F(Machine, ErrorReports)
         report(place + ":5: none is installed");
     }
     setenv("PATH", path.c_str(), 1);
+    report(script.ToUtf8() + ":15: oh no"); // in a module
     report("[string \"missing.lua\"]:3: [x]");
     report("[string \"");
 
-    const std::string call = "-g\n" + script.ToUtf8() + ":12\n" + AppDir().ToUtf8() + "\n\n";
-    std::string calls; // of the editor
-    for (int i = 0; i < 200 && calls.find(call) == std::string::npos; ++i)
+    for (const char* line : { ":12\n", ":15\n" })
     {
-        Sleep(10);
-        std::ifstream file(getenv("STAND_IN") + std::string("/code.log"));
-        calls.assign(std::istreambuf_iterator<char>(file), {});
+        const std::string call = "-g\n" + script.ToUtf8() + line + AppDir().ToUtf8() + "\n\n";
+        std::string calls; // of the editor
+        for (int i = 0; i < 200 && calls.find(call) == std::string::npos; ++i)
+        {
+            Sleep(10);
+            std::ifstream file(getenv("STAND_IN") + std::string("/code.log"));
+            calls.assign(std::istreambuf_iterator<char>(file), {});
+        }
+        EXPECT_NE(calls.find(call), std::string::npos) << calls;
     }
-    EXPECT_NE(calls.find(call), std::string::npos) << calls;
     EXPECT_FALSE(std::filesystem::exists("ran")) << "an editor that lay about";
 }
 

@@ -324,11 +324,23 @@ TEST_F(Ground, AnInstanceSharesTheGroundAndACopyDoesNot)
     const auto grass = CreateMaterial();
     terrain->SetMaterial(grass, true);
     terrain->SetHeight(5, 5, 9);
+    const int rock = terrain->AddLayer(CreateMaterial());
+    terrain->SetLayerWeight(rock, 7, 7, 1);
+    terrain->SetTileHidden(8, 8, true);
     terrain->SetPosition(0, 0, 200);
     EXPECT_EQ(terrain->tiles[0]->GetMesh(0)->GetMaterial(), terrain->GetGround().material);
 
     const auto copy = AsTerrain(terrain->Copy()), instance = AsTerrain(terrain->Instantiate());
-    EXPECT_EQ(copy->GetHeight(5, 5), 0);
+    EXPECT_EQ(copy->GetHeight(5, 5), 9);
+    EXPECT_EQ(copy->GetLayerWeight(rock, 7, 7), 1);
+    EXPECT_TRUE(copy->GetTileHidden(8, 8));
+    copy->SetHeight(5, 5, 3);
+    copy->SetLayerWeight(rock, 7, 7, 0);
+    copy->SetTileHidden(8, 8, false);
+    EXPECT_EQ(terrain->GetHeight(5, 5), 9);
+    EXPECT_EQ(terrain->GetLayerWeight(rock, 7, 7), 1);
+    EXPECT_TRUE(terrain->GetTileHidden(8, 8));
+    terrain->SetTileHidden(8, 8, false);
     EXPECT_EQ(copy->GetLayer(grass), 0);
     EXPECT_NE(copy->collider, terrain->collider);
     EXPECT_EQ(instance->kids.size(), 2u);

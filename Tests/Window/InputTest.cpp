@@ -1,5 +1,6 @@
 #include "Tests/Window/Fixture.h"
 
+#include "Core/Timer.h"
 #include "Files/Buffer.h"
 #include "Files/Dialogs.h"
 #include "Platform/WindowSystem.h"
@@ -221,6 +222,26 @@ TEST_F(InputTest, OnlyPaintsWhileABoxIsOpen)
     std::stringstream arguments;
     arguments << std::ifstream(standin / "zenity.log").rdbuf();
     EXPECT_THAT(arguments.str(), testing::HasSubstr("--attach=" + std::to_string(window->GetHandle())));
+}
+
+TEST_F(InputTest, WhoHasABoxOpenIsNotCalledAgain)
+{
+    const std::filesystem::path standin = getenv("STAND_IN");
+    std::ofstream(standin / "zenity.sh") << "sleep 0.3";
+    static int calls, others;
+    calls = others = 0;
+    const auto timer = CreateTimer(10), other = CreateTimer(10);
+    const auto fail = []
+    {
+        if (++calls < 20) Notify(u"a mistake");
+    };
+    ListenEvent(EVENT_TIMERTICK, timer, fail);
+    ListenEvent(EVENT_TIMERTICK, other, [] { ++others; });
+    while (calls == 0) WaitEvent();
+    std::filesystem::remove(standin / "zenity.sh");
+    EXPECT_EQ(calls, 1);
+    EXPECT_GT(others, 5) << "others go on";
+    while (calls == 1) WaitEvent();
 }
 
 TEST_F(InputTest, PassesOnWhatOthersSend)

@@ -88,6 +88,7 @@ public:
 
     // Appearance.
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
+    std::shared_ptr<Material> GetMaterial() const override; ///< of all its faces; empty when they differ
     void SetFaceScaleValue(float value);
     void ResetTextureMapping(); ///< the next update chooses all base planes anew
     void TransformMappingPlanes(const Mat4& from, const Mat4& to);

@@ -65,6 +65,12 @@ void Brush::SetMaterial(std::shared_ptr<Material> material, bool recursive)
     Entity::SetMaterial(std::move(material), recursive);
 }
 
+std::shared_ptr<Material> Brush::GetMaterial() const
+{
+    const auto differs = [this](const auto& face) { return face->GetMaterial() != faces[0]->GetMaterial(); };
+    return faces.empty() || std::ranges::any_of(faces, differs) ? nullptr : faces[0]->GetMaterial();
+}
+
 std::shared_ptr<Mesh> Brush::GetMaterialMesh(const std::shared_ptr<Material>& material)
 {
     for (const auto& mesh : materialmeshes)

@@ -2,6 +2,8 @@
 
 #include "Core/GameEngine.h"
 #include "Core/Holdings.h"
+#include "Core/Reentry.h"
+#include "Files/Dialogs.h"
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
 #include "Scripting/VirtualMachine.h"
@@ -185,6 +187,39 @@ private:
     std::weak_ptr<Object> object;
 };
 
+/// A listener that runs on the main thread, and the one that it runs inside of.
+class Call
+{
+public:
+    explicit Call(const Listener& listener) : listener(listener), outer(std::exchange(innermost, this)) {}
+    Call(const Call&) = delete;
+    ~Call() { innermost = outer; }
+
+    /// Whether a box that the listener has opened waits for an answer. Timers tick on meanwhile.
+    static bool HasOpenBox(const Listener& listener)
+    {
+        const int boxes = CountOpenBoxes();
+        for (const Call* call = boxes > 0 ? innermost : nullptr; call; call = call->outer)
+            if (&call->listener == &listener && call->boxes < boxes) return true;
+        return false;
+    }
+
+private:
+    static inline Call* innermost = nullptr;
+
+    const Listener& listener;
+    Call* const outer;
+    const int boxes = CountOpenBoxes(); // that others have opened
+};
+
+/// On the main thread. One that has a box open is passed over.
+bool CallListener(const Listener& listener, const Event& event)
+{
+    if (Call::HasOpenBox(listener)) return true;
+    const Call call(listener);
+    return listener.function(event);
+}
+
 /// An event from another thread for listeners of the main thread.
 struct HandedOver
 {
@@ -218,7 +253,7 @@ bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
     {
         if (listener->mainthread && !onmainthread)
             later.push_back(listener);
-        else if (!listener->function(event))
+        else if (onmainthread ? !CallListener(*listener, event) : !listener->function(event))
         {
             passed = false;
             break;
@@ -243,7 +278,7 @@ void Core::EventSystem::TakeHandedOver()
     {
         std::optional<HandedOver> item = handedover.Take();
         const std::optional<Event> event = item ? item->event.Take() : std::nullopt;
-        const auto passes = [&](const auto& listener) { return listener->function(*event); };
+        const auto passes = [&](const auto& listener) { return CallListener(*listener, *event); };
         if (event && std::all_of(item->listeners.begin(), item->listeners.end(), passes) && item->queue)
             queue.Add({ *event, item->subject });
     }
@@ -346,15 +381,9 @@ Event WaitEvent()
 {
     GameEngine* engine = GameEngine::Get();
     Core::EventSystem& events = *engine->events;
-    if (!engine->IsMainThread() || events.waiting) return Event();
+    if (!engine->IsMainThread()) return Event();
 
-    struct Waiting
-    {
-        bool& flag;
-        explicit Waiting(bool& flag) : flag(flag) { flag = true; }
-        ~Waiting() { flag = false; }
-    };
-    const Waiting waiting(events.waiting);
+    const Reentry waiting(events.waiting); // a listener may have a loop of its own
     while (true)
     {
         events.TakeHandedOver();

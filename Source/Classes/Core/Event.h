@@ -101,7 +101,7 @@ bool EmitEvent(EventId id, const std::shared_ptr<Object>& source = nullptr, int 
 bool ReportEvent(const Event& event, bool queue = true, std::shared_ptr<Object> Event::*subject = &Event::source);
 
 /// Listeners stay for as long as their source lives; an empty source means every source. The extra object is held
-/// weakly: the listener goes with it.
+/// weakly: the listener goes with it. One that has a box open is passed over until that is answered.
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, EventFunction callback,
                  const std::shared_ptr<Object>& extra = nullptr);
 void ListenEvent(EventId id, const std::shared_ptr<Object>& source, const LuaFunction& function,
@@ -128,7 +128,7 @@ void ListListeners(const Object& source, Holdings& holdings); ///< what its scri
 void DropListeners(const Object& source);                     ///< for the end of the object
 
 // For the main thread; elsewhere they find no event.
-Event WaitEvent();        ///< the oldest queued event; sleeps until there is one. An empty event inside of a listener
+Event WaitEvent();        ///< the oldest queued event; sleeps until there is one
 bool PeekEvent();         ///< handles what the window system has waiting, then tells whether an event is queued
 void FlushEvents();       ///< drops queued events and waiting input; not inside of a listener
 void ClearQueuedEvents(); ///< leaves waiting input alone

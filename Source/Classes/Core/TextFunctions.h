@@ -54,6 +54,32 @@ Chars<C> Upper(Chars<C> text)
     return text;
 }
 
+/// Whether the text fits a pattern with "*" and "?". Works backwards through both: each cell tells whether the rest of
+/// the pattern matches the rest of the text, so that no pattern takes longer than the product of the lengths. With
+/// `literal` a "*" that meets one of the text stands for just that.
+template<class C>
+bool Match(const Chars<C>& pattern, const Chars<C>& text, bool literal = false)
+{
+    const size_t end = text.size();
+    std::vector<char> behind(end + 1, false), row(end + 1);
+    behind[end] = true; // the empty pattern matches the empty text
+    for (size_t i = pattern.size(); i-- > 0;)
+    {
+        const C unit = pattern[i];
+        const bool star = unit == '*', last = i + 1 == pattern.size();
+        row[end] = star && last && behind[end];
+        for (size_t j = end; j-- > 0;)
+        {
+            if (star && !(literal && text[j] == '*'))
+                row[j] = behind[j] || row[j + 1];
+            else
+                row[j] = (unit == '?' || unit == text[j]) && behind[j + 1];
+        }
+        std::swap(row, behind);
+    }
+    return behind[0];
+}
+
 template<class C, class Test>
 Chars<C> Trim(const Chars<C>& text, Test isblank)
 {

@@ -91,30 +91,6 @@ bool IsBlank(char16_t unit)
            std::u16string_view::npos;
 }
 
-/// Works backwards through both texts: each cell tells whether the rest of the pattern matches the rest of the text,
-/// so that no pattern takes longer than the product of the lengths.
-bool MatchPattern(const std::u16string& pattern, const std::u16string& text)
-{
-    const size_t end = text.size();
-    std::vector<char> behind(end + 1, false), row(end + 1);
-    behind[end] = true; // the empty pattern matches the empty text
-    for (size_t i = pattern.size(); i-- > 0;)
-    {
-        const char16_t unit = pattern[i];
-        const bool star = unit == '*', last = i + 1 == pattern.size();
-        row[end] = star && last && behind[end];
-        for (size_t j = end; j-- > 0;)
-        {
-            if (unit == '?' || unit == text[j])
-                row[j] = behind[j + 1];
-            else
-                row[j] = star && (behind[j] || row[j + 1]);
-        }
-        std::swap(row, behind);
-    }
-    return behind[0];
-}
-
 }
 
 WString::WString(const std::string& text) : std::u16string(Widen(text)) {}
@@ -265,7 +241,7 @@ bool WString::StartsWith(const WString& prefix) const
 bool WString::Match(const WString& other) const
 {
     const bool pattern = other.find(u'*') != npos;
-    return pattern ? MatchPattern(other, *this) : MatchPattern(*this, other);
+    return pattern ? Text::Match<char16_t>(other, *this, true) : Text::Match<char16_t>(*this, other, true);
 }
 
 int WString::ToInt() const

@@ -133,6 +133,15 @@ bool Component::Load(quillmere::table& properties, std::shared_ptr<Stream>, std:
     return true;
 }
 
+std::string Component::GetSavedName() const
+{
+    int number = 1;
+    const auto owner = GetEntity();
+    for (size_t i = 0; owner && i < owner->components.size() && owner->components[i].get() != this; i++)
+        number += owner->components[i]->name == name;
+    return name.ToUtf8() + (number > 1 ? ":" + std::to_string(number) : "");
+}
+
 bool Component::Save(quillmere::table& properties, std::shared_ptr<Stream>, std::shared_ptr<Scene>, int,
                      std::shared_ptr<Object>)
 {

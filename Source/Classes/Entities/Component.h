@@ -42,6 +42,7 @@ public:
     virtual std::shared_ptr<Component> Copy() { return nullptr; } ///< empty: the entity's copy goes without
 
     std::shared_ptr<Entity> GetEntity() const { return entity.lock(); }
+    std::string GetSavedName() const; ///< its name, or "Name:2" for the second of that name on its entity
 
     /// Each fires the output of its name. A disabled component gets no updates, collisions and events.
     void Enable();

@@ -18,9 +18,10 @@ Entity::Entity() = default;
 Entity::~Entity()
 {
     for (const auto& component : components) component->entity.reset();
+    const auto home = GetWorld();
+    if (home) home->NoteLoss();
     if (octreenode)
     {
-        const auto home = GetWorld();
         if (home && castshadows && renderablecount > 0) home->RefreshShadows(recursivebounds);
         octreenode->DetachEntity(this);
     }
@@ -91,20 +92,23 @@ bool Entity::IsSaved() const
 
 void Entity::AddTag(const WString& tag)
 {
-    tags.insert(tag);
+    const auto place = std::lower_bound(tags.begin(), tags.end(), tag);
+    if (place == tags.end() || *place != tag) tags.insert(place, tag);
     if (const auto home = GetWorld()) home->AddTag(tag, GetSelf());
 }
 
 void Entity::RemoveTag(const WString& tag)
 {
-    const auto removed = tags.extract(tag); // the argument may be that very element
-    if (!removed) return;
-    if (const auto home = GetWorld()) home->RemoveTag(removed.value(), this);
+    const auto place = std::lower_bound(tags.begin(), tags.end(), tag);
+    if (place == tags.end() || *place != tag) return;
+    const WString removed = *place; // the argument may be that very element
+    tags.erase(place);
+    if (const auto home = GetWorld()) home->RemoveTag(removed, this);
 }
 
 void Entity::ClearTags()
 {
-    while (!tags.empty()) RemoveTag(*tags.begin());
+    while (!tags.empty()) RemoveTag(tags.back());
 }
 
 }

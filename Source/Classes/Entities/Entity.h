@@ -469,7 +469,7 @@ public:
 
     WString name;
     String uuid;
-    std::set<WString> tags;
+    std::vector<WString> tags;              // sorted
     quillmere::table properties{ nullptr }; // the application's own data; maps keep it
     std::set<std::string> scriptfunctions;  // the fields that hold functions
     int idlecomponents = 0;                 // in the update or collision that is under way

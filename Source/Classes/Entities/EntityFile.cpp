@@ -125,15 +125,14 @@ void WriteAppearance(const Entity& entity, Json& object)
 
 /// Those that the load has not made, as nobody has registered their classes: a tool may well change a game's map. Of a
 /// prefab's member only what the map has given, not what the prefab's file has.
-void WriteUnknownComponents(const Entity& entity, Json& object)
+void WriteUnknownComponents(const Entity& entity, Json& object, std::vector<std::string>& order)
 {
-    const table* const stored = FindMember(entity.scenedata, entity.prefabmember ? "mapcomponents" : "components");
-    if (!stored || !stored->members) return;
-    for (const auto& [key, values] : *stored->members)
+    const char* const member = entity.prefabmember ? "mapcomponents" : "components";
+    for (const std::string& name : ListSavedComponents(entity, member))
     {
-        const std::string name = key.ToString();
-        if (!ComponentFactories().contains(name) && !ComponentClasses().contains(name) && !entity.GetComponent(name))
-            object["components"][name] = FromTable(values);
+        if (!FindComponentClass(name).empty() || FindSavedComponent(entity, name)) continue;
+        object["components"][name] = FromTable(*FindMember(*FindMember(entity.scenedata, member), name));
+        order.push_back(name);
     }
 }
 
@@ -180,6 +179,7 @@ void KeepSceneData(Entity& entity, const Json& object)
     {
         entity.scenedata = nullptr;
         keep("components", [](const Json& value) { return value.is_object(); });
+        keep("componentorder", [](const Json& value) { return value.is_array(); });
         keep("connections", [](const Json& value) { return value.is_array() && !value.empty(); });
         keep("static", [](const Json& value) { return value.is_boolean(); });
         keep("physicsmode", [](const Json& value)
@@ -459,16 +459,19 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         WriteAppearance(*this, object);
     else
         object["hidden"] = hidden; // games show and hide what prefabs have brought
+    std::vector<std::string> order;
     for (const auto& component : std::vector(components))
     {
         table values;
         if (!component->Save(values, stream, scene, flags, extra)) return false;
         if (component->name.empty() || (provided && values.IsEmpty())) continue;
-        object["components"][std::string(component->name.ToUtf8())] = FromTable(values);
+        order.push_back(component->GetSavedName());
+        object["components"][order.back()] = FromTable(values);
     }
-    WriteUnknownComponents(*this, object);
+    WriteUnknownComponents(*this, object, order);
     if (provided) return SaveKids(object, stream, scene, flags, extra);
 
+    if (!std::ranges::is_sorted(order)) object["componentorder"] = order; // an object has its members by the alphabet
     WriteSceneData(*this, object, "connections");
     for (const WString& tag : tags) object["tags"].push_back(std::string(tag.ToUtf8()));
     WritePhysics(*this, object);

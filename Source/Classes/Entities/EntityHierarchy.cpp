@@ -1,3 +1,4 @@
+#include "Core/TextFunctions.h"
 #include "Entities/Entity.h"
 #include "Files/System.h"
 #include "Math/Math.h"
@@ -19,7 +20,7 @@ namespace
 template<class Function>
 bool VisitMatches(const Entity& entity, const WString& pattern, bool casesensitive, const Function& function)
 {
-    const auto matches = [&](const WString& name) { return name == pattern || pattern.Match(name); };
+    const auto matches = [&](const WString& name) { return name == pattern || Text::Match<char16_t>(pattern, name); };
     for (const auto& kid : entity.kids)
     {
         if ((casesensitive ? matches(kid->name) : matches(kid->name.Lower())) && !function(kid)) return false;

@@ -136,7 +136,9 @@ void BindAppearance(EntityClass& type)
         .Method("GetMaterial", &Entity::GetMaterial)
         .Overload("EmitSound", LuaDefaults(&Entity::EmitSound, 50, 1, 1, false))
         .Method("Listen", &Entity::Listen)
-        .Property("speakers", [](Entity& self) { return std::vector(self.speakers.rbegin(), self.speakers.rend()); })
+        .List(
+            "speakers", [](const Entity& self) { return self.speakers.size(); },
+            [](const Entity& self, size_t position) { return self.speakers.rbegin()[position]; })
         .Overload("SetTextureOffset", LuaAs<float, float>(&Entity::SetTextureOffset),
                   LuaAs<const Vec2&>(&Entity::SetTextureOffset))
         .Overload("SetTextureScale", LuaAs<float, float>(&Entity::SetTextureScale),
@@ -215,7 +217,10 @@ void BindMotion(EntityClass& type)
 
 void BindComponents(EntityClass& type)
 {
-    type.Overload("AddComponent", LuaDefaults(&AddComponent<String>, true), LuaDefaults(&AddComponent<LuaObject>, true))
+    type.Overload("AddComponent", LuaDefaults(&AddComponent<String>, true), LuaDefaults(&AddComponent<LuaTable>, true),
+                  LuaDefaults([](Entity& self, const std::shared_ptr<Object>&, bool start, lua_State* L)
+                              { return AddComponent(self, LuaObject(L, 2), start, L); },
+                              true))
         .Method("GetComponent", &GetComponent)
         .Method("RemoveComponent", &Entity::RemoveComponent)
         .Method("ClearComponents", &Entity::ClearComponents)
@@ -223,7 +228,7 @@ void BindComponents(EntityClass& type)
         .Method("RemoveTag", &Entity::RemoveTag)
         .Method("ClearTags", &Entity::ClearTags)
         .ReadField("components", &Entity::components)
-        .Property("tags", [](Entity& self) { return std::vector(self.tags.begin(), self.tags.end()); })
+        .ReadField("tags", &Entity::tags)
         .Property(
             "properties",
             [](Entity& self)

@@ -33,7 +33,8 @@ String TakeError(lua_State* L)
 /// Calls the method below its arguments, of which the component itself is not counted.
 void Call(lua_State* L, int arguments, int results)
 {
-    if (lua_pcall(L, arguments + 1, results, 0) != LUA_OK) RuntimeError(TakeError(L));
+    const int handler = lua_gettop(L) - arguments - 2;
+    if (lua_pcall(L, arguments + 1, results, handler) != LUA_OK) RuntimeError(TakeError(L));
 }
 
 /// Calls a hook. Only the boolean false says no.
@@ -131,10 +132,11 @@ LuaObject LuaComponent::GetScriptValue(lua_State* L)
     return LuaObject(L, -1);
 }
 
-/// Pushes the value and, when that is a function, this component behind it.
+/// Pushes a message handler, the value and, when that is a function, this component.
 bool LuaComponent::PushMethod(lua_State* L, const LuaObject& function, int arguments)
 {
     if (!lua_checkstack(L, arguments + LUA_MINSTACK)) RuntimeError(u"stack overflow");
+    lua_pushcfunction(L, LuaNameFilesInMessage);
     function.Push(L);
     if (!lua_isfunction(L, -1)) return false;
     PushSelf(L);
@@ -158,7 +160,7 @@ bool LuaComponent::CallFunction(const WString& function, const std::vector<LuaOb
     Call(L, count, LUA_MULTRET);
     luaL_checkstack(L, LUA_MINSTACK, nullptr);
     results.clear();
-    for (int i = below + 1; i <= lua_gettop(L); i++) results.emplace_back(L, i);
+    for (int i = below + 2; i <= lua_gettop(L); i++) results.emplace_back(L, i);
     return true;
 }
 
@@ -285,9 +287,9 @@ LuaObject LuaComponent::LoadClass(const WString& path)
 
     lua_State* L = GetLuaState();
     const LuaStack stack(L);
-    const int first = lua_gettop(L) + 1;
-    if (luaL_loadbuffer(L, text.data(), text.size(), file.ToUtf8().c_str()) != LUA_OK ||
-        lua_pcall(L, 0, LUA_MULTRET, 0) != LUA_OK)
+    lua_pushcfunction(L, LuaNameFilesInMessage);
+    const int handler = lua_gettop(L), first = handler + 1;
+    if (!LuaLoadText(L, text, file.ToUtf8()) || lua_pcall(L, 0, LUA_MULTRET, handler) != LUA_OK)
         throw LuaError(TakeError(L));
     if (lua_gettop(L) < first || !lua_istable(L, -1)) return {};
     if (!lua_istable(L, first) && !lua_isuserdata(L, first)) return {};

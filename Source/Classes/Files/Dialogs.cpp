@@ -30,6 +30,20 @@ bool OwnsWindows()
     return hook && windowthread.load() == std::this_thread::get_id();
 }
 
+int openboxes = 0; // on the windows' thread
+
+/// Counts a box while it is open.
+class OpenBox
+{
+public:
+    OpenBox() { openboxes += counted; }
+    OpenBox(const OpenBox&) = delete;
+    ~OpenBox() { openboxes -= counted; }
+
+private:
+    const bool counted = OwnsWindows();
+};
+
 Platform::IdleFunction GetIdleFunction()
 {
     return OwnsWindows() ? Platform::IdleFunction(hook.load()) : nullptr;
@@ -42,11 +56,13 @@ uint64_t GetParent()
 
 BoxAnswer Ask(BoxKind kind, const WString& text, const WString& title, bool warning)
 {
+    const OpenBox box;
     return Platform::ShowBox({ kind, warning, title.ToUtf8(), text.ToUtf8(), GetParent() }, GetIdleFunction());
 }
 
 WString Choose(FileChooser chooser)
 {
+    const OpenBox box;
     chooser.parent = GetParent();
     return Platform::ChooseFile(chooser, GetIdleFunction()).value_or(std::string());
 }
@@ -105,6 +121,11 @@ WString RequestFile(const WString& title, const WString& file, const WString& fi
     if (FileType(path, 0) == 2) path += u"/";
     return Choose({ save ? FileChooser::SAVE : FileChooser::OPEN, title.ToUtf8(), path.ToUtf8(),
                     ParseFilter(filter, filterindex), 0 });
+}
+
+int CountOpenBoxes()
+{
+    return openboxes;
 }
 
 void SetDialogHook(void (*function)())

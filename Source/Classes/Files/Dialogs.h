@@ -21,6 +21,8 @@ WString RequestFile(const WString& title = u"Open File", const WString& file = W
 /// Called again and again while a box is open, so that the program's own windows go on painting.
 void SetDialogHook(void (*hook)());
 
+int CountOpenBoxes(); ///< during which that hook is called; for its thread
+
 void SetClipboardText(const WString& text);
 WString GetClipboardText();
 

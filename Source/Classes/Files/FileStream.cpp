@@ -181,6 +181,13 @@ std::shared_ptr<Stream> WriteFile(const WString& path)
 
 std::shared_ptr<Stream> OpenFile(const WString& path)
 {
+    const bool elsewhere = !IsUrl(path) && !Platform::GetFileInfo(Core::GetDiskPath(path)) && FileType(path, 1) == 1;
+    if (elsewhere) // a new file would hide it from every loader
+    {
+        const auto stream = ReadFile(path);
+        if (const auto entry = std::dynamic_pointer_cast<BufferStream>(stream)) entry->writable = false;
+        return stream;
+    }
     return OpenForWriting(path, Platform::File::UPDATE);
 }
 

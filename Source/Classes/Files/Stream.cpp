@@ -237,7 +237,7 @@ uint64_t BufferStream::Read(void* destination, uint64_t size)
 
 uint64_t BufferStream::Write(const void* source, uint64_t size)
 {
-    if (!data) return Stream::Write(source, size);
+    if (!data || !writable) return Stream::Write(source, size);
     if (size == 0) return 0;
     auto bytes = static_cast<const char*>(source);
     const char* start = data->Data();

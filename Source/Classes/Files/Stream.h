@@ -91,6 +91,7 @@ public:
     using Stream::Write;
 
     std::shared_ptr<Buffer> data; // empty once the stream is closed
+    bool writable = true;
 
 protected:
     std::string_view Peek() override;
@@ -107,7 +108,9 @@ std::shared_ptr<BufferStream> CreateBufferStream(std::shared_ptr<Buffer> buffer 
 std::shared_ptr<Stream> ReadFile(const WString& path, int flags = 1);
 
 std::shared_ptr<Stream> WriteFile(const WString& path); ///< creates or empties it
-std::shared_ptr<Stream> OpenFile(const WString& path);  ///< for reading and writing; created when missing
+
+/// For reading and writing. What lies in a package or an overlay folder can only be read; what is nowhere is created.
+std::shared_ptr<Stream> OpenFile(const WString& path);
 
 /// While one lives, `ReadFile` on its thread passes over restricted packages: for reads that scripts ask for.
 struct ScriptReadScope

@@ -44,7 +44,12 @@ void Stream::BindClass(lua_State* L)
     LuaGlobal(L, "Stream", [](LuaCast<Stream> object) { return object.object; });
     LuaGlobalOverload(L, "FileSize", [](const WString& path) { return FileSize(path); });
     LuaGlobalOverload(L, "WriteFile", &WriteFile);
-    LuaGlobalOverload(L, "OpenFile", &OpenFile);
+    LuaGlobalOverload(L, "OpenFile",
+                      [](const WString& path)
+                      {
+                          const ScriptReadScope scope;
+                          return OpenFile(path);
+                      });
     LuaGlobalOverload(L, "ReadFile",
                       LuaDefaults(
                           [](const WString& path, bool packages)

@@ -26,6 +26,7 @@ void WriteOutput(std::string text, bool newline)
     static_cast<void>(buffered);
     if (newline) text += '\n';
     fwrite(text.data(), 1, text.size(), stdout); // in one piece: lines of different threads stay whole
+    if (text.starts_with("Error") || text.starts_with("Warning")) fflush(stdout);
 }
 
 bool EmitText(EventId id, const WString& text, bool queue)

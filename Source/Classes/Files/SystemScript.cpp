@@ -3,10 +3,13 @@
 #include "Files/Json.h"
 #include "Files/Process.h"
 #include "Files/Stream.h"
-#include "Math/Mat4.h"
-#include "Math/Vectors/Vec2.h"
-#include "Math/Vectors/Vec3.h"
-#include "Math/Vectors/Vec4.h"
+#include "Math/Geometry/Plane.h"
+#include "Math/Geometry/dAabb.h"
+#include "Math/Mat3.h"
+#include "Math/Vectors/iVec3.h"
+#include "Math/Vectors/iVec4.h"
+#include "Math/dMat4.h"
+#include "Math/dQuat.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -16,12 +19,24 @@ namespace
 {
 
 using quillmere::table;
-using quillmere::tablekey;
 
-template<class T>
-void PrintValue(const T& value)
+/// The numbers of one of these types, and what Lua's `print` gives for anything else.
+template<class... Numbers>
+void PrintAny(const LuaObject&, lua_State* L)
 {
-    Print(value.ToString());
+    const auto printnumbers = [L]<class T>(const T* value)
+    {
+        value = static_cast<const T*>(LuaToPointer(L, 1, LuaTypeOf<T>()));
+        if (value) Print(value->ToString());
+        return value != nullptr;
+    };
+    if ((printnumbers(static_cast<const Numbers*>(nullptr)) || ...)) return;
+    const auto proxy = static_cast<const table*>(LuaToPointer(L, 1, LuaTypeOf<table>()));
+    if (proxy && proxy->IsObject()) // whose text is "null"
+        lua_pushfstring(L, "%s: %p", LuaTypeOf<table>().name, lua_topointer(L, 1));
+    else
+        luaL_tolstring(L, 1, nullptr);
+    Print(LuaConvert<WString>::Get(L, -1));
 }
 
 /// A table for scripts; an empty one where there was nothing to read.
@@ -41,9 +56,9 @@ void BindSystem(lua_State* L)
 {
     LuaGlobalOverload(
         L, "Print", LuaAs<double, bool>(&Print), LuaDefaults(LuaAs<bool, bool>(&Print), true),
-        LuaDefaults(LuaAs<const WString&, bool>(&Print), true), [](float value) { Print(value); }, &PrintValue<Vec2>,
-        &PrintValue<Vec3>, &PrintValue<Vec4>, &PrintValue<Mat4>, &PrintValue<tablekey>,
-        [](std::nullptr_t) { Print(u"nil"); }, &PrintValue<table>);
+        LuaDefaults(LuaAs<const WString&, bool>(&Print), true), [](float value) { Print(value); },
+        &PrintAny<Vec2, Vec3, Vec4, iVec2, iVec3, iVec4, dVec2, dVec3, dVec4, Mat3, Mat4, dMat4, Quat, dQuat, Plane,
+                  Aabb, dAabb>);
     LuaGlobalOverload(L, "RuntimeError", &RuntimeError);
     LuaGlobalOverload(L, "Assert", &Assert);
     LuaGlobalOverload(L, "GetMemoryUsage", LuaDefaults(&GetMemoryUsage, 0));

@@ -43,8 +43,7 @@ T StepTowards(T a, T b, T step)
 template<class T>
 T PositiveRemainder(T a, T b)
 {
-    const T quotient = a / b;
-    const T rest = (quotient - std::trunc(quotient)) * b;
+    const T rest = std::fmod(a, b);
     return rest < 0 ? rest + b : rest;
 }
 

@@ -20,7 +20,9 @@ void dQuat::BindClass(lua_State* L)
         .Meta("__tostring", AddressText<dQuat>("dQuat"))
         .Method("Normalize", &dQuat::Normalize)
         .Method("Slerp", LuaAs<const dQuat&, double>(&dQuat::Slerp))
-        .Method("ToEuler", &dQuat::ToEuler);
+        .Method("ToEuler", &dQuat::ToEuler)
+        .Overload(
+            "new", [] { return dQuat(); }, [](double x, double y, double z, double w) { return dQuat(x, y, z, w); });
 }
 
 }

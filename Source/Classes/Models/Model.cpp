@@ -179,6 +179,20 @@ void Model::SetMaterial(std::shared_ptr<Material> material, bool recursive)
     Entity::SetMaterial(std::move(material), recursive);
 }
 
+std::shared_ptr<Material> Model::GetMaterial() const
+{
+    std::shared_ptr<Mesh> first;
+    for (const auto& lod : lods)
+    {
+        for (const auto& mesh : lod->meshes)
+        {
+            if (!first) first = mesh;
+            if (mesh->GetMaterial() != first->GetMaterial()) return nullptr;
+        }
+    }
+    return first ? first->GetMaterial() : nullptr;
+}
+
 void Model::UpdateBounds(int flags)
 {
     const auto& meshes = lods[0]->meshes;

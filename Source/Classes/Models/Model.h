@@ -70,6 +70,7 @@ public:
     using Entity::SetCollider;
     void SetCollider(ModelCollider kind);
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
+    std::shared_ptr<Material> GetMaterial() const override; ///< of all its meshes; empty when they differ
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius = 0, bool closest = false,
               bool recursive = true, PickFilter filter = nullptr, std::shared_ptr<Object> extra = nullptr) override;

@@ -21,15 +21,19 @@ String DropPrefix(const String& text, const char* prefix)
     return text.StartsWith(prefix) ? text.Mid(static_cast<int>(std::strlen(prefix)), text.GetSize()) : text;
 }
 
-/// Reads the interpreter's form of a place: [string "/home/ada/start.lua"]:12: message
+/// Reads the interpreter's forms of a place: [string "/home/ada/start.lua"]:12: message, and for what `require` has
+/// loaded /home/ada/module.lua:12: message
 ErrorPlace FindPlace(const String& message)
 {
     const int bracket = message.Find("[");
     const int start = message.Find("\"", bracket);
     const int end = message.Find("\"]", start + 1);
-    if (bracket < 0 || start < 0 || end < 0) return {};
-    const String line = message.Mid(end + 3, 10); // behind the colon
-    return { message.Mid(start + 1, end - start - 1), line.Left(line.Find(":")).ToInt() };
+    const bool ismodule = bracket < 0 || start < 0 || end < 0;
+    const int colon = ismodule ? message.Find(":") : end + 2;
+    if (colon < 0) return {};
+    const String line = message.Mid(colon + 1, 10);
+    return { ismodule ? message.Left(colon) : message.Mid(start + 1, end - start - 1),
+             line.Left(line.Find(":")).ToInt() };
 }
 
 /// Starts the editor that the project names. The template is split before names are filled in: a blank or a quote in

@@ -33,7 +33,7 @@ void BindTextFunctions(lua_State* L)
                       [](double number, lua_State* state) // the state tells integers that no double can hold
                       {
                           if (!lua_isinteger(state, 1)) lua_pushnumber(state, std::trunc(number));
-                          return Hex(static_cast<uint64_t>(LuaToInteger(state, lua_isinteger(state, 1) ? 1 : -1)));
+                          return Hex(LuaToWhole<uint64_t>(state, lua_isinteger(state, 1) ? 1 : -1));
                       });
 }
 

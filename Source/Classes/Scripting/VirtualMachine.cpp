@@ -47,9 +47,9 @@ void AppendPath(lua_State* L, const char* field, const std::string& path)
 int KeepTraceback(lua_State* L)
 {
     luaL_traceback(L, L, nullptr, 1);
-    LuaMachine::Of(L).traceback = LuaConvert<String>::Get(L, -1);
+    LuaMachine::Of(L).traceback = LuaNameFiles(L, LuaConvert<String>::Get(L, -1));
     lua_pop(L, 1);
-    return 1;
+    return LuaNameFilesInMessage(L);
 }
 
 enum class Outcome
@@ -84,7 +84,7 @@ ScriptError CallProtected(lua_State* L, int arguments)
 
 ScriptError RunText(lua_State* L, const std::string& text, const std::string& name)
 {
-    if (luaL_loadbuffer(L, text.data(), text.size(), name.c_str()) != LUA_OK)
+    if (!LuaLoadText(L, text, name))
     {
         const ScriptError error{ Outcome::FAILED, "sol: syntax error: " + LuaConvert<String>::Get(L, -1), {} };
         lua_pop(L, 1);

@@ -131,7 +131,20 @@ std::shared_ptr<Entity> Terrain::Copy(std::shared_ptr<World> home, bool, bool st
     if (isstatic) return nullptr;
     const auto copy = tiles.empty() ? std::make_shared<Terrain>() : CreateTerrain(home, resolution.x, resolution.y);
     copy->ground->layers = ground->layers;
+    if (!tiles.empty()) copy->CopyMaps(*ground);
     return FinishDuplicate(copy, start);
+}
+
+void Terrain::CopyMaps(const TerrainGround& source)
+{
+    for (const auto map : { &TerrainGround::heightmap, &TerrainGround::visibilitymap, &TerrainGround::materialmap,
+                            &TerrainGround::alphamap })
+        if (source.*map) (*ground).*map = std::static_pointer_cast<Pixmap>((source.*map)->Copy());
+    for (const auto own : { &TerrainGround::material, &TerrainGround::maskedmaterial })
+        ((*ground).*own)->SetTessellation((source.*own)->GetTessellation());
+    if (ground->heightmap) HeightsReplaced();
+    if (ground->visibilitymap) HolesReplaced();
+    if (ground->materialmap) MarkPaint(ground->GetWhole());
 }
 
 std::shared_ptr<Entity> Terrain::Instantiate(std::shared_ptr<World> home, bool recursive, bool start)
@@ -151,8 +164,14 @@ std::shared_ptr<Entity> Terrain::FinishDuplicate(const std::shared_ptr<Terrain>&
     for (const TerrainLayer& layer : ground->layers)
         if (layer.material) layer.material->terrains.Insert(duplicate);
     duplicate->InvalidateLayers();
+    duplicate->texturesize = texturesize;
+    if (!tiles.empty())
+    {
+        const Vec3 distance = tiles[0]->GetLodDistance();
+        duplicate->SetLodDistance(distance.x, distance.y, distance.z);
+    }
     CopyProperties(duplicate);
-    if (prefab) // it has neither the prefab's kids nor, as a copy, its ground
+    if (prefab) // it has not the prefab's kids
     {
         duplicate->prefab = nullptr;
         duplicate->prefabmember = false;

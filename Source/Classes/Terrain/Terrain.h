@@ -162,6 +162,7 @@ public:
     using Entity::SetCollider;
     void SetCollider(std::shared_ptr<Collider> collider) override; ///< any height field stands for its own
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override; ///< as its only layer
+    std::shared_ptr<Material> GetMaterial() const override;                                ///< of its only layer
     void SetRenderLayers(uint32_t layers, bool recursive = false) override;
     void SetShadows(bool cast) override;
     void Staticize(bool recursive = true) override;
@@ -171,7 +172,7 @@ public:
     bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius = 0, bool closest = false,
               bool recursive = true, PickFilter filter = nullptr, std::shared_ptr<Object> extra = nullptr) override;
 
-    // A copy is flat and has the list of layers; an instance shares the ground. Neither has kids or mesh layers.
+    // A copy has a ground of its own; an instance shares it. Neither has kids or mesh layers.
     using Entity::Copy;
     using Entity::Instantiate;
     std::shared_ptr<Entity> Copy(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
@@ -204,6 +205,7 @@ private:
     std::shared_ptr<Terrain> GetShared() { return std::static_pointer_cast<Terrain>(Self()); }
     void Initialize(const std::shared_ptr<World>& world, std::shared_ptr<TerrainGround> ground);
     void CreateTiles();
+    void CopyMaps(const TerrainGround& source);
     std::shared_ptr<Entity> FinishDuplicate(const std::shared_ptr<Terrain>& duplicate, bool start);
     std::vector<std::shared_ptr<Entity>> GetKidsWithoutTiles() const;
     void FitBoundsToHeights();

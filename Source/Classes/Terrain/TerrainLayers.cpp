@@ -245,6 +245,11 @@ void Terrain::SetLayerHeightConstraints(int layer, float min, float max, float f
     FindLayer(layer).heightconstraints = Vec3(min, max, falloff);
 }
 
+std::shared_ptr<Material> Terrain::GetMaterial() const
+{
+    return ground->layers.size() == 1 ? ground->layers[0].material : nullptr;
+}
+
 void Terrain::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
     if (isstatic) return;

@@ -122,7 +122,9 @@ public:
     void SetCollisionResponse(int type1, int type2, int response);
     int GetCollisionResponse(int type1, int type2) const;
     void ClearCollisionResponses();
-    std::vector<Collision> GetCollisions() const;           ///< of the last physics step, between entities that live
+    size_t CountCollisions() const; ///< of the last physics step, between entities that live
+    Collision GetCollision(size_t index) const;
+    std::vector<Collision> GetCollisions() const;
     uint64_t GetPhysicsStep() const { return physicsstep; } ///< how many steps were submitted so far
 
     // Looks.
@@ -168,6 +170,7 @@ public:
 
     // The registries, for entities to enter.
     void AddEntity(const std::shared_ptr<Entity>& entity) { entities.Add(entity); }
+    void NoteLoss() { contactslost = true; } ///< an entity has gone
     void AddTag(const WString& tag, const std::shared_ptr<Entity>& entity);
     void RemoveTag(const WString& tag, const Entity* entity);
 
@@ -277,7 +280,8 @@ private:
     std::map<std::pair<int, int>, int> collisionresponses; // the smaller type first
     uint64_t physicsstep = 0;
     bool stepsubmitted = false;
-    std::vector<Physics::PhysicsCollisionRecord> contacts; // of the last step. They keep no entity alive
+    mutable std::vector<Physics::PhysicsCollisionRecord> contacts; // of the last step. They keep no entity alive
+    mutable bool contactslost = false;                             // an entity has gone since
 
     float octreesize = 0;
     std::vector<MovedEntity> movedentities;

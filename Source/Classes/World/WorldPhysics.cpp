@@ -133,18 +133,27 @@ void World::ClearCollisionResponses()
     physicsmanager->Post(physicsworld, &PhysicsWorld::ClearCollisionResponses);
 }
 
+size_t World::CountCollisions() const
+{
+    const auto isgone = [](const auto& contact) { return contact.entity0.expired() || contact.entity1.expired(); };
+    if (std::exchange(contactslost, false)) std::erase_if(contacts, isgone);
+    return contacts.size();
+}
+
+Collision World::GetCollision(size_t index) const
+{
+    const auto& contact = contacts[index];
+    Collision collision;
+    collision.entity = { contact.entity0.lock(), contact.entity1.lock() };
+    collision.position = contact.position;
+    collision.normal = contact.normal;
+    return collision;
+}
+
 std::vector<Collision> World::GetCollisions() const
 {
-    std::vector<Collision> collisions;
-    for (const auto& contact : contacts)
-    {
-        Collision collision;
-        collision.entity = { contact.entity0.lock(), contact.entity1.lock() };
-        if (!collision.entity[0] || !collision.entity[1]) continue;
-        collision.position = contact.position;
-        collision.normal = contact.normal;
-        collisions.push_back(std::move(collision));
-    }
+    std::vector<Collision> collisions(CountCollisions());
+    for (size_t i = 0; i < collisions.size(); ++i) collisions[i] = GetCollision(i);
     return collisions;
 }
 
@@ -157,6 +166,7 @@ void World::ReceivePhysicsStep()
 
     physicsstats = result->stats;
     contacts = std::move(result->collisions);
+    contactslost = true; // perhaps, while the step ran
     for (const auto& contact : contacts) ApplyContact(contact);
     for (const auto& body : result->bodies) ApplyBody(body, result->stamp);
     for (const auto& description : result->joints)

@@ -115,7 +115,9 @@ void World::BindClass(lua_State* L)
         .Method("SetCollisionResponse", &World::SetCollisionResponse)
         .Method("GetCollisionResponse", &World::GetCollisionResponse)
         .Method("ClearCollisionResponses", &World::ClearCollisionResponses)
-        .Property("collisions", [](World& world) { return world.GetCollisions(); })
+        .List(
+            "collisions", [](const World& world) { return world.CountCollisions(); },
+            [](const World& world, size_t position) { return world.GetCollision(position); })
         .Method("SetEnvironmentMap",
                 [](World& world, LuaCast<Texture> texture, int index) { world.SetEnvironmentMap(texture, index); })
         .Overload("SetAmbientLight", LuaAs<const Vec3&>(&World::SetAmbientLight),

@@ -6,8 +6,10 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include <fcntl.h>
 #include <ifaddrs.h>
@@ -187,7 +189,23 @@ std::string GetProgramPath()
 bool BufferOutput()
 {
     static char buffer[16 * 1024];
-    return !isatty(STDOUT_FILENO) && setvbuf(stdout, buffer, _IOFBF, sizeof buffer) == 0;
+    if (isatty(STDOUT_FILENO) || setvbuf(stdout, buffer, _IOFBF, sizeof buffer) != 0) return false;
+    static const std::terminate_handler terminate = std::set_terminate(
+        []
+        {
+            fflush(stdout);
+            terminate();
+        });
+    const auto flush = []
+    {
+        while (true)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+            fflush(stdout);
+        }
+    };
+    std::thread(flush).detach();
+    return true;
 }
 
 std::uint64_t GetMemoryUsage()

@@ -14,8 +14,7 @@ using EmitterClass = LuaClass<Emitter, Entity, Object>;
 
 static void BindEmission(EmitterClass& emitter)
 {
-    emitter.Property("particles", [](const Emitter& emitter) { return emitter.GetParticles(); })
-        .Method("SetParticleCount", &Emitter::SetParticleCount)
+    emitter.Method("SetParticleCount", &Emitter::SetParticleCount)
         .Method("CountParticles", &Emitter::CountParticles)
         .Method("SetEmissionQuantity", &Emitter::SetEmissionQuantity)
         .Method("GetEmissionQuantity", &Emitter::GetEmissionQuantity)
@@ -90,6 +89,7 @@ void ParticleEmitter::ListHoldings(Holdings& holdings) const
 void ParticleEmitter::BindClass(lua_State* L)
 {
     EmitterClass emitter(L, "ParticleEmitterClass");
+    emitter.ReadField("particles", &Emitter::particles);
     BindEmission(emitter);
     BindParticleSettings(emitter);
     BindParticle(L);

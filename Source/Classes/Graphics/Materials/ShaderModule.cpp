@@ -62,10 +62,21 @@ private:
         const std::vector<WString> parts = WString(rest).Split(u"\"");
         if (parts.size() < 2) return rest;
 
-        const WString target = RealPath(ExtractDir(RealPath(path)) + u"/" + parts[1]);
+        const WString target = FindIncluded(parts[1], ExtractDir(RealPath(path)));
         if (!top && expanded.contains(AssetKey(target))) return "";
         const std::shared_ptr<Stream> stream = ReadFile(target);
-        return stream && !stream->Eof() ? Expand(*stream, target) : std::nullopt;
+        if (stream && !stream->Eof()) return Expand(*stream, target);
+        Print(u"Error: Failed to load file " + QuotePath(target) + u", which " + QuotePath(path) + u" includes.");
+        return std::nullopt;
+    }
+
+    /// Beside the file that names it, else at the same place among the engine's files, else by its name from there.
+    static WString FindIncluded(const WString& name, const WString& folder)
+    {
+        const WString beside = RealPath(folder + u"/" + name);
+        for (const WString& file : { FindEngineFile(RelativePath(beside)), FindEngineFile(name) })
+            if (FileType(file) == 1) return RealPath(file);
+        return beside;
     }
 
     std::vector<WString>& files;

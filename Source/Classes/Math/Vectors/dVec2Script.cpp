@@ -18,7 +18,10 @@ void dVec2::BindClass(lua_State* L)
         .Field("g", &dVec2::y)
         .Meta("__tostring", AddressText<dVec2>("dVec2"))
         .Meta("__mod", &dVec2::Dot)
-        .Method("Length", &dVec2::Length);
+        .Method("Length", &dVec2::Length)
+        .Overload(
+            "new", [] { return dVec2(); }, [](double v) { return dVec2(v); },
+            [](double x, double y) { return dVec2(x, y); });
     AddArithmetic<dVec2>(type, [](const dVec2& a, float s) { return a * dVec2(1 / static_cast<double>(s)); });
 }
 

@@ -23,11 +23,19 @@ bool SetKeyFrame(lua_State* L, void* pointer, size_t position, int value)
     return true;
 }
 
+void DropKeyFrame(void* pointer)
+{
+    std::vector<KeyFrame> frames = GetKeyFrames(pointer);
+    frames.pop_back();
+    static_cast<Sequence*>(pointer)->SetKeyFrames(std::move(frames));
+}
+
 /// A view of a sequence's key frames through which no write gets past `SetKeyFrames`.
 constexpr LuaListType KEYFRAME_VIEW{
     [](const void* sequence) { return static_cast<const Sequence*>(sequence)->keyframes.size(); },
     [](lua_State* L, void* sequence, size_t position) { return LuaPushValue(L, GetKeyFrames(sequence)[position]); },
     SetKeyFrame,
+    DropKeyFrame,
     [](void*, size_t) -> void* { return nullptr; },
     nullptr,
     nullptr,

@@ -313,6 +313,31 @@ public:
         return *this;
     }
 
+    /// A list whose items are made as they are read: count(T&), item(T&, size_t position), from 0.
+    template<LuaLambda C, LuaLambda I>
+    LuaClass& List(const char* name, C, I)
+    {
+        static constexpr LuaListType list{ [](const void* self) -> size_t { return C()(*static_cast<const T*>(self)); },
+                                           [](lua_State* L, void* self, size_t position)
+                                           {
+                                               const auto item = I()(*static_cast<T*>(self), position);
+                                               return LuaConvert<LuaPlain<decltype(item)>>::Push(L, item);
+                                           },
+                                           nullptr,
+                                           nullptr,
+                                           nullptr,
+                                           nullptr,
+                                           nullptr };
+        const auto get = [](lua_State* L, const LuaForm&)
+        {
+            const auto self = LuaConvert<std::shared_ptr<T>>::Get(L, 1);
+            LuaPushList(L, list, self.get(), false, self);
+            return 1;
+        };
+        AddProperty(name, LuaForm(get, LuaInvoke<void, T>::GetParameters(), 1, nullptr), nullptr);
+        return *this;
+    }
+
     /// An operator such as "__add". With two operands the first form that fits is called.
     template<class... F>
     LuaClass& Meta(const char* name, F... forms)

@@ -1,5 +1,7 @@
 #include "Scripting/Binding/LuaMachine.h"
 
+#include "Math/Scalar.h"
+
 #include <cmath>
 
 namespace Corvane
@@ -83,12 +85,8 @@ std::shared_ptr<Object> LuaToOwner(lua_State* L, int index)
 
 int64_t LuaToInteger(lua_State* L, int index)
 {
-    constexpr double range = 18446744073709551616.0; // 2^64
     if (lua_isinteger(L, index)) return lua_tointeger(L, index);
-    const double number = std::fmod(std::round(lua_tonumber(L, index)), range);
-    if (!std::isfinite(number)) return 0;
-    if (number < 0) return static_cast<int64_t>(number < -range / 2 ? number + range : number);
-    return static_cast<int64_t>(static_cast<uint64_t>(number));
+    return Truncate<int64_t>(std::round(lua_tonumber(L, index)));
 }
 
 /// The most derived of the registered classes that the object belongs to.
@@ -238,10 +236,26 @@ static int WriteListItem(lua_State* L)
         const LuaListBox& list = CheckList(L);
         if (!list.writable) throw LuaError("sol: cannot write to a readonly property");
         void* pointer = FindValue(list);
-        if (!pointer || !list.list->set(L, pointer, GetPosition(L), 3)) throw LuaError("Index out of range.");
+        const size_t position = GetPosition(L), size = GetSize(list);
+        if (pointer && list.list->drop && lua_isnil(L, 3) && position + 1 >= size) // as in Lua, the item goes
+        {
+            if (position + 1 == size && size > 0) list.list->drop(pointer);
+            return 0;
+        }
+        if (!pointer || !list.list->set(L, pointer, position, 3)) throw LuaError("Index out of range.");
         return 0;
     };
     return LuaGuard(L, write);
+}
+
+bool LuaCopyListItem(lua_State* L)
+{
+    const LuaListBox* list = ToList(L, 1);
+    if (!list) return false;
+    lua_settop(L, 2);
+    const size_t size = GetSize(*list), position = lua_isnil(L, 2) ? size - 1 : GetPosition(L);
+    if (position >= size || !list->list->push(L, FindValue(*list), position)) lua_pushnil(L);
+    return true;
 }
 
 static int GetListSize(lua_State* L)
@@ -326,14 +340,15 @@ bool LuaFits(lua_State* L, int index, const LuaParameter& parameter)
     case LuaKind::VALUE:
     case LuaKind::OBJECT: return LuaToPointer(L, index, *parameter.type);
     case LuaKind::OBJECT_OR_NIL: return type <= LUA_TNIL || LuaToOwner(L, index);
+    case LuaKind::TABLE: return type == LUA_TTABLE;
     }
     return false;
 }
 
 std::string LuaExplainMismatch(lua_State* L, int index, const LuaParameter& parameter)
 {
-    static const char* const kinds[] = { "value",    "nil",   "boolean", "number", "string",
-                                         "function", "table", "value",   "object", "object" };
+    static const char* const kinds[] = { "value", "nil",   "boolean", "number", "string", "function",
+                                         "table", "value", "object",  "object", "value",  "table" };
     const char* expected = parameter.type ? parameter.type->name : nullptr;
     if (!expected) expected = kinds[static_cast<int>(parameter.kind)];
     const LuaBox* box = LuaToBox(L, index);

@@ -133,6 +133,13 @@ inline int LuaGetRawGlobal(lua_State* L, const char* name)
 /// Whether an error value is the one that ends a script, which no script can catch.
 bool LuaIsScriptEnd(lua_State* L, int index);
 
+/// Pushes a text or compiled code as a function. False when it is neither: then the message is pushed.
+bool LuaLoadText(lua_State* L, const std::string& text, const std::string& name);
+
+/// Puts whole paths into a message or traceback that the present calls of a state have led to.
+String LuaNameFiles(lua_State* L, std::string text);
+int LuaNameFilesInMessage(lua_State* L); ///< the same as a message handler
+
 /// What an exception of the engine means to the script that called it.
 struct LuaFailure
 {

@@ -134,6 +134,14 @@ void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene
 /// For the object of an entity that is saved without its parent: its place in the world is then the local one.
 void WritePlaceInWorld(const Entity& entity, Json& object);
 
+/// The names under which a loaded map has saved the entity's components, in their order.
+std::vector<std::string> ListSavedComponents(const Entity& entity, const char* member = "components");
+
+std::shared_ptr<Component> FindSavedComponent(const Entity& entity, const std::string& savedname);
+
+/// The name under which somebody has registered the class of a saved component; empty when nobody has.
+std::string FindComponentClass(const std::string& savedname);
+
 /// What names an entity of the prefab's file comes to name the member of this instance.
 void RedirectReferences(quillmere::table& properties, const std::shared_ptr<Entity>& root, Scene& scene);
 

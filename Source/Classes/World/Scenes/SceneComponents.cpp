@@ -38,8 +38,9 @@ void WrapMethods(lua_State* L, LuaComponent& component)
     }
 }
 
-void AddComponent(Entity& entity, const std::string& name)
+void AddComponent(Entity& entity, const std::string& savedname)
 {
+    const std::string name = FindComponentClass(savedname);
     if (const auto factory = ComponentFactories().find(name); factory != ComponentFactories().end())
     {
         const auto component = factory->second();
@@ -62,18 +63,15 @@ void AddComponent(Entity& entity, const std::string& name)
 
 void CreateComponents(Entity& entity)
 {
-    table* const classes = FindMember(entity.scenedata, "components");
-    if (!classes) return;
-    for (const auto& [key, properties] : table(*classes))
-        if (!entity.prefabmember || !entity.GetComponent(key.ToString())) AddComponent(entity, key.ToString());
+    for (const std::string& name : ListSavedComponents(entity))
+        if (!entity.prefabmember || !FindSavedComponent(entity, name)) AddComponent(entity, name);
 }
 
 table GetProperties(const Entity& entity, const Component& component)
 {
-    if (table* const classes = FindMember(entity.scenedata, "components"))
-        for (const auto& [key, properties] : *classes)
-            if (properties.IsObject() && component.name == WString(key.ToString())) return properties;
-    return table();
+    const table* const classes = FindMember(entity.scenedata, "components");
+    const table* const properties = classes ? FindMember(*classes, component.GetSavedName()) : nullptr;
+    return properties && properties->IsObject() ? *properties : table();
 }
 
 bool IsUuid(const std::string& text)
@@ -113,6 +111,42 @@ void Connect(const Entity& entity, const table& connection, const Scene& scene)
     if (source && target) source->Connect(output, target, input);
 }
 
+}
+
+std::vector<std::string> MapFile::ListSavedComponents(const Entity& entity, const char* member)
+{
+    std::vector<std::string> names;
+    if (const table* const saved = FindMember(entity.scenedata, member); saved && saved->members)
+        for (const auto& [key, properties] : *saved->members) names.push_back(key.ToString());
+
+    std::map<std::string, size_t> places;
+    if (const table* const order = FindMember(entity.scenedata, "componentorder"))
+        for (const auto& [index, name] : *order->members) places.emplace(name.text, places.size());
+    std::ranges::stable_sort(names, {},
+                             [&](const std::string& name)
+                             {
+                                 const auto place = places.find(name);
+                                 return place != places.end() ? place->second : places.size();
+                             });
+    return names;
+}
+
+std::shared_ptr<Component> MapFile::FindSavedComponent(const Entity& entity, const std::string& savedname)
+{
+    const auto found = std::ranges::find(entity.components, savedname,
+                                         [](const auto& component) { return component->GetSavedName(); });
+    return found != entity.components.end() ? *found : nullptr;
+}
+
+std::string MapFile::FindComponentClass(const std::string& savedname)
+{
+    const auto isknown = [](const std::string& name)
+    { return ComponentFactories().contains(name) || ComponentClasses().contains(name); };
+    if (isknown(savedname)) return savedname;
+    const size_t colon = savedname.rfind(':'); // of a further one
+    if (colon == savedname.npos || savedname.find_first_not_of("0123456789", colon + 1) != savedname.npos) return "";
+    const std::string name = savedname.substr(0, colon);
+    return isknown(name) ? name : "";
 }
 
 void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity>& root, Scene& scene)

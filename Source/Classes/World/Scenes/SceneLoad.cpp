@@ -160,7 +160,7 @@ private:
         const DocumentScope scripts;
         for (const auto& component : std::vector(entity.components))
         {
-            const Json& saved = Member(Member(object, "components"), component->name.ToUtf8().c_str());
+            const Json& saved = Member(Member(object, "components"), component->GetSavedName().c_str());
             if (component->name.empty() || saved.is_null()) continue;
             table properties = table::FromJson(saved);
             if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *scene);
