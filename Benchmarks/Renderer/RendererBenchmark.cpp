@@ -166,10 +166,9 @@ void MovedNodesAgainstAPlainLoop(benchmark::State& state)
         for (size_t i = 0; i < nodes.size(); ++i)
         {
             const Mat4& m = nodes[i]->matrix;
-            const Vec3 x(m.i.x, m.i.y, m.i.z), y(m.j.x, m.j.y, m.j.z), z(m.k.x, m.k.y, m.k.z);
             NodeRecord& record = records[i] = {};
-            record.i = x, record.j = y, record.position = Vec3(m.t.x, m.t.y, m.t.z);
-            record.kFactor = z.Length() / x.Cross(y).Length();
+            record.i = Vec3(m.i.x, m.i.y, m.i.z), record.j = Vec3(m.j.x, m.j.y, m.j.z);
+            record.k = Vec3(m.k.x, m.k.y, m.k.z), record.position = Vec3(m.t.x, m.t.y, m.t.z);
         }
         buffer.Write(0, std::as_bytes(std::span(records)));
     };

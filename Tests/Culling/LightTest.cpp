@@ -194,10 +194,11 @@ TEST_F(Lights, AShadowHoldsOnlyCastersInReach)
     EXPECT_EQ(GetIds(*Cull(), *spot), IdsOf(caster));
 }
 
-TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCached)
+TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCachedAndAgainWhenTheyChange)
 {
     const auto camera = AddCamera();
     const auto lamp = AddLamp(At(0, 0, 5));
+    uint64_t casters = 0;
     const auto wall = AddModel(At(1, 0, 5)), door = AddModel(At(1, 0, 5));
     wall->SetStatic(true);
     Adopt(wall, *door);
@@ -205,13 +206,35 @@ TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCached)
     {
         lamp->InvalidateShadow();
         const auto list = Cull();
+        casters = FindView(*list, *lamp)->staticCasters;
         return std::tuple(GetIds(*list, *lamp, 0), GetIds(*list, *lamp, 1), FindView(*list, *lamp)->holdsStaticCasters);
     };
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(wall), false));
     lamp->SetStatic(true);
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(wall), true));
-    lamp->MarkStaticCacheDrawn();
+    lamp->MarkStaticCacheDrawn(casters);
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(), false));
+
+    const auto material = CreateMaterial();
+    material->SetAlphaCutoff(0.5f);
+    const auto fence = AddModel(At(1, 0, 5), CreateMesh(material));
+    fence->SetStatic(true);
+    const std::pair<std::function<void()>, Ids> changes[] = {
+        { [] {}, IdsOf(wall, fence) },
+        { [&] { fence->SetShadows(false); }, IdsOf(wall) },
+        { [&] { fence->SetShadows(true); }, IdsOf(wall, fence) },
+        { [&] { wall->SetRenderLayers(0); }, IdsOf(fence) },
+        { [&] { wall->SetRenderLayers(1); }, IdsOf(wall, fence) },
+        { [&] { material->SetAlphaCutoff(0.2f); }, IdsOf(wall, fence) },
+        { [&] { fence->SetHidden(true); }, IdsOf(wall) },
+    };
+    for (const auto& [change, expected] : changes)
+    {
+        change();
+        EXPECT_EQ(passes(), std::tuple(IdsOf(door), expected, true)) << "change " << &change - &changes[0].first;
+        lamp->MarkStaticCacheDrawn(casters);
+        EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(), false));
+    }
 
     lamp->SetShadows(false); // drops the cache
     lamp->SetShadows(true);

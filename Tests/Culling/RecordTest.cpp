@@ -55,10 +55,10 @@ TEST_F(Records, ANodesRecordGivesBackItsMatrix)
 {
     for (const Vec3& scale : { Vec3(1), Vec3(2, 3, 0.5f), Vec3(-1, 1, 1), Vec3(2, -3, -4), Vec3(1, 1, 0) })
     {
-        const Mat4 matrix = At(Vec3(4, 5, 6), Vec3(10, 50, -70), scale);
-        const Record record(*AddModel(matrix));
-        const Vec3 i = record.Get<Vec3>(0), j = record.Get<Vec3>(16), k = i.Cross(j) * record.Get<float>(32);
-        EXPECT_TRUE(IsNear(Mat4(i, j, k, record.Get<Vec3>(48)) * Vec3(1, 2, 3), matrix * Vec3(1, 2, 3)));
+        const Mat4 slanted = At(Vec3(4, 5, 6), Vec3(10, 50, -70), scale) * At(Vec3(), Vec3(30, 40, 50));
+        const Record record(*AddModel(slanted));
+        const Mat4 stored(record.Get<Vec3>(0), record.Get<Vec3>(16), record.Get<Vec3>(32), record.Get<Vec3>(48));
+        EXPECT_EQ(stored, slanted);
         EXPECT_EQ(record.Get<int>(60), scale * scale == Vec3(1) ? 4 : 0);
     }
 }
@@ -82,7 +82,7 @@ TEST_F(Records, EverySettingReachesTheRecordAndHasItWritten)
         { [](RenderNode& n) { n.SetViewMode(SPRITEVIEW_YROTATION); }, 44, 3 },
         { [&](RenderNode& n) { n.SetSkeleton(skeleton); }, 44, 12 },
         { [&](RenderNode& n) { n.SetTerrainLink(terrain); }, 44, static_cast<uint32_t>(terrain->id) },
-        { [&](RenderNode& n) { n.SetTerrainLink(terrain), n.SetTerrainCell(3, 5); }, 36, 3 | 5 << 16 },
+        { [&](RenderNode& n) { n.SetTerrainLink(terrain), n.SetTerrainCell(3, 5); }, 88, 3 | 5 << 16 },
         { [](RenderNode& n) { n.SetTextureMapping(0.5f, 0, 1, 1); }, 60, 4 | 1024 },
         { [](RenderNode& n) { n.SetTextureMapping(0.5f, 2, 1, 1); }, 80, 0x40003800 },
         { [](RenderNode& n) { n.SetMatrix(Mat4(), Vec4(1), Vec3(2, 0.5f, 0)); }, 72, 0x38004000 },
@@ -117,7 +117,7 @@ TEST_F(Records, AStaticNodeKeepsItsPlaceButNotItsColor)
     model->SetStatic(true);
     model->SetMatrix(At(7, 7, 7), Vec4(0.5f, 2, 0, 1), Vec3(1));
     EXPECT_EQ(Record(*model).Get<Vec3>(48), Vec3(1, 2, 3));
-    EXPECT_EQ(Record(*model).GetHalves(36), Vec4(0.5f, 2, 0, 1));
+    EXPECT_EQ(Record(*model).GetHalves(88), Vec4(0.5f, 2, 0, 1));
 }
 
 TEST_F(Records, NoBadNumberGetsIn)
@@ -138,8 +138,8 @@ TEST_F(Records, NoBadNumberGetsIn)
 
             const Record record(*camera);
             EXPECT_EQ(record.Get<Mat4>(384), good);
-            EXPECT_TRUE(IsFinite(record.GetHalves(36)) && IsFinite(record.GetHalves(72)) &&
-                        IsFinite(record.Get<float>(32)));
+            EXPECT_TRUE(IsFinite(record.GetHalves(88)) && IsFinite(record.GetHalves(72)) &&
+                        IsFinite(record.Get<Vec3>(32)));
             for (size_t offset = 140; offset < 768; offset += 4)
                 EXPECT_TRUE(offset == 236 || IsFinite(record.Get<float>(offset))) << offset;
         }

@@ -85,6 +85,28 @@ TEST(Rotation, FlatMatricesHaveOneToo)
     EXPECT_EQ(dMat4(Mat4(0)).GetQuaternion(), dQuat());
 }
 
+TEST(Rotation, MirroredAndSlantedMatricesHaveOneToo)
+{
+    RandomValues random;
+    for (int n = 0; n < COUNT; ++n)
+    {
+        const Quat rotation = random.Rotation(), local = random.Rotation();
+        const Mat4 mirrored(Vec3(1, 2, 3), rotation, Vec3(-2, 3, 0.5f));
+        ASSERT_LT(Difference(MakeMatrix(mirrored.GetQuaternion()), MakeMatrix(rotation)), 1e-5);
+        ASSERT_LT(Difference(MakeMatrix(dMat4(mirrored).GetQuaternion()), MakeMatrix(dQuat(rotation))), 1e-5);
+        const Mat3 small(mirrored);
+        ASSERT_LT(Difference(MakeMatrix(small.GetQuaternion()), MakeMatrix(rotation)), 1e-5);
+
+        const Mat4 mirror(Vec3(), rotation, Vec3(1, -1, 1));
+        const Quat there = TransformRotation(local, mirror, Mat4());
+        const Mat4 turned = mirror * MakeMatrix(local);
+        ASSERT_LT(Difference(MakeMatrix(there), turned * Mat4(Vec3(), Quat(), Vec3(-1, 1, 1))), 1e-5);
+        ASSERT_LT(Difference(MakeMatrix(TransformRotation(there, Mat4(), mirror)), MakeMatrix(local)), 1e-5);
+        const Quat slanted = (mirrored * MakeMatrix(local)).GetQuaternion();
+        ASSERT_NEAR(slanted.Dot(slanted), 1, 1e-5);
+    }
+}
+
 TEST(Rotation, SlerpTakesTheShorterWayAtAnEvenPace)
 {
     RandomValues random;

@@ -1,10 +1,14 @@
+#include "Brushes/Brush.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
+#include "Entities/Pivot.h"
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Entities/Sprites/Sprite.h"
 #include "Models/Animation/Bone.h"
 #include "Models/Animation/Skeleton.h"
 #include "Tests/Shading/Studio.h"
+
+#include <random>
 
 namespace Corvane::Shading
 {
@@ -38,6 +42,54 @@ TEST_F(Geometry, NormalsSurviveUnevenAndNegativeScales)
         const Vec3 normal = Vec3(1, 0, -1) / scale;
         ASSERT_TRUE(Sees({ { Middle, Reflect(White, 0, 1, normal, -Middle, -Middle) } }));
     }
+}
+
+TEST_F(Geometry, APixelShowsWhatARayHitsBelowParentsOfAnyShape)
+{
+    wall->SetHidden(true);
+    camera->SetPosition(0, 0, -9);
+    std::mt19937 random(41);
+    const auto between = [&](float least, float most)
+    { return std::uniform_real_distribution<float>(least, most)(random); };
+    const Vec3 colors[] = { Red, Green, Blue, Yellow, White, { 0, 1, 1 }, { 1, 0, 1 } };
+    for (int n = 0; n < 20; n++)
+    {
+        std::shared_ptr<Entity> things[] = { CreateBox(world), CreateCone(world), CreateBoxBrush(world),
+                                             CreateSprite(world, 1, 1), CreateSprite(world, 1, 1) };
+        std::static_pointer_cast<Sprite>(things[4])->SetViewMode(SPRITEVIEW_YROTATION);
+        for (int i = 0; i < std::ssize(things); i++) things[i]->SetHidden(i != n % std::ssize(things));
+        auto thing = Keep(things[n % std::ssize(things)], Vec3());
+        thing->SetPickMode(PICK_MESH);
+        thing->SetColor(Opaque(colors[n % std::ssize(colors)]));
+        for (int level = 0; level < 3; level++)
+        {
+            thing->SetRotation(between(0, 360), between(0, 360), between(0, 360));
+            const auto parent = Keep(std::shared_ptr<Entity>(CreatePivot(world)), Vec3());
+            thing->SetParent(parent, false);
+            parent->SetScale(between(0.5f, 1.6f), between(0.5f, 1.6f), n % 3 == 0 ? -1 : 1);
+            thing = parent;
+        }
+        thing->SetPosition(static_cast<float>(n % 5) * 2.2f - 4.4f, static_cast<float>(n / 5) * 2 - 3, 0);
+    }
+
+    std::vector<std::tuple<int, int, Vec3>> hits;
+    const auto pick = [&](int x, int y)
+    { return camera->Pick(framebuffer, static_cast<float>(x), static_cast<float>(y), 0, true).entity; };
+    for (int y = 3; y < 240; y += 5)
+        for (int x = 3; x < 320; x += 5)
+        {
+            const auto hit = pick(x, y);
+            if (pick(x - 2, y - 2) == hit && pick(x + 2, y - 2) == hit && pick(x - 2, y + 2) == hit &&
+                pick(x + 2, y + 2) == hit)
+                hits.emplace_back(x, y, hit ? hit->GetColor().xyz() : Black);
+        }
+    const auto count = [&]
+    {
+        return std::ranges::count_if(hits, [&](const auto& hit)
+                                     { return !IsNear(picture.At(get<0>(hit), get<1>(hit)), get<2>(hit)); });
+    };
+    EXPECT_TRUE(Shows([&](const Picture&) { return count() == 0; })) << count() << " of " << hits.size() << " differ";
+    picture.Save("shading-slanted");
 }
 
 TEST_F(Geometry, ASkinFollowsItsBones)

@@ -5,6 +5,9 @@
 #include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
 #include "Tests/Shading/Studio.h"
+#include "Tests/World/Dancer.h"
+
+#include <random>
 
 namespace Corvane::Shading
 {
@@ -262,6 +265,121 @@ TEST_F(Lights, ASurfaceThatFacesALampFromTheRimOfItsMapHasNoStripes)
     }
 }
 
+TEST_F(Lights, ASlantedLightShinesAlongItsOwnAxisAndShadowsWhatItShinesOn)
+{
+    // The same lights, once below a parent that slants them.
+    wall->SetScale(3);
+    const auto blocker = Keep(CreateBox(world, 0.3f), Vec3(0, 0, 1.4f));
+    const auto parent = Keep(CreateModel(world), Vec3());
+    parent->SetScale(1, 0.5f, 3);
+    const auto make = [&](int kind) -> std::shared_ptr<Light>
+    {
+        if (kind == 1) return CreateDirectionalLight(world);
+        const auto spot = CreateSpotLight(world);
+        spot->SetRange(0.1f, 20);
+        spot->SetConeAngles(25, 20);
+        return spot;
+    };
+    for (int kind = 0; kind < 2; kind++)
+    {
+        const auto slanted = make(kind), upright = make(kind);
+        slanted->SetParent(parent, false);
+        slanted->SetRotation(40, 60, 20);
+        const Vec3 forward = slanted->matrix.k.xyz().Normalize();
+        slanted->SetPosition(blocker->GetPosition() - forward * 2, true);
+        upright->SetPosition(blocker->GetPosition() - forward * 2);
+        upright->AlignToVector(forward, 2);
+        slanted->SetHidden(true);
+        const auto count = [&](bool lit)
+        { return picture.Count([&](const Vec3& color) { return (color.x > 0.1f) == lit; }); };
+        ASSERT_TRUE(Shows([&](const Picture&) { return count(true) > 2000 && count(false) > 50; }));
+        const Picture expected = picture;
+        upright->SetHidden(true);
+        ASSERT_TRUE(Shows([&](const Picture&) { return count(true) == 0; }));
+        slanted->SetHidden(false);
+        EXPECT_TRUE(ShowsAgain(expected, 100)) << kind;
+        picture.Save("shading-slanted-light-" + std::to_string(kind));
+        slanted->SetHidden(true);
+        ASSERT_TRUE(Shows([&](const Picture&) { return count(true) == 0; }));
+    }
+}
+
+TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
+{
+    // A lamp that moves, then one that keeps its static shadows.
+    const auto lamp = Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
+    const auto group = Keep(CreateModel(world), Vec3());
+    const auto blocker = AddSquare(Vec3(-0.5f, 0, 1), 0.5f, CreateMaterial());
+    blocker->SetParent(group);
+    blocker->Staticize();
+    const std::pair<std::function<void()>, bool> steps[] = {
+        { [] {}, true },
+        { [&] { blocker->SetHidden(true); }, false },
+        { [&] { blocker->SetHidden(false); }, true },
+        { [&] { blocker->SetShadows(false); }, false },
+        { [&] { blocker->SetShadows(true); }, true },
+        { [&] { blocker->SetRenderLayers(0); }, false },
+        { [&] { blocker->SetRenderLayers(1); }, true },
+        { [&] { group->SetHidden(true); }, false },
+        { [&] { group->SetHidden(false); }, true },
+        { [&] { blocker->SetViewRange(1); }, false },
+        { [&] { blocker->SetViewRange(1.5f); }, true },
+        { [&] { camera->SetPosition(0, 0, -1); }, false },
+        { [&] { camera->SetPosition(0, 0, 0); }, true },
+    };
+    for (const bool isstatic : { false, true })
+    {
+        if (isstatic) lamp->Staticize();
+        for (const auto& step : steps)
+        {
+            step.first();
+            const auto isright = [&](const Picture&) {
+                return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
+            };
+            ASSERT_TRUE(Shows(isright)) << "step " << &step - steps << (isstatic ? " of a static lamp" : "");
+        }
+    }
+}
+
+TEST_F(Lights, AFigureWhoseShadowAloneIsSeenIsAnimated)
+{
+    const Dancer dancer(world);
+    dancer.model->SetScale(0.3f);
+    dancer.model->SetPosition(0, 0, -1);
+    Keep(CreatePointLight(world, 100), Vec3(0, 0, -3));
+    ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Center() == Black && GetColorAt(TopLeft).x > 0.5f; }));
+    for (int n = 0; n < 20; n++) Capture();
+    dancer.model->Animate(0, 1, 0);
+    EXPECT_TRUE(RunUntil([&] { return dancer.HasMoved(); }));
+}
+
+TEST_F(Lights, LampsWithMapsOfSeveralSizesLeaveNoSpecksOnAnEmptyFloor)
+{
+    wall->SetHidden(true);
+    Keep(CreatePlane(world, 40, 40, 40, 40), Vec3());
+    std::mt19937 random(12);
+    const auto between = [&](float least, float most)
+    { return std::uniform_real_distribution<float>(least, most)(random); };
+    std::vector<std::shared_ptr<Light>> lamps;
+    for (int i = 0; i < 12; i++)
+    {
+        lamps.push_back(CreatePointLight(world, between(4, 10)));
+        Keep(lamps.back(), Vec3(between(-8, 8), between(1, 4), between(-8, 8)))->SetColor(0.4f);
+        lamps.back()->SetShadowmapSize(i % 2 == 0 ? 64 : 128);
+    }
+    for (int view = 0; view < 2; view++)
+    {
+        camera->SetPosition(between(-5, 5), between(1, 6), between(-12, -2));
+        camera->SetRotation(between(15, 55), between(-20, 20), 0);
+        for (const auto& lamp : lamps) lamp->SetShadows(false);
+        for (int n = 0; n < 20; n++) Capture();
+        const Picture plain = picture;
+        for (const auto& lamp : lamps) lamp->SetShadows(true);
+        for (int n = 0; n < 20; n++) Capture();
+        EXPECT_TRUE(ShowsAgain(plain)) << view;
+    }
+}
+
 TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
 {
     Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
@@ -273,6 +391,13 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
         material->SetTessellation(true);
         material->SetDisplacement(0.6f, 0);
     };
+    const auto mask = MakeTexture({ Vec4() });
+    const auto fill = [&](float alpha)
+    {
+        const auto texel = CreatePixmap(1, 1);
+        texel->WritePixel(0, 0, Vec4(1, 1, 1, alpha));
+        mask->SetPixels(texel);
+    };
     const std::pair<std::function<void()>, bool> steps[] = {
         { [] {}, true },
         { [&] { material->SetShadow(false); }, false },
@@ -281,7 +406,9 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
         { [&] { material->SetTransparent(false), material->SetAlphaMask(true); }, true },
         { [&] { material->SetColor(1, 1, 1, 0.1f); }, false },
         { [&] { material->SetAlphaCutoff(0.05f); }, true },
-        { [&] { material->SetTexture(MakeTexture({ Vec4() })); }, false },
+        { [&] { material->SetTexture(mask); }, false },
+        { [&] { fill(1); }, true },
+        { [&] { fill(0); }, false },
         { [&] { material->SetAlphaMask(false), lift(); }, true },
         { [&] { camera->SetTessellation(1); }, false },
         { [&] { material->SetDisplacement(0, 0); }, true },

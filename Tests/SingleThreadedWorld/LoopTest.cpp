@@ -23,11 +23,15 @@ TEST_F(Stage, OneThreadDrawsAndUpdateAloneAnimates)
     EXPECT_TRUE(dancer.HasMoved());
 }
 
-TEST_F(Stage, ShadowQualityReachesTheLightsThatAreThere)
+TEST_F(Stage, OneShadowQualityGivesOldAndNewLightsOneSize)
 {
-    const auto light = CreatePointLight(world);
-    light->SetShadowmapSize(256);
-    world->SetShadowQuality(0.5f);
-    Frame();
-    EXPECT_EQ(light->GetRenderLight()->shadowMapSize, 128);
+    const auto old = CreatePointLight(world);
+    for (const auto& [quality, size] : { std::pair(0.25f, 256), std::pair(2.0f, 2048), std::pair(1.0f, 1024) })
+    {
+        world->SetShadowQuality(quality);
+        const auto made = CreatePointLight(world);
+        Frame();
+        EXPECT_EQ(old->GetRenderLight()->shadowMapSize, size);
+        EXPECT_EQ(made->GetRenderLight()->shadowMapSize, size);
+    }
 }

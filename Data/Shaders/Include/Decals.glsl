@@ -12,14 +12,14 @@ void ApplyDecal(inout Surface surface, Place place, uint decal, vec3 dx, vec3 dy
     mat3 axes = GetNodeAxes(decal);
     axes[0] *= LIGHT(decal).shape.x;
     axes[1] *= LIGHT(decal).shape.y;
-    vec3 local = ToNodeSpace(axes, place.position - NODE(decal).position);
+    mat3 toBox = inverse(axes);
+    vec3 local = toBox * (place.position - NODE(decal).position);
     float facing = smoothstep(0.05, 0.35, -dot(place.normal, normalize(axes[2])));
     if (!all(lessThanEqual(abs(local), vec3(0.5))) || facing == 0.0) return;
 
     const vec2 upright = vec2(1.0, -1.0);
     vec2 uv = MapTexCoords(decal, local.xy * upright + 0.5);
-    Lookup lookup = Lookup(uv, ToNodeSpace(axes, dx).xy * upright, ToNodeSpace(axes, dy).xy * upright, true,
-                           FEATURE_MATERIAL);
+    Lookup lookup = Lookup(uv, (toBox * dx).xy * upright, (toBox * dy).xy * upright, true, FEATURE_MATERIAL);
     place.tangent = normalize(axes[0] - place.normal * dot(place.normal, axes[0]));
     place.bitangent = normalize(place.normal * dot(place.normal, axes[1]) - axes[1]);
 

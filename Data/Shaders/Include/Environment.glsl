@@ -25,10 +25,11 @@ vec3 ReadProbeMap(uvec2 map, vec3 direction, float level)
 }
 
 // 0 outside a probe's box, growing to 1 over each face's fade distance.
-float GetProbeCover(uint probe, mat3 axes, vec3 local)
+float GetProbeCover(uint probe, mat3 toBox, vec3 local)
 {
     const float slack = 0.002; // a room's walls lie right on the box
-    vec3 size = vec3(length(axes[0]), length(axes[1]), length(axes[2]));
+    mat3 steps = transpose(toBox);
+    vec3 size = 1.0 / vec3(length(steps[0]), length(steps[1]), length(steps[2])); // from face to face
     vec3 positive = ((0.5 - local) * size + slack) / max(PROBE(probe).fadePositive, 1e-6);
     vec3 negative = ((0.5 + local) * size + slack) / max(PROBE(probe).fadeNegative, 1e-6);
     vec3 cover = clamp(min(positive, negative), 0.0, 1.0);
@@ -37,16 +38,16 @@ float GetProbeCover(uint probe, mat3 axes, vec3 local)
 
 void ApplyProbe(inout Surroundings light, uint probe, vec3 position, vec3 normal, vec3 mirrored, float roughness)
 {
-    mat3 axes = GetNodeAxes(probe);
-    vec3 offset = position - NODE(probe).position, local = ToNodeSpace(axes, offset);
-    float cover = GetProbeCover(probe, axes, local);
+    mat3 toBox = inverse(GetNodeAxes(probe));
+    vec3 offset = position - NODE(probe).position, local = toBox * offset;
+    float cover = GetProbeCover(probe, toBox, local);
     if (!(cover > 0.0)) return;
 
     uvec2 diffuse = PROBE(probe).diffuseMap, specular = PROBE(probe).specularMap;
     if (HasCube(diffuse)) light.diffuse = mix(light.diffuse, ReadProbeMap(diffuse, normal, 0.0), cover);
     if (HasCube(specular))
     {
-        vec3 along = ToNodeSpace(axes, mirrored);
+        vec3 along = toBox * mirrored;
         vec3 toWalls = (0.5 - local * sign(along)) / max(abs(along), 1e-8);
         vec3 wall = offset + mirrored * min(toWalls.x, min(toWalls.y, toWalls.z));
         float level = roughness * float(CountCubeLevels(specular) - 1);

@@ -67,7 +67,7 @@ vec3 Receive(vec3 light)
 
 vec3 ShadeSun(Shading shading, uint sun)
 {
-    vec3 toLight = -normalize(GetNodeAxes(sun)[2]);
+    vec3 toLight = -normalize(NODE(sun).k);
     vec3 light = Scatter(shading, toLight) * GetNodeColor(sun).rgb;
     if (light == vec3(0.0)) return light;
     return Receive(light * GetSunShadow(sun, shading.position, GetLitSide(shading, toLight), toLight));
@@ -89,12 +89,11 @@ float GetLampStrength(uint lamp, int kind, vec3 position, out vec3 toLight)
     if (kind == LIGHT_POINT) return strength;
 
     vec2 shape = LIGHT(lamp).shape;
-    mat3 axes = GetNodeAxes(lamp);
-    vec3 forward = normalize(axes[2]);
+    vec3 forward = normalize(NODE(lamp).k);
     if (kind == LIGHT_SPOT) return strength * smoothstep(shape.x, max(shape.y, shape.x + 1e-6), -dot(toLight, forward));
 
     toLight = -forward;
-    vec3 local = ToNodeSpace(axes, offset);
+    vec3 local = inverse(GetNodeAxes(lamp)) * offset;
     bool inside = all(lessThanEqual(abs(local.xy), shape * 0.5)) && local.z >= range.x && local.z <= range.y;
     return float(inside && kind == LIGHT_BOX);
 }

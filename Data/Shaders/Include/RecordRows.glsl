@@ -25,9 +25,9 @@ WorldRecord FetchWorld()
 NodeRecord FetchNode(uint row)
 {
     uvec4 i = ROW(row), j = ROW(row + 1u), k = ROW(row + 2u), t = ROW(row + 3u);
-    return NodeRecord(uintBitsToFloat(i.xyz), i.w, uintBitsToFloat(j.xyz), j.w, uintBitsToFloat(k.x), k.y, k.z,
-                      int(k.w), uintBitsToFloat(t.xyz), t.w, vec2(0.0), ROW(row + 4u).zw, ROW(row + 5u).xy,
-                      uvec2[](uvec2(0u), uvec2(0u), uvec2(0u)), ROW(row + 7u).xy, uvec2(0u));
+    return NodeRecord(uintBitsToFloat(i.xyz), i.w, uintBitsToFloat(j.xyz), j.w, uintBitsToFloat(k.xyz), int(k.w),
+                      uintBitsToFloat(t.xyz), t.w, vec2(0.0), ROW(row + 4u).zw, ROW(row + 5u).xy, ROW(row + 5u).zw,
+                      uvec2[](uvec2(0u), uvec2(0u)), ROW(row + 7u).xy, uvec2(0u));
 }
 
 CameraRecord FetchCamera(uint row)

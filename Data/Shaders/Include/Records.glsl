@@ -24,15 +24,15 @@ struct NodeRecord
     uint renderLayers;
     vec3 j;
     uint decalLayers;
-    float depthScale;         // the third axis is cross(i, j) times this
-    uint redGreen, blueAlpha; // half floats
-    int index;                // of its skeleton or terrain, or its view mode as a sprite; else -1
+    vec3 k;
+    int index; // of its skeleton or terrain, or its view mode as a sprite; else -1
     vec3 position;
     uint flags;
     vec2 unused0;
     uvec2 emission;       // half floats, under NODE_EXTENDED
     uvec2 textureMapping; // offset and scale, likewise
-    uvec2 unused1[3];
+    uvec2 color;          // half floats
+    uvec2 unused1[2];
     uvec2 clipRegion; // two corners of 16-bit pixels; all 0: none
     uvec2 unused2;
 };
@@ -152,13 +152,12 @@ vec4 UnpackHalves(uvec2 words)
 
 mat3 GetNodeAxes(uint id)
 {
-    vec3 i = NODE(id).i, j = NODE(id).j;
-    return mat3(i, j, cross(i, j) * NODE(id).depthScale);
+    return mat3(NODE(id).i, NODE(id).j, NODE(id).k);
 }
 
 vec4 GetNodeColor(uint id)
 {
-    return UnpackHalves(uvec2(NODE(id).redGreen, NODE(id).blueAlpha));
+    return UnpackHalves(NODE(id).color);
 }
 
 vec3 GetNodeEmission(uint id)
@@ -172,10 +171,11 @@ vec2 MapTexCoords(uint id, vec2 uv)
     return (NODE(id).flags & NODE_EXTENDED) != 0u ? uv * mapping.zw + mapping.xy : uv;
 }
 
-// A direction of the world in a node's own space. Its axes must stand at right angles.
-vec3 ToNodeSpace(mat3 axes, vec3 direction)
+// The normal of a surface that is scaled or slanted by these axes. It stays on the surface's side when they mirror.
+vec3 TransformNormal(mat3 axes, vec3 normal)
 {
-    return direction * axes / vec3(dot(axes[0], axes[0]), dot(axes[1], axes[1]), dot(axes[2], axes[2]));
+    mat3 cofactors = mat3(cross(axes[1], axes[2]), cross(axes[2], axes[0]), cross(axes[0], axes[1]));
+    return normalize(cofactors * normal) * (dot(cofactors[2], axes[2]) < 0.0 ? -1.0 : 1.0);
 }
 
 // The engine's quaternions are the conjugates of the usual ones.

@@ -187,7 +187,8 @@ ivec2 GetTextureSize(uvec2 handle)
 
 // llvmpipe runs every case of a switch, but takes any index on which the pixels that it shades together agree. So there
 // the statement runs once for each unit that they have between them; a test at the loop's head would make it run
-// once more.
+// once more. Pixels beside the triangle are in the loop but never first: it would not end until the driver's limit for
+// all loops is used up.
 #define WITH_EACH_UNIT(UNIT, STATEMENT)                                                                                \
     {                                                                                                                  \
         uint own = UNIT, unit;                                                                                         \
@@ -195,10 +196,10 @@ ivec2 GetTextureSize(uvec2 handle)
         {                                                                                                              \
             unit = readFirstInvocationARB(own);                                                                        \
             if (unit == own) STATEMENT;                                                                                \
-        } while (unit != own);                                                                                         \
+        } while (unit != own && !gl_HelperInvocation);                                                                 \
     }
 
-#if SOFTWARE_RENDERER
+#if SOFTWARE_RENDERER && !defined(CONSTANT_UNITS)
 #define WITH_CUBE_UNIT(STATEMENT) WITH_EACH_UNIT(GetOtherUnit(handle), STATEMENT)
 #else
 #define WITH_CUBE_UNIT(STATEMENT) switch (GetOtherUnit(handle)) { UNIT_CASES_3(STATEMENT) }

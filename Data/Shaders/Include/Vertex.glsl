@@ -31,12 +31,10 @@ Corner ReadCorner()
     return Corner(VertexPosition, Rotate(frame, vec3(0.0, 0.0, 1.0)), vec4(tangent, frame.w < 0.0 ? -1.0 : 1.0));
 }
 
-// Normals go through the cofactors, which keep them upright on a surface that is scaled unevenly.
 Corner TransformCorner(Corner corner, mat3 axes, vec3 origin)
 {
-    mat3 cofactors = mat3(cross(axes[1], axes[2]), cross(axes[2], axes[0]), cross(axes[0], axes[1]));
-    float handedness = dot(cofactors[2], axes[2]) < 0.0 ? -1.0 : 1.0;
-    return Corner(axes * corner.position + origin, normalize(cofactors * corner.normal) * handedness,
+    float handedness = determinant(axes) < 0.0 ? -1.0 : 1.0;
+    return Corner(axes * corner.position + origin, TransformNormal(axes, corner.normal),
                   vec4(normalize(axes * corner.tangent.xyz), corner.tangent.w * handedness));
 }
 

@@ -37,7 +37,7 @@ vec3 GetCameraPosition()
 
 vec3 GetCameraForward()
 {
-    return normalize(GetNodeAxes(CameraID)[2]);
+    return normalize(NODE(CameraID).k);
 }
 
 // Unit length.
@@ -46,9 +46,11 @@ vec3 GetDirectionToCamera(vec3 position)
     return IsOrthographic() ? -GetCameraForward() : normalize(GetCameraPosition() - position);
 }
 
+// Across the picture, against which a slanted camera looks askew.
 float GetViewDepth(vec3 position)
 {
-    return dot(position - GetCameraPosition(), GetCameraForward());
+    vec3 forward = GetCameraForward(), normal = cross(NODE(CameraID).i, NODE(CameraID).j);
+    return dot(position - GetCameraPosition(), normal) / dot(forward, normal);
 }
 
 // What a value of the depth buffer, 0 to 1, stands for.

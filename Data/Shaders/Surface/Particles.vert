@@ -13,7 +13,7 @@ void main()
     vec4 motion = UnpackHalves(ROW(row + 3u).xy); // the velocity, then the rotation
 
     vec3 toCamera = GetDirectionToCamera(center);
-    vec3 up = normalize(NODE(CameraID).j), right = cross(up, GetCameraForward()); // also for a mirrored camera
+    vec3 forward = GetCameraForward(), right = normalize(cross(NODE(CameraID).j, forward)), up = cross(forward, right);
     float angle = radians(motion.w);
     vec3 x = right * cos(angle) + up * sin(angle), y = up * cos(angle) - right * sin(angle);
     vec3 across = cross(toCamera, motion.xyz);

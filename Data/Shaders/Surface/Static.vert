@@ -21,7 +21,7 @@ mat3 TurnSprite(mat3 axes, vec3 position, int mode)
     vec3 up = normalize(NODE(CameraID).j), away = -GetDirectionToCamera(position);
 
     if (mode == VIEW_BILLBOARD)
-        y = up, z = GetCameraForward();
+        z = GetCameraForward(), y = Flatten(up, z, y);
     else if (mode == VIEW_ABOUT_X)
         z = Flatten(away, x, z), y = cross(z, x);
     else if (mode == VIEW_ABOUT_Y)

@@ -28,7 +28,7 @@ Surface ReadGround(TerrainFrame frame, vec3 normal)
     } while (HasCoat(paint));
 
     if (!USES(FEATURE_FINISH)) DropFinish(surface);
-    surface.normal = normalize(frame.rotation * surface.normal);
+    surface.normal = TransformNormal(frame.rotation, surface.normal);
     if (USES(FEATURE_FINISH)) surface.emission *= GetNodeEmission(In.terrain);
     return surface;
 }
@@ -38,7 +38,8 @@ void main()
     TerrainFrame frame = GetTerrainFrame(In.terrain);
     vec3 normal = GetFrameNormal(In.grid.xz, frame);
     Surface surface = ReadGround(frame, normal);
-    Place place = Place(In.position, frame.rotation * normal, frame.rotation[0], -frame.rotation[2], In.grid.xz);
+    Place place = Place(In.position, TransformNormal(frame.rotation, normal), frame.rotation[0], -frame.rotation[2],
+                        In.grid.xz);
     vec3 light = Shade(surface, place, In.terrain);
     if (IsHole(In.grid.xz)) discard; // only now: the neighbours need this pixel for their gradients
     WriteSurface(surface, place, In.terrain, light);

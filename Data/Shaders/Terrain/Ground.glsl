@@ -18,7 +18,7 @@ vec3 GridToWorld(vec3 grid, uint terrain)
     return GetNodeAxes(terrain) * local + NODE(terrain).position;
 }
 
-// A terrain's axes, taken apart.
+// A terrain's axes, taken apart. They stand at right angles unless it is slanted.
 struct TerrainFrame
 {
     mat3 rotation;

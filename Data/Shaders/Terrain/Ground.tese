@@ -30,7 +30,7 @@ vec3 GetDisplacement(vec3 grid, uint terrain)
         if (HasRenderFlag(RENDER_SHADOW)) height = float(displacement.x < 0.0);
         sum += (height * displacement.x + displacement.y) * coat.share;
     } while (HasCoat(paint));
-    return frame.rotation * normal * sum;
+    return TransformNormal(frame.rotation, normal) * sum;
 }
 
 void main()

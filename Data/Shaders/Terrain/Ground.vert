@@ -11,7 +11,7 @@ out Ground { GROUND_MEMBERS } Out;
 
 void main()
 {
-    uint node = GetInstanceNode(), tile = NODE(node).redGreen, terrain = uint(NODE(node).index);
+    uint node = GetInstanceNode(), tile = NODE(node).color.x, terrain = uint(NODE(node).index);
     vec2 point = vec2(tile & 0xFFFFu, tile >> 16) * TILE_SIZE + VertexPosition.xz;
     vec3 grid = vec3(point.x, GetPointHeight(ivec2(point)), point.y), position = GridToWorld(grid, terrain);
 

@@ -19,7 +19,7 @@ struct Decomposition
         Vec3 signs = GetSigns(knownscale);
         if (matrix.Determinant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
         const Mat4 unmirrored(matrix.i.xyz() * signs.x, matrix.j.xyz() * signs.y, matrix.k.xyz() * signs.z, Vec3());
-        rotation = unmirrored.GetQuaternion().Normalize(); // skew spoils its length
+        rotation = unmirrored.GetQuaternion();
         scale = matrix.GetScale() * signs;
     }
 

@@ -213,7 +213,9 @@ void Entity::SetReflection(bool enable)
 
 void Entity::SetViewRange(float range)
 {
-    if (Change(viewrange, range)) Post(rendernode, &RenderNode::SetViewRange, range);
+    if (!Change(viewrange, range)) return;
+    Post(rendernode, &RenderNode::SetViewRange, range);
+    QueueShadowUpdate();
 }
 
 // Counts
@@ -277,10 +279,10 @@ void Entity::RemoveFromOctree()
     if (octreenode) octreenode->RemoveEntity(*this);
 }
 
-/// The root's box covers all of a hierarchy, so the root stands in for it, even one that is static itself.
+/// The root's box covers all of a hierarchy, so the root stands in for it.
 void Entity::QueueShadowUpdate()
 {
-    if (!castshadows || isstatic || renderablecount <= 0) return;
+    if (!castshadows || renderablecount <= 0) return;
     Entity* root = this;
     while (root->parent && root->parent->castshadows) root = root->parent;
     if (root->parent || root->shadowupdatequeued) return; // nothing casts below an entity that does not

@@ -20,7 +20,7 @@ Mat3 Mat3::Inverse() const
 
 Quat Mat3::GetQuaternion() const
 {
-    return Rotation::FromRows<Quat>(i.Normalize(), j.Normalize(), k.Normalize());
+    return Rotation::FromScaledRows<Quat>(i, j, k);
 }
 
 void Mat3::AlignToVector(const Vec3& direction, int axis)

@@ -42,7 +42,8 @@ Q FromRows(const V& i, const V& j, const V& k)
     return Q(-(k.x + i.z) * f, -(k.y + j.z) * f, -s, (i.y - j.x) * f);
 }
 
-/// The rotation of rows with any scale. One row of length 0 follows from the others; with two there is no rotation.
+/// The rotation of rows that may be scaled, slanted or mirrored, which x is taken for. One row of length 0 follows from
+/// the others; with two there is no rotation.
 template<class Q, class V>
 Q FromScaledRows(V i, V j, V k)
 {
@@ -55,7 +56,8 @@ Q FromScaledRows(V i, V j, V k)
     if (i == none) i = j.Cross(k);
     if (j == none) j = k.Cross(i);
     if (k == none) k = i.Cross(j);
-    return FromRows<Q>(i, j, k);
+    if (i.Dot(j.Cross(k)) < 0) i = -i;
+    return FromRows<Q>(i, j, k).Normalize(); // slanted rows spoil its length
 }
 
 /// A basis whose given axis points along the direction. A helper axis gives the other two; the second one takes over

@@ -198,7 +198,7 @@ public:
     std::shared_ptr<Object> extra;
     std::shared_ptr<MeshCollider> collider; // made by the first pick
     std::shared_ptr<Render::RenderMesh> rendermesh;
-    Core::WeakSet<Entity> users; // the models that draw it
+    Core::WeakSet<Entity> users; // the models and sprites that draw it
     bool submitted = false;      // ever
 
 private:

@@ -61,6 +61,7 @@ void Model::Animate(int index, float speed, int blendtime, int mode, int startfr
     if (!skeleton || !own) return;
     if (const auto request = skeleton->MakeRequest(*own, index, speed, blendtime, mode, startframe, layer))
         skeleton->Send(own, [request](AnimSkeleton& side) { side.Animate(*request); });
+    QueueShadowUpdate(); // only what a picture or a shadow shows is animated
 }
 
 bool Model::Animate(const WString& name, float speed, int blendtime, int mode, int startframe, int layer)

@@ -68,8 +68,7 @@ struct NodeRecord
     uint32_t renderLayers = 0;
     Vec3 j;
     uint32_t decalLayers = 0;
-    float kFactor = 0;  // the third axis is cross(i, j) times this
-    Half4 color = {};   // under NODEFLAG_TERRAIN the first two are the cell, as integers
+    Vec3 k;
     int32_t index = -1; // a skeleton's, unless a flag says otherwise
     Vec3 position;
     uint32_t flags = 0;
@@ -79,15 +78,16 @@ struct NodeRecord
     Half4 emission = {};
     Half4 textureMapping = {}; // offset, scale
 
-    uint32_t unused0[6] = {};
+    Half4 color = {}; // under NODEFLAG_TERRAIN the first two are the cell, as integers
+    uint32_t unused0[4] = {};
     std::array<uint16_t, 4> clipRegion = {}; // left, top, right, bottom; all 0 for none
     uint32_t unused1[2] = {};
 };
 
 static_assert(sizeof(NodeRecord) == 2 * NodeSlotSize && std::is_trivially_copyable_v<NodeRecord>);
 static_assert(offsetof(NodeRecord, renderLayers) == 12 && offsetof(NodeRecord, j) == 16);
-static_assert(offsetof(NodeRecord, decalLayers) == 28 && offsetof(NodeRecord, kFactor) == 32);
-static_assert(offsetof(NodeRecord, color) == 36 && offsetof(NodeRecord, index) == 44);
+static_assert(offsetof(NodeRecord, decalLayers) == 28 && offsetof(NodeRecord, k) == 32);
+static_assert(offsetof(NodeRecord, color) == 88 && offsetof(NodeRecord, index) == 44);
 static_assert(offsetof(NodeRecord, position) == 48 && offsetof(NodeRecord, flags) == 60);
 static_assert(offsetof(NodeRecord, preciseColor) == 64 && offsetof(NodeRecord, emission) == 72);
 static_assert(offsetof(NodeRecord, textureMapping) == 80 && offsetof(NodeRecord, clipRegion) == 112);

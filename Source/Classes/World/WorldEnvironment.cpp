@@ -6,7 +6,6 @@
 #include "Math/Math.h"
 #include "Physics/Simulation/PhysicsThreadManager.h"
 #include "Physics/Simulation/PhysicsWorld.h"
-#include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 
 #include <utility>
@@ -63,8 +62,7 @@ void World::SetShadowQuality(float quality)
     if (std::exchange(shadowquality, quality) == quality) return;
     for (const auto& light : lights.Lock())
     {
-        const float size = std::clamp<float>(light->GetShadowmapSize() * quality, 1, Light::MaxShadowmapSize);
-        Post(light->GetRenderLight(), &Render::RenderLight::SetShadowmapSize, static_cast<int>(std::lround(size)));
+        light->SendShadowmapSize();
         light->InvalidateShadows();
     }
     Post(renderworld, &RenderWorld::SetShadowQuality, quality);

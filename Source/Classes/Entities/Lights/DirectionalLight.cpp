@@ -5,6 +5,8 @@
 #include "Files/System.h"
 #include "Graphics/Materials/TextureBuffer.h"
 #include "Math/Math.h"
+#include "Math/Quat.h"
+#include "Rendering/Culling/LightShape.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 
 namespace Corvane
@@ -107,7 +109,7 @@ std::shared_ptr<DirectionalLight> DirectionalLight::GetCameraLight(const std::sh
 /// Moves a point across the light to the nearest corner of a grid.
 static Vec3 Snap(const Vec3& point, const Mat4& light, float step)
 {
-    Mat4 axes = light.Normalize();
+    Mat4 axes = Culling::GetAim(light);
     axes.t = Vec4(0, 0, 0, 1);
     const Vec3 local = axes.Inverse() * point;
     return axes * Vec3(std::round(local.x / step) * step, std::round(local.y / step) * step, local.z);
@@ -138,7 +140,7 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
 
         box->InvalidateShadows();
         box->SetPosition(centre, true);
-        box->SetRotation(GetQuaternion(true));
+        box->SetRotation(Culling::GetAim(matrix).GetQuaternion());
         box->SetArea(diameter, diameter);
         box->Sync();
     }
@@ -156,7 +158,7 @@ std::vector<std::shared_ptr<Light>> DirectionalLight::GetLinkedLights() const
 void DirectionalLight::SyncLinkedLights()
 {
     for (const auto& [camera, light] : cameralights) light->SetMatrix(matrix);
-    for (const auto& box : cascades) box->SetRotation(GetQuaternion(true));
+    for (const auto& box : cascades) box->SetRotation(Culling::GetAim(matrix).GetQuaternion());
 }
 
 void DirectionalLight::SetShadowCascadeDistance(float distance)

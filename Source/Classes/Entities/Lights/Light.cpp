@@ -50,10 +50,8 @@ std::shared_ptr<Light> Light::Create(const std::shared_ptr<World>& world, LightT
     light->SetRenderLayers(~0u);
     if (world) world->lights.Add(light);
     if (type == LIGHT_BOX) light->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
-    if (type == LIGHT_DIRECTIONAL)
-        light->SendShadowmapSize();
-    else
-        light->SendRange();
+    light->SendShadowmapSize();
+    if (type != LIGHT_DIRECTIONAL) light->SendRange();
     light->VolumeChanged();
     return light;
 }
@@ -208,12 +206,12 @@ void Light::SetShadowmapSize(int size)
     InvalidateShadows();
 }
 
-/// Each whole step of the world's quality doubles it.
+/// A quality of 1 doubles it.
 void Light::SendShadowmapSize()
 {
     const auto world = GetWorld();
     if (!world) return;
-    const float texels = std::exp2(std::trunc(world->GetShadowQuality())) * static_cast<float>(shadowmapsize);
+    const float texels = 2 * world->GetShadowQuality() * static_cast<float>(shadowmapsize);
     Post(GetRenderLight(), &RenderLight::SetShadowmapSize,
          Round(std::fmin(std::fmax(texels, 1.0f), 1.0f * MaxShadowmapSize)));
 }

@@ -36,6 +36,7 @@ public:
     CameraProjectionMode GetProjectionMode() const { return projectionmode; }
 
     void SetShadowmapSize(int size); ///< a power of two; anything else is ignored
+    void SendShadowmapSize();        ///< the world's shadow quality has changed
     int GetShadowmapSize() const { return shadowmapsize; }
     void SetShadowParameters(float a, float b);
     Vec2 GetShadowParameters() const { return descriptor.shadowParameters; }
@@ -98,7 +99,6 @@ private:
 
     static std::shared_ptr<Light> Create(const std::shared_ptr<World>& world, LightType type);
     void SendRange();
-    void SendShadowmapSize();
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world);
 
     CameraProjectionMode projectionmode = PROJECTION_PERSPECTIVE;

@@ -1,6 +1,7 @@
 #include "Entities/Lights/SpotLight.h"
 
 #include "Math/Math.h"
+#include "Rendering/Culling/LightShape.h"
 
 #include <numbers>
 
@@ -34,7 +35,7 @@ float SpotLight::GetSlope() const
 bool SpotLight::IntersectsPoint(const Vec3& position, float radius) const
 {
     if (radius != 0) return true;
-    const Vec3 point = matrix.Inverse() * position;
+    const Vec3 point = Culling::GetAim(matrix).Inverse() * position;
     return point.z >= 0 && point.z <= GetRange().y && std::hypot(point.x, point.y) <= GetSlope() * point.z;
 }
 
@@ -48,7 +49,7 @@ Aabb SpotLight::ComputeLocalBounds() const
 std::optional<Aabb> SpotLight::ComputeGlobalBounds() const
 {
     const Vec3 &low = localbounds.min, &high = localbounds.max;
-    const Mat4 place = matrix.Normalize();
+    const Mat4 place = Culling::GetAim(matrix);
     Aabb box(GetPosition(true), GetPosition(true));
     for (const float x : { low.x, high.x })
         for (const float y : { low.y, high.y }) box.Merge(place * Vec3(x, y, high.z));

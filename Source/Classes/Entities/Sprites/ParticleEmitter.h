@@ -112,7 +112,6 @@ public:
 
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
     std::shared_ptr<Material> GetMaterial() const override;
-    void QueueShadowUpdate() override {}
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     bool Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
               std::shared_ptr<Object> extra) override;
@@ -161,6 +160,7 @@ private:
     bool looping = true;
     bool playing = true;
     bool stepped = false; // since the records were last sent
+    bool visible = false; // there are particles
     std::shared_ptr<Object> emissionsource;
     std::shared_ptr<Mesh> mesh; // a quad for each particle; holds the material
     std::vector<Particle> particles;

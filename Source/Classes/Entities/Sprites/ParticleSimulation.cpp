@@ -58,7 +58,9 @@ static float GetReach(const Particle& particle)
 void ParticleEmitter::Update(float seconds)
 {
     Emit(seconds);
-    if (Simulate(seconds))
+    const bool before = std::exchange(visible, Simulate(seconds));
+    if (before || visible) QueueShadowUpdate();
+    if (visible)
     {
         UpdateBounds(BOUNDS_GLOBAL);
         UpdateOctree();

@@ -123,8 +123,13 @@ void Sprite::Shape::RecordPositions()
 
 void Sprite::SetShape(const std::shared_ptr<Shape>& shape)
 {
-    if (const auto old = std::exchange(this->shape, shape)) old->sprites.Erase(this);
+    if (const auto old = std::exchange(this->shape, shape))
+    {
+        old->sprites.Erase(this);
+        old->mesh->users.Erase(this);
+    }
     shape->sprites.Insert(std::static_pointer_cast<Sprite>(Self()));
+    shape->mesh->users.Insert(GetSelf());
     const auto mirror = std::static_pointer_cast<RenderModel>(rendernode);
     Post(mirror, &RenderModel::ClearMeshes);
     Post(mirror, &RenderModel::AddMesh, shape->mesh->rendermesh, 0);

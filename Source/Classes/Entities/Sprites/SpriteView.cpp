@@ -37,8 +37,8 @@ Mat4 SpriteView::Turn(const Mat4& matrix, SpriteViewMode mode)
     switch (mode)
     {
     case SPRITEVIEW_BILLBOARD:
-        y = up;
         z = forward;
+        y = Flatten(up, z, y);
         break;
     case SPRITEVIEW_XROTATION:
         z = Flatten(away, x, z);

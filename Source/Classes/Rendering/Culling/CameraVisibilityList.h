@@ -58,6 +58,8 @@ public:
     bool showsColliders = false;
     bool refractionNeeded = false;   // the camera refracts, and something blended is in view
     bool holdsStaticCasters = false; // of a static light: pass 1 is complete, so its cache can be drawn from it
+    uint64_t staticCasters = 0;      // another number when one comes, goes or changes
+    bool restless = false;           // a caster's shadow changes without a word
 
     /// Word 0: where the directional lights stand. Then for each cell of the grid where its lights stand, or
     /// 0xFFFFFFFF. Each list is a count and as many node ids. Empty for a camera without lighting and for a light.

@@ -5,9 +5,9 @@
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/LightShape.h"
-#include "Rendering/Culling/View.h"
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace Corvane::Culling
@@ -78,7 +78,7 @@ const Volume* CullingLight::GetVolume()
 
 void CullingLight::Collect(View& view, bool testfrustum)
 {
-    if (IsBeyondViewRange(view.camera)) return;
+    if (view.IsTooFar(*this)) return;
     if (Reaches(view))
     {
         descriptor.index = static_cast<int32_t>(id);
@@ -112,7 +112,9 @@ void CullingLight::AddTo(CameraVisibilityList& list) const
 
 void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
 {
-    if (!castShadows || !shadowRequested || !HasShadowMap(descriptor.type)) return;
+    if (!castShadows || !HasShadowMap(descriptor.type)) return;
+    const bool nearest = descriptor.isCascade && descriptor.cascadeIndex == 0; // whose shadow is drawn in every frame
+    if (!shadowRequested && !nearest && !HaveRangesChanged(scene)) return;
     if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
     shadowRequested = shadowRequestFrame == GetFrame();
     CullCasters(scene, list);
@@ -123,12 +125,32 @@ void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list)
     const auto frustum = GetShadowFrustum(descriptor, matrix);
     if (!frustum) return;
     frusta.assign(1, *frustum);
+    if (ListCasters(scene, list).staticCasters == cachedCasters || !cachedCasters) return;
+    ForgetStaticShadows();
+    list.cameras.pop_back();
+    ListCasters(scene, list);
+}
 
+CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, VisibilityList& list)
+{
     CameraVisibilityList& casters = AddView(list);
-    casters.holdsStaticCasters = isStatic && !staticShadowsDrawn;
+    casters.holdsStaticCasters = isStatic && !cachedCasters;
     View view(scene, *this, frusta, casters);
     if (scene.octree) scene.octree->Traverse(view);
     casters.Finish();
+    rangedCasters = std::move(view.ranged);
+    shadowRequested |= casters.restless;
+    return casters;
+}
+
+bool CullingLight::HaveRangesChanged(const CullingWorld& scene) const
+{
+    return std::ranges::any_of(rangedCasters,
+                               [&scene](const RangedCaster& caster)
+                               {
+                                   const auto node = std::static_pointer_cast<CullingNode>(caster.node.lock());
+                                   return node && scene.IsBeyondViewRanges(*node) != caster.tooFar;
+                               });
 }
 
 void CullingLight::Register(CellRegistrations& registrations)
@@ -152,7 +174,7 @@ Mat4 CullingLight::GetBoundsMatrix() const
     if (descriptor.type == LIGHT_POINT || descriptor.type == LIGHT_PROBE)
         return { Vec3(2 * far, 0, 0), Vec3(0, 2 * far, 0), Vec3(0, 0, 2 * far), GetPosition() };
     if (descriptor.type != LIGHT_SPOT) return matrix;
-    const Mat4 unit = matrix.Normalize();
+    const Mat4 unit = GetAim(matrix);
     const float width = 2 * far * GetShadowSlope(descriptor);
     return { unit.i * width, unit.j * width, unit.k * far, unit.t };
 }

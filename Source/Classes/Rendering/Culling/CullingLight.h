@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Rendering/Culling/CullingCamera.h"
+#include "Rendering/Culling/View.h"
 #include "Rendering/LightDescriptor.h"
 
 namespace Corvane::Culling
@@ -10,7 +11,7 @@ namespace Corvane::Culling
 /// finds what casts its shadow.
 ///
 /// A shadow is culled only on request, and only once a camera sees the light: in the step of the request, and once more
-/// in a later one.
+/// in a later one. Casters that change without a word make the light ask for itself.
 class CullingLight : public CullingCamera
 {
 public:
@@ -22,8 +23,8 @@ public:
     void SetLinkedLight(const std::shared_ptr<CullingLight>& light) { linkedLight = light; }
     void SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera);
     void RequestShadowUpdate();
-    void MarkStaticShadowsDrawn() { staticShadowsDrawn = true; }
-    void ForgetStaticShadows() { staticShadowsDrawn = false; } ///< its cache is gone
+    void MarkStaticShadowsDrawn(uint64_t casters) { cachedCasters = casters; } ///< as its view numbered them
+    void ForgetStaticShadows() { cachedCasters.reset(); }                      ///< its cache is gone
 
     void Collect(View& view, bool testfrustum) override;
     void Register(CellRegistrations& registrations) override;
@@ -40,10 +41,12 @@ public:
     Core::LightDescriptor descriptor;
     std::weak_ptr<CullingLight> linkedLight;  // the directional light of a cascade, which stays out of the light grid
     std::weak_ptr<CullingCamera> ownerCamera; // the only one that sees it
-    bool staticShadowsDrawn = false;
+    std::optional<uint64_t> cachedCasters;    // what a static light's cache shows
 
 private:
     bool Reaches(const View& view);
+    bool HaveRangesChanged(const CullingWorld& world) const;
+    CameraVisibilityList& ListCasters(const CullingWorld& world, VisibilityList& list);
 
     std::optional<Volume> volume;
     bool volumeDirty = true;
@@ -51,7 +54,8 @@ private:
     bool owned = false; // still so when that camera is gone
     bool shadowRequested = true;
     int64_t shadowRequestFrame = -1;
-    uint64_t shadowList = 0; // the serial number of the last list that got its shadow
+    std::vector<RangedCaster> rangedCasters; // as they were when the shadow was last culled
+    uint64_t shadowList = 0;                 // the serial number of the last list that got its shadow
 };
 
 }

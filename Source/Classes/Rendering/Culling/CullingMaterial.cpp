@@ -27,8 +27,20 @@ void CullingMaterial::SetPipelineSettings(const Render::RenderPipelineSettings& 
     settings = value;
 }
 
+void CullingMaterial::SetScrolling(bool value)
+{
+    if (std::exchange(scrolling, value) != value) RefreshShadows();
+}
+
+uint64_t CullingMaterial::CountChange()
+{
+    static uint64_t changes = 0;
+    return ++changes;
+}
+
 void CullingMaterial::RefreshShadows()
 {
+    shapeNumber = CountChange();
     for (const auto& [serial, entry] : std::exchange(lamps, {}))
         if (const auto lamp = entry.lock()) static_cast<CullingLight&>(*lamp).RequestShadowUpdate();
 }

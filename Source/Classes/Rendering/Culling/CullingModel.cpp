@@ -34,9 +34,8 @@ void CullingModel::ClearSurfaces()
 
 void CullingModel::Collect(View& view, bool testfrustum)
 {
-    if (IsBeyondViewRange(view.camera)) return;
-    const bool cached = view.light && isStatic && view.light->staticShadowsDrawn;
-    if ((renderLayers & view.camera.renderLayers) && idHandle && IsSound() && !cached) CollectSurfaces(view);
+    if (view.IsTooFar(*this)) return;
+    if ((renderLayers & view.camera.renderLayers) && idHandle && IsSound()) CollectSurfaces(view);
     CollectChildren(view, testfrustum);
     CollectCollider(view);
 }
@@ -44,13 +43,21 @@ void CullingModel::Collect(View& view, bool testfrustum)
 void CullingModel::CollectSurfaces(View& view) const
 {
     CameraVisibilityList& list = view.list;
+    const Level& level = lods[ChooseLod(view)];
+    const bool still = view.light && IsStill(level);
+    if (still)
+    {
+        list.staticCasters += GetShapeNumber(level);
+        if (view.light->cachedCasters) return;
+    }
     list.idHandles.push_back(idHandle);
     if (skeletonId != -1) list.visibleSkeletons.push_back(static_cast<uint16_t>(skeletonId));
 
-    const int pass = view.light && isStatic ? CameraVisibilityList::StaticPass : 0;
-    for (const auto& surface : lods[ChooseLod(view)])
+    const int pass = still ? CameraVisibilityList::StaticPass : 0;
+    for (const auto& surface : level)
     {
         if (!(surface->renderLayers & view.camera.renderLayers)) continue;
+        if (view.light && surface->IsRestless()) list.restless = true;
         if (view.light && !view.owner) surface->AddLamp(*view.light);
         const CullingMaterial* material = surface->materials[0].get();
         const bool transparent = material && material->transparent;
@@ -60,6 +67,20 @@ void CullingModel::CollectSurfaces(View& view) const
         else
             list.AddInstance(*surface, *this, pass);
     }
+}
+
+/// Whether its shadow can be kept.
+bool CullingModel::IsStill(const Level& level) const
+{
+    return isStatic && skeletonId == -1 && std::ranges::none_of(level, &CullingSurface::IsRestless);
+}
+
+/// The sum of these numbers tells one set of static casters from another.
+uint64_t CullingModel::GetShapeNumber(const Level& level) const
+{
+    uint64_t number = id;
+    for (const auto& surface : level) number = (number + surface->GetShapeNumber()) * 0x9E3779B97F4A7C15;
+    return number ^ number >> 32;
 }
 
 size_t CullingModel::ChooseLod(const View& view) const

@@ -23,6 +23,8 @@ public:
 private:
     using Level = std::vector<std::shared_ptr<CullingSurface>>;
 
+    bool IsStill(const Level& level) const;
+    uint64_t GetShapeNumber(const Level& level) const;
     size_t ChooseLod(const View& view) const;
     void CollectSurfaces(View& view) const;
     float GetSortDepth(const CullingCamera& camera) const;

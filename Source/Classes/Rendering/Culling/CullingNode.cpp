@@ -117,7 +117,7 @@ Mat4 CullingNode::GetBoundsMatrix() const
 
 void CullingNode::Collect(View& view, bool testfrustum)
 {
-    if (IsBeyondViewRange(view.camera)) return;
+    if (view.IsTooFar(*this)) return;
     CollectChildren(view, testfrustum);
     CollectCollider(view);
 }

@@ -4,6 +4,8 @@
 #include "Rendering/Culling/CullingCamera.h"
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <algorithm>
+
 namespace Corvane::Culling
 {
 
@@ -19,6 +21,17 @@ std::shared_ptr<VisibilityList> CullingWorld::Cull(const std::shared_ptr<Culling
     for (const auto& entry : cameras)
         if (const auto camera = entry.lock()) camera->Cull(*this, drawbuffer->size, *list);
     return list;
+}
+
+bool CullingWorld::IsBeyondViewRanges(const CullingNode& node) const
+{
+    return std::ranges::none_of(cameras,
+                                [&node](const auto& entry)
+                                {
+                                    const auto camera = entry.lock();
+                                    return camera && camera->projectionMode != PROJECTION_NONE &&
+                                           !camera->GetHidden() && !node.IsBeyondViewRange(*camera);
+                                });
 }
 
 }

@@ -17,6 +17,7 @@ class CullingBuffer;
 class CullingCamera;
 class CullingLight;
 class CullingMaterial;
+class CullingNode;
 class CullingOctreeNode;
 class VisibilityList;
 
@@ -30,6 +31,9 @@ public:
 
     /// What all its cameras see; those without a target of their own draw into the given one.
     std::shared_ptr<VisibilityList> Cull(const std::shared_ptr<CullingBuffer>& drawbuffer);
+
+    /// Whether none of its cameras is near enough to draw the node.
+    bool IsBeyondViewRanges(const CullingNode& node) const;
 
     std::weak_ptr<Render::RenderWorld> renderWorld; // never locked on this thread
     std::shared_ptr<CullingOctreeNode> octree;

@@ -35,6 +35,12 @@ float GetShadowSlope(const Core::LightDescriptor& spot)
     return std::tan(std::min(spot.coneAngles.x, WidestCone) * std::numbers::pi_v<float> / 180);
 }
 
+Mat4 GetAim(const Mat4& matrix)
+{
+    const Vec3 z = matrix.k.xyz().Normalize(), y = z.Cross(matrix.i.xyz()).Normalize();
+    return { y.Cross(z), y, z, matrix.GetTranslation() };
+}
+
 std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const Mat4& matrix)
 {
     switch (light.type)
@@ -44,7 +50,7 @@ std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const M
     case LIGHT_PROBE: return Volume::Box(matrix, Vec2(-0.5f, 0.5f), Vec2(1, 1));
     case LIGHT_SPOT:
         if (light.coneAngles.x > WidestCone) return {};
-        return Volume::Cone(matrix.Normalize(), light.range.y, GetShadowSlope(light));
+        return Volume::Cone(GetAim(matrix), light.range.y, GetShadowSlope(light));
     default: return {};
     }
 }
@@ -61,7 +67,7 @@ std::optional<Volume> GetShadowFrustum(const Core::LightDescriptor& light, const
         upright.t = matrix.t;
         return Volume::Box(upright, Vec2(-far, far), Vec2(2 * far, 2 * far));
     }
-    case LIGHT_SPOT: return Volume::Frustum(matrix.Normalize(), light.range, Vec2(GetShadowSlope(light)));
+    case LIGHT_SPOT: return Volume::Frustum(GetAim(matrix), light.range, Vec2(GetShadowSlope(light)));
     case LIGHT_BOX: return Volume::Box(matrix, light.range, light.coneAngles);
     default: return {};
     }

@@ -14,6 +14,9 @@ bool HasSoundShape(const Core::LightDescriptor& light);
 /// Half the width of a spot light's shadow at a depth of 1. A map cannot span 180 degrees: wider cones are cut.
 float GetShadowSlope(const Core::LightDescriptor& spot);
 
+/// Unit axes at right angles, of which z is the matrix's own: how a spot light or a sun is turned. It never mirrors.
+Mat4 GetAim(const Mat4& matrix);
+
 /// What it reaches. Empty where the sphere of its range is all that can be said, and for a directional light.
 std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const Mat4& matrix);
 

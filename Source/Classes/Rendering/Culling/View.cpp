@@ -1,6 +1,7 @@
 #include "Rendering/Culling/View.h"
 
 #include "Rendering/Culling/CullingLight.h"
+#include "Rendering/Culling/CullingWorld.h"
 
 #include <algorithm>
 
@@ -25,6 +26,15 @@ bool View::Admits(const CullingNode& node) const
 bool View::SeesVolume(const Volume& volume) const
 {
     return std::ranges::any_of(frusta, [&volume](const Volume& frustum) { return frustum.Intersects(volume); });
+}
+
+bool View::IsTooFar(const CullingNode& node)
+{
+    if (!(node.viewRange > 0)) return false;
+    if (!light || owner) return node.IsBeyondViewRange(owner ? *owner : camera);
+    const bool toofar = world.IsBeyondViewRanges(node);
+    ranged.push_back({ std::const_pointer_cast<Object>(node.weak_from_this().lock()), toofar });
+    return toofar;
 }
 
 Volume::Overlap View::ClassifyBox(const Aabb& box) const

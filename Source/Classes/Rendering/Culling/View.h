@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Object.h"
 #include "Rendering/Culling/Volume.h"
 #include "Rendering/LightDescriptor.h"
 
@@ -13,6 +14,13 @@ class CullingCamera;
 class CullingLight;
 class CullingNode;
 class CullingWorld;
+
+/// A caster that no lamp may show unless a camera is near.
+struct RangedCaster
+{
+    std::weak_ptr<Object> node;
+    bool tooFar;
+};
 
 /// One camera's walk through its world: what every node is tested against, and where it goes when it passes.
 ///
@@ -32,6 +40,9 @@ struct View
         return false;
     }
     bool SeesVolume(const Volume& volume) const;
+
+    /// By its view range, which counts from the cameras that show the picture, not from a lamp.
+    bool IsTooFar(const CullingNode& node);
     Volume::Overlap ClassifyBox(const Aabb& box) const;
 
     const CullingWorld& world;
@@ -43,6 +54,7 @@ struct View
     const Vec3 position;
 
     CameraVisibilityList& list;
+    std::vector<RangedCaster> ranged;                                 // that a lamp has met
     std::array<std::vector<CullingLight*>, LIGHT_DIRECTIONAL> lights; // that were met, by kind
 };
 

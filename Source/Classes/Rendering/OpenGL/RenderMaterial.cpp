@@ -109,6 +109,7 @@ void RenderMaterial::SetTextureScrollSpeed(const Vec3& speed)
 {
     Store(block.texturescroll, { speed.x, speed.y, speed.z });
     Invalidate();
+    Post(twin, &CullingMaterial::SetScrolling, speed != Vec3());
 }
 
 void RenderMaterial::SetAlphaCutoff(float cutoff)

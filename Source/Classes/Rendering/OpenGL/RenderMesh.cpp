@@ -95,7 +95,6 @@ void RenderMesh::Initialize()
 void RenderMesh::Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> indices,
                         std::vector<uint32_t> secondindices, Vec3 min, Vec3 max, std::vector<uint32_t> primitivedata)
 {
-    const bool wasready = HasGeometry();
     vertexcount = static_cast<int>(vertices.size());
     PadIndices(indices, std::exchange(indexcount, static_cast<int>(indices.size())));
     PadIndices(secondindices, std::exchange(secondindexcount, static_cast<int>(secondindices.size())));
@@ -118,7 +117,7 @@ void RenderMesh::Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> i
         boundsmin = min;
         boundsmax = max;
     }
-    if (HasGeometry() != wasready) Post(surface, &CullingSurface::SetReady, HasGeometry());
+    Post(surface, &CullingSurface::SetReady, HasGeometry());
 }
 
 void RenderMesh::SetMaterial(std::shared_ptr<RenderMaterial> material, int slot)

@@ -151,6 +151,7 @@ bool RenderTexture::Upload(Buffer& data, int level, const iVec3& position, const
         glCompressedTextureSubImage3D(name, level, x, y, z, extent.x, extent.y, extent.z, layout, count, data.Data());
     else
         glTextureSubImage3D(name, level, x, y, z, extent.x, extent.y, extent.z, layout, channel, data.Data());
+    RefreshMaterials(); // it may be a mask that cuts a shadow
     return true;
 }
 

@@ -59,6 +59,14 @@ bool WaitsForPhase(const RenderLight& light, int phase)
     return camera && camera->realtime && GameEngine::Get()->multithreaded;
 }
 
+/// What moves is drawn in its newest place, so the shadow right beneath it cannot wait for the next list.
+bool IsNearestCascade(const RenderCamera& camera)
+{
+    if (!camera.IsLight()) return false;
+    const auto& light = static_cast<const RenderLight&>(camera);
+    return light.descriptor.isCascade && light.descriptor.cascadeIndex == 0;
+}
+
 /// Whether it is the cascade of a camera that draws into the window.
 bool ServesWindow(const RenderLight& light)
 {
@@ -242,6 +250,11 @@ void RenderingThreadManager::LimitFrameRate()
 /// A light's matrices are those of its map, so they change only when that is drawn.
 RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
 {
+    if (shown.world->HasChangedNodes())
+        for (const auto& view : list->cameras)
+            if (IsNearestCascade(*view->camera) && std::ranges::find(dueshadows, view.get()) == dueshadows.end())
+                dueshadows.push_back(view.get());
+
     Shadows chosen;
     for (const auto* view : std::exchange(dueshadows, {}))
     {

@@ -125,7 +125,7 @@ void RenderLight::SetShadows(bool value)
 
 void RenderLight::SetShadowmapSize(int size)
 {
-    if (size == shadowMapSize || isStatic) return;
+    if (size == shadowMapSize) return;
     shadowMapSize = size;
     ReleaseShadowBuffers();
 }
@@ -135,10 +135,10 @@ void RenderLight::InvalidateShadow()
     Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
 }
 
-void RenderLight::MarkStaticCacheDrawn()
+void RenderLight::MarkStaticCacheDrawn(uint64_t casters)
 {
-    staticCacheDirty = false;
-    Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn);
+    cachedCasters = casters;
+    Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn, casters);
 }
 
 void RenderLight::SetMaterial(const std::shared_ptr<RenderMaterial>& material)
@@ -176,7 +176,8 @@ void RenderLight::ReleaseShadowBuffers()
     staticShadowBuffers = {};
     shadowMap = staticShadowMap = nullptr;
     renderTarget = nullptr;
-    staticCacheDirty = mapRefused = false;
+    cachedCasters.reset();
+    mapRefused = false;
     Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
     InvalidateShadow();
     Changed();
@@ -197,7 +198,6 @@ void RenderLight::PrepareTarget()
     if (shadowMap && isStatic && !staticShadowMap)
     {
         staticShadowMap = CreateShadowMap(shadowMap->size.x, staticShadowBuffers);
-        staticCacheDirty = staticShadowMap != nullptr;
         mapRefused |= !staticShadowMap;
     }
 }
@@ -226,7 +226,7 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
     if (!frustum || !Culling::HasShadowMap(descriptor.type)) return; // the last good projection stays
     SetFrustumPlanes(*frustum);
     shadowView = GetShadowView();
-    mirrored = descriptor.type != LIGHT_POINT && matrix.Determinant() < 0;
+    mirrored = descriptor.type == LIGHT_BOX && matrix.Determinant() < 0;
     projection =
         TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(descriptor.range, descriptor.coneAngles)
                                                     : MakePerspective(GetPerspectiveRange(descriptor.range), zoom, 1));
@@ -242,7 +242,7 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
 
 Mat4 RenderLight::GetShadowView() const
 {
-    if (descriptor.type == LIGHT_SPOT) return FiniteOr(matrix.Normalize().Inverse());
+    if (descriptor.type == LIGHT_SPOT) return FiniteOr(Culling::GetAim(matrix).Inverse());
     return descriptor.type == LIGHT_BOX ? FiniteOr(matrix.Inverse()) : matrix;
 }
 

@@ -3,6 +3,8 @@
 #include "Rendering/LightDescriptor.h"
 #include "Rendering/OpenGL/Nodes/RenderCamera.h"
 
+#include <optional>
+
 namespace Corvane::Culling
 {
 class CullingLight;
@@ -29,7 +31,7 @@ public:
     void SetDescriptor(const Core::LightDescriptor& descriptor);
     void SetStatic(bool value) override; ///< for good
     void SetShadows(bool value) override;
-    void SetShadowmapSize(int size); ///< a static light keeps its size
+    void SetShadowmapSize(int size);
     void InvalidateShadow();
     void SetMaterial(const std::shared_ptr<RenderMaterial>& material); ///< of a decal
     void SetProbeTextures(const std::shared_ptr<RenderTexture>& diffuse,
@@ -47,7 +49,7 @@ public:
     void PrepareTarget() override;                                      ///< makes the maps that are missing
     void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
     void BuildRecord(std::byte* record) override;
-    void MarkStaticCacheDrawn(); ///< later lists leave the static casters out
+    void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
 
     // To be read on the rendering thread.
     Core::LightDescriptor descriptor; // with the last range and angles that were sound
@@ -55,7 +57,7 @@ public:
     std::array<std::shared_ptr<RenderBuffer>, 6> shadowBuffers;       // by face; all empty without a map
     std::array<std::shared_ptr<RenderBuffer>, 6> staticShadowBuffers; // a static light's cache of the static casters
     std::shared_ptr<RenderTexture> shadowMap, staticShadowMap;        // what they draw into, a layer for each face
-    bool staticCacheDirty = false;
+    std::optional<uint64_t> cachedCasters;                            // what that cache shows
     int urgentShadows = 0; // so many of its next views do not wait for their turn
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights;

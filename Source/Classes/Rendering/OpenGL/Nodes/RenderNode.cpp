@@ -25,14 +25,6 @@ bool HasUnitLength(const Vec3& axis)
     return std::abs(1 - axis.Dot(axis)) < 0.001f;
 }
 
-/// What cross(i, j) must be multiplied by to give the third axis; 0 when one of them has collapsed.
-float GetThirdAxisFactor(const Vec3& i, const Vec3& j, const Vec3& k)
-{
-    const Vec3 cross = i.Cross(j);
-    const float factor = FiniteOr(std::sqrt(k.Dot(k) / cross.Dot(cross)));
-    return cross.Dot(k) < 0 ? -factor : factor;
-}
-
 uint16_t ToPixel(int64_t value)
 {
     return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, UINT16_MAX));
@@ -328,11 +320,10 @@ void RenderNode::BuildRecord(std::byte* record)
 
 NodeRecord RenderNode::MakeNodeRecord() const
 {
-    const Vec3 k = matrix.k.xyz();
     NodeRecord record;
     record.i = matrix.i.xyz();
     record.j = matrix.j.xyz();
-    record.kFactor = GetThirdAxisFactor(record.i, record.j, k);
+    record.k = matrix.k.xyz();
     record.position = matrix.GetTranslation();
     record.renderLayers = renderLayers;
     record.decalLayers = decalLayers;
@@ -341,7 +332,8 @@ NodeRecord RenderNode::MakeNodeRecord() const
 
     record.flags = flags;
     if (isStatic) record.flags |= NODEFLAG_STATIC;
-    if (HasUnitLength(record.i) && HasUnitLength(record.j) && HasUnitLength(k)) record.flags |= NODEFLAG_UNITSCALE;
+    if (HasUnitLength(record.i) && HasUnitLength(record.j) && HasUnitLength(record.k))
+        record.flags |= NODEFLAG_UNITSCALE;
     if (skeleton) record.index = skeleton->id;
     if (flags & NODEFLAG_SPRITE) record.index = viewMode;
 

@@ -14,6 +14,7 @@ public:
     void SetViewMode(ParticleViewMode mode);
     void SetParticleCount(int count);                      ///< before or after SetWorld; all particles start unseen
     void SetParticles(std::vector<GPUParticle> particles); ///< exactly that many
+    void SetStatic(bool) override {}                       ///< they fly on
 
     void BuildRecord(std::byte* record) override;
 

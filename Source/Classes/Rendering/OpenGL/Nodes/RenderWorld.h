@@ -60,7 +60,8 @@ public:
 
     // For the rendering thread.
     void UpdateClock();
-    WorldBlock WriteWorldBlock();                ///< counts a frame
+    WorldBlock WriteWorldBlock(); ///< counts a frame
+    bool HasChangedNodes() const { return !changedNodes.empty(); }
     std::vector<RenderNode*> TakeChangedNodes(); ///< all have an id; valid until the next command runs
     void RunCallbacks(int32_t id);
     bool HasBackground() const;
@@ -78,7 +79,7 @@ public:
     Vec4 paintBrushPosition;
     bool hasClipRegions = false;    // some node has had one
     bool hasTurningSprites = false; // likewise
-    double worldTime;            // of this frame, in milliseconds
+    double worldTime;               // of this frame, in milliseconds
 
     bool recordStats = false;
     RenderStats stats;

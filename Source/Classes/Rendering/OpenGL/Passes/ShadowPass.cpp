@@ -46,8 +46,9 @@ void CopyCache(const RenderLight& light, int face)
 void DrawShadow(const Frame& frame, const View& view)
 {
     auto& light = static_cast<RenderLight&>(*view.camera);
-    const bool fillcache = light.staticShadowMap && light.staticCacheDirty && view.holdsStaticCasters;
-    const bool usecache = light.staticShadowMap && (fillcache || !light.staticCacheDirty);
+    const bool fillcache =
+        light.staticShadowMap && view.holdsStaticCasters && light.cachedCasters != view.staticCasters;
+    const bool usecache = fillcache || light.cachedCasters;
 
     ScenePass pass{ .frame = frame, .view = view };
     pass.flags = RENDERFLAG_NO_PROBES | RENDERFLAG_NO_EFFECTS | RENDERFLAG_NO_LIGHT_GRID | RENDERFLAG_FLIPPED;
@@ -66,7 +67,7 @@ void DrawShadow(const Frame& frame, const View& view)
         pass.meshlayers.clear(); // they never go into the cache
         frame.world.RunCallbacks(OpenGLRenderer::DRAWN_CALLBACK);
     }
-    if (fillcache) light.MarkStaticCacheDrawn();
+    if (fillcache) light.MarkStaticCacheDrawn(view.staticCasters);
 }
 
 }
