@@ -12,10 +12,9 @@
 #include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Core/GameEngine.h"
-#include "Files/Buffer.h"
 #include "Files/Dialogs.h"
 #include "Files/Download.h"
-#include "Files/Json.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
@@ -39,6 +38,7 @@ const String ClientTitle = "Taldric Client";
 const String ClientVersion = "25";
 String DefaultChannel;
 uint64_t StartTime = Millisecs();
+int PicturePatience = 10000;
 
 PageList Pages;
 std::shared_ptr<Window> MainWindow;
@@ -49,6 +49,8 @@ std::shared_ptr<Panel> DialogBackdrop;
 namespace
 {
 
+constexpr uint64_t LargestPicture = 4 << 20; // bytes of its file
+
 const Vec4 Dark(0.12f, 0.12f, 0.12f, 1);
 
 std::shared_ptr<Interface> root; // the window holds it weakly
@@ -57,7 +59,7 @@ std::shared_ptr<Interface> root; // the window holds it weakly
 bool IsVersionSupported()
 {
     if (!IsSiteOnline()) return true;
-    const json reply = AskBriefly([] { return ParseJson(FetchUrl(GetSiteAddress("/appdata/taldric/appinfo.json"))); });
+    const json reply = AskBriefly([] { return FetchJson(GetSiteAddress("/appdata/taldric/appinfo.json")); });
     const json* info = FindMember(reply, "appInfo");
     if (!info) return true;
     if (const auto channel = ReadText(*info, "defaultChannel")) DefaultChannel = *channel;
@@ -110,11 +112,10 @@ void BuildPages()
     Pages.settings->BuildUI(0, 0, size.x, size.y, ContentPanel);
 }
 
-/// Everything was made for scale 1. The window grows no larger than the screen, or its edges would be out of reach.
-void ScaleWindow(const std::shared_ptr<Display>& display)
+/// Everything was made for scale 1. The window is no larger than the screen, or its edges would be out of reach.
+void FitWindow(const std::shared_ptr<Display>& display)
 {
     const float scale = display->GetScale();
-    if (scale == 1) return;
     const auto scaled = [](const iVec2& size, float factor)
     { return iVec2(static_cast<int>(size.x * factor), static_cast<int>(size.y * factor)); };
     const iVec4 area = display->ClientArea();
@@ -122,7 +123,7 @@ void ScaleWindow(const std::shared_ptr<Display>& display)
     root->SetScale(scale);
     const iVec2 wanted = scaled(MainWindow->GetSize(), scale), size = fit(wanted);
     MainWindow->SetShape(iVec2(area.x, area.y) + (iVec2(area.z, area.w) - size) / 2, size);
-    MainWindow->SetMinSize(fit(scaled(wanted, 0.75f)));
+    MainWindow->SetMinSize(fit(scaled(wanted, scale == 1 ? 1 : 0.75f)));
 }
 
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
@@ -144,7 +145,7 @@ bool OpenMainWindow(const std::shared_ptr<Display>& display)
     root = CreateInterface(MainWindow);
     root->SetColor(Dark, WIDGETCOLOR_BACKGROUND);
     BuildPages();
-    ScaleWindow(display);
+    FitWindow(display);
     ListenEvent(EVENT_WINDOWDPICHANGED, MainWindow, OnDisplayScaleChanged, root);
     if (!GetStoredToken().empty() && IsSiteOnline()) Pages.login->Login();
     DialogBackdrop = AddPanel(0, Vec4(0, 0, 0, 0));
@@ -180,14 +181,31 @@ std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name)
     return LoadPicture<Pixmap>(name, LoadPixmap);
 }
 
+/// Brings a picture into the web cache, where `ReadFile` finds it. Its host decides how long that takes: within limits.
+static bool FetchPicture(const WString& address)
+{
+    struct Limit : public Object
+    {
+        uint64_t time = Millisecs() + PicturePatience;
+    };
+    const auto isinlimits = [](uint64_t received, std::shared_ptr<Object> extra)
+    { return received <= LargestPicture && Millisecs() < std::static_pointer_cast<Limit>(extra)->time; };
+    const std::string path = Core::GetWebCachePath(address);
+    return FileType(address, 0) == 1 ||
+           (CreateDir(ExtractDir(path), true) && DownloadFile(address, path, isinlimits, std::make_shared<Limit>()));
+}
+
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
 {
     constexpr std::string_view kinds[] = { "\x89PNG", "\xFF\xD8\xFF", "GIF8" };
-    String file = FetchBriefly(address.ToUtf8(), 4 << 20, 10000);
+    const auto file = !address.empty() && FetchPicture(address) ? ReadFile(address) : nullptr;
+    if (!file) return nullptr;
+    std::string start(std::min<uint64_t>(file->GetSize(), 4), '\0');
+    file->Read(start.data(), start.size());
+    file->Seek(0);
     const auto pixmap = std::make_shared<Pixmap>();
-    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return file.starts_with(kind); });
-    const auto stream = CreateBufferStream(CreateStaticBuffer(file.data(), file.size()));
-    return known && pixmap->Load(stream, LOAD_QUIET) ? pixmap : nullptr;
+    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
+    return known && pixmap->Load(file, LOAD_QUIET) ? pixmap : nullptr;
 }
 
 void ShowSignedIn(bool signedin)
@@ -223,6 +241,7 @@ std::optional<int> StartClient()
 std::optional<int> UpdateClient()
 {
     CollectSessionCheck();
+    Pages.install->CollectChannels();
     if (!PeekEvent())
     {
         Platform::Pump(true); // sleeps; the spinner's timer wakes it ten times a second at least
@@ -237,7 +256,6 @@ std::optional<int> UpdateClient()
     if (event.id != EVENT_QUIT) return std::nullopt;
     MainWindow->SetHidden(true);
     SaveClientSettings();
-    SaveUserData();
     return 0;
 }
 

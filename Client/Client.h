@@ -61,9 +61,10 @@ WString GetDataFile(const WString& name);
 std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of failures only
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 
-/// A picture that a stranger has put on the web. Empty, without a word, unless it is PNG, JPEG or GIF, of 4 MB at most
-/// and here within 10 seconds. Any thread.
+/// A picture that a stranger has put on the web, for workers. Empty, without a word, unless it is PNG, JPEG or GIF, has
+/// no more than 4 MB and arrives in time.
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address);
+extern int PicturePatience; // milliseconds
 
 /// Reads a date and time, with `strptime`'s format and in the current locale. Returns the place behind what was read,
 /// or null for a text that does not fit.

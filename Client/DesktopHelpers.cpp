@@ -4,6 +4,7 @@
 #include "Client/Settings.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "GUI/Window.h"
@@ -63,15 +64,16 @@ bool ReadRegistry(const WString& path, T& value, std::optional<T> (*get)(const n
 
 bool CreateShortcut(const WString& target, const WString& linkpath, const WString& description)
 {
-    const WString program = RealPath(target), link = RealPath(linkpath);
+    const String program = Core::GetDiskPath(target);
+    const WString link = RealPath(linkpath);
     String entry = "[Desktop Entry]\nType=Application\nName=" + ToEntryValue(StripAll(link).ToUtf8()) + "\n";
     if (!description.empty()) entry += "Comment=" + ToEntryValue(description.ToUtf8()) + "\n";
-    entry += "Exec=" + ToEntryCommand(program.ToUtf8()) + "\nPath=" + ToEntryValue(ExtractDir(program).ToUtf8()) + "\n";
+    entry += "Exec=" + ToEntryCommand(program) + "\nPath=" + ToEntryValue(ExtractDir(program)) + "\n";
     if (!SaveText(link, entry)) return false;
     using enum std::filesystem::perms;
     std::error_code error; // desktops start only what may be run
-    std::filesystem::permissions(link.ToUtf8().c_str(), owner_all | group_read | group_exec | others_read | others_exec,
-                                 error);
+    std::filesystem::permissions(Core::GetDiskPath(link),
+                                 owner_all | group_read | group_exec | others_read | others_exec, error);
     return !error;
 }
 
@@ -85,7 +87,7 @@ WString GetShellFolderPath(int kind)
 bool SendToAppWindows(const std::shared_ptr<Window>&, const WString& title, const WString& exepath, int code,
                       const std::shared_ptr<Buffer>& data)
 {
-    const String program = exepath.ToUtf8();
+    const std::string program = Core::GetDiskPath(exepath);
     for (const Platform::Id window : Platform::FindWindows(title))
     {
         if (!Platform::IsVisible(window) || Platform::GetProgramOf(window) != program) continue;
@@ -129,8 +131,7 @@ bool EnableBlurBehind(const std::shared_ptr<Window>& window)
 
 bool ShowFileProperties(const WString& path, const std::shared_ptr<Window>&)
 {
-    const WString file = RealPath(path);
-    return FileType(file, 0) != 0 && Platform::ShowProperties(file.ToUtf8());
+    return FileType(path, 0) != 0 && Platform::ShowProperties(Core::GetDiskPath(path));
 }
 
 bool ReadRegistryDword(const WString& path, uint32_t& value)

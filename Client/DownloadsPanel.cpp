@@ -2,6 +2,7 @@
 
 #include "Client/Client.h"
 #include "Client/JsonMember.h"
+#include "Client/RunAside.h"
 #include "Client/Settings.h"
 #include "Client/WebApi.h"
 #include "Core/Timer.h"
@@ -9,6 +10,7 @@
 #include "Files/Download.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "GUI/Interface.h"
 #include "GUI/Widgets/Button.h"
 #include "GUI/Widgets/ComboBox.h"
@@ -69,6 +71,9 @@ std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
     return picture;
 }
 
+constexpr std::pair<const char16_t*, const char*> Lists[] = { { u"Most Recent", "updated" },
+                                                              { u"Highest Rated", "popular" } };
+
 /// Widgets are made for scale 1. Gives the window's scale to the kids from an index on, and to theirs.
 void AdoptScale(const std::shared_ptr<Widget>& parent, size_t first)
 {
@@ -93,6 +98,35 @@ void Light(const DownloadsPanel::ImageBox& tile, bool light)
     tile.label->SetColor(text, text, text, 1, WIDGETCOLOR_FOREGROUND);
 }
 
+}
+
+/// An entry of the service's lists, and its picture.
+struct DownloadsPanel::AddOn
+{
+    json entry;
+    std::shared_ptr<Pixmap> picture;
+};
+
+/// A worker's function: asks for both lists. Pictures that do not arrive in time are left out.
+static std::shared_ptr<DownloadsPanel::Listing> FetchLists(const String& token)
+{
+    const auto listing = std::make_shared<DownloadsPanel::Listing>();
+    for (const auto& [heading, order] : Lists)
+    {
+        const json reply = WebApiGet(String("/downloads/files?sortBy=") + order + "&sortDir=desc", token);
+        const json* results = FindMember(reply, "results");
+        auto& addons = listing->emplace_back();
+        for (const json& entry : results && results->is_array() ? *results : json::array())
+            if (ReadInteger(entry, "id") && ReadText(entry, "title")) addons.push_back({ entry, nullptr });
+    }
+    const uint64_t end = Millisecs() + PicturePatience;
+    for (auto& addons : *listing)
+        for (auto& [entry, picture] : addons)
+        {
+            const int id = *ReadInteger(entry, "id");
+            picture = Millisecs() < end ? LoadPicture(id, entry) : LoadKeptPicture(id);
+        }
+    return listing;
 }
 
 WString ToPlainText(const WString& html)
@@ -124,36 +158,41 @@ void DownloadsPanel::BuildUI(int, int, int width, int height, const std::shared_
 
 void DownloadsPanel::RefreshList()
 {
-    constexpr std::pair<const char16_t*, const char*> lists[] = { { u"Most Recent", "updated" },
-                                                                  { u"Highest Rated", "popular" } };
+    listing = RunAside([token = GetStoredToken()] { return FetchLists(token); });
+    listtimer = CreateTimer(100);
+    Listen(EVENT_TIMERTICK, listtimer);
+}
+
+void DownloadsPanel::ShowList()
+{
+    if (!HasArrived(listing)) return;
+    listtimer = nullptr;
+    const auto lists = listing.get();
     const size_t first = page->kids.size();
-    int y = 0;
-    for (const auto& [heading, order] : lists)
+    for (size_t i = 0; lists && i < lists->size(); ++i)
     {
-        CreateLabel(heading, 0, y + 80, 300, 30, page)->SetFontScale(1.4f);
-        const json reply = WebApiGet(String("/downloads/files?sortBy=") + order + "&sortDir=desc", GetStoredToken());
-        const json* results = FindMember(reply, "results");
+        const int y = static_cast<int>(i) * 280;
+        CreateLabel(Lists[i].first, 0, y + 80, 300, 30, page)->SetFontScale(1.4f);
         int x = 0;
-        for (const json& entry : results && results->is_array() ? *results : json::array())
+        for (const AddOn& addon : lists->at(i))
         {
-            if (!ReadInteger(entry, "id") || !ReadText(entry, "title")) continue;
-            AddTile(entry, x, y + 120);
+            AddTile(addon, x, y + 120);
             x += tiles.back().panel->size.x + 10;
         }
-        y += 280;
     }
     AdoptScale(page, first);
 }
 
-void DownloadsPanel::AddTile(const json& entry, int x, int y)
+void DownloadsPanel::AddTile(const AddOn& addon, int x, int y)
 {
+    const json& entry = addon.entry;
     const int id = *ReadInteger(entry, "id");
     if (CreateDir(GetFolder(u"FileInfo"), true)) SaveJson(entry, GetInfoFile(id));
 
     const auto panel = CreatePanel(x, y, 132, 211, page);
     panel->SetColor(0.2f, 0.2f, 0.2f, 0);
     lastpicture = CreatePanel(0, 0, panel->size.x, panel->size.y - 40, panel, PANEL_BORDER);
-    lastpicture->SetPixmap(LoadPicture(id, entry), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
+    lastpicture->SetPixmap(addon.picture, PIXMAP_COVER, TEXTUREFILTER_LINEAR);
     lastpicture->SetLayout(1, 1, 1, 1);
     lastoverlay = CreatePanel(0, 0, lastpicture->size.x, lastpicture->size.y, lastpicture);
     lastoverlay->SetColor(0, 0, 0, 0);
@@ -182,7 +221,7 @@ bool DownloadsPanel::ProcessEvent(const Event& event)
         const std::lock_guard guard(*download->mutex);
         download->cancel = true;
     }
-    if (event.id == EVENT_TIMERTICK) return PollDownload(), false;
+    if (event.id == EVENT_TIMERTICK) return event.source == listtimer ? ShowList() : PollDownload(), false;
     if (event.id == EVENT_WIDGETACTION && event.source == downloadbutton) return StartDownload(), false;
     if (event.id == EVENT_WINDOWSIZE && detailpanel) LayoutDetails();
     const bool istile = event.id == EVENT_MOUSEDOWN || event.id == EVENT_MOUSEENTER || event.id == EVENT_MOUSELEAVE;

@@ -2,6 +2,8 @@
 
 #include "Client/LinkPage.h"
 
+#include <future>
+
 namespace Corvane
 {
 class AsyncDownloadFileInfo;
@@ -28,7 +30,7 @@ public:
 
     bool ProcessEvent(const Event& event) override;
 
-    virtual void RefreshList(); ///< adds a row of the newest and one of the best; waits for the pictures too
+    virtual void RefreshList(); ///< adds a row of the newest and one of the best, once the service has answered
     virtual void LayoutDetails();
     virtual bool IsDownloaded(int id);
     virtual bool IsInstalled(int id);
@@ -36,6 +38,10 @@ public:
     virtual void LoadFileInfo(int id);
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
+    struct AddOn;
+    using Listing = std::vector<std::vector<AddOn>>; // the rows
+
+    std::shared_ptr<Timer> listtimer; // exists while a list is on its way
     std::shared_ptr<Timer> progresstimer;
     int downloadingid = 0;
     int currentindex = 0; // of the tile whose add-on the dialog shows
@@ -54,10 +60,13 @@ public:
     std::shared_ptr<AsyncDownloadFileInfo> download;
 
 private:
-    void AddTile(const nlohmann::json& entry, int x, int y);
+    void ShowList();
+    void AddTile(const AddOn& addon, int x, int y);
     bool ProcessTileEvent(const Event& event);
     void StartDownload();
     void PollDownload();
+
+    std::future<std::shared_ptr<Listing>> listing;
 };
 
 /// The text of an add-on's description, which comes as a piece of a web page.

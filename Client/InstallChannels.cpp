@@ -37,38 +37,38 @@ static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
 
 void InstallPanel::RequestChannels()
 {
+    if (versionsthread || GetStoredToken().empty()) return;
     const auto info = std::make_shared<GetChannelsInfo>();
     info->token = GetStoredToken();
     versionsthread = CreateThread(VersionListThread, info);
 }
 
-/// Applies the service's answer once it has come.
 bool InstallPanel::CollectChannels()
 {
     if (!versionsthread || versionsthread->GetState() != Thread::FINISHED) return false;
     const auto thread = std::exchange(versionsthread, nullptr);
     const auto result = std::dynamic_pointer_cast<GetChannelsInfo>(thread->GetResult());
+    if (result && result->token != GetStoredToken()) return RequestChannels(), false; // another account's
     if (result) CheckForUpdate(*result);
     return result && result->ok;
 }
 
 bool InstallPanel::StartChannelsRequest()
 {
-    if (GetStoredToken().empty()) return false;
-    if (!versionsthread || versionsthread->GetState() == Thread::FINISHED) RequestChannels();
-    versionsthread->Wait(ReplyPatience); // a later answer is collected by timer
+    CollectChannels(); // what was asked for earlier
+    RequestChannels();
+    if (versionsthread) versionsthread->Wait(ReplyPatience);
     return CollectChannels();
 }
 
 void InstallPanel::RefreshChannels()
 {
     constexpr uint64_t ShortestInterval = 3000; // milliseconds
-    CollectChannels();
     const uint64_t now = Millisecs();
     const bool istoosoon = lastversionsrequest != 0 && now - lastversionsrequest < ShortestInterval;
     if (versionsthread || istoosoon) return;
     lastversionsrequest = now;
-    if (!GetStoredToken().empty()) RequestChannels();
+    RequestChannels();
 }
 
 bool InstallPanel::RequestVersions()
@@ -86,6 +86,7 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
 {
     if (!progressbar->GetHidden(false)) return; // a job runs
     if (!result.ok) return UpdateLayout();
+    MergeClientSettings(); // another client may have installed a build
     channels = result.channels;
     FillChannelBox();
     const auto isinstalled = [name = GetInstalledChannel()](const Channel& channel) { return channel.name == name; };

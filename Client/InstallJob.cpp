@@ -9,8 +9,8 @@
 #include "Client/WebApi.h"
 #include "Core/Thread.h"
 #include "Files/Download.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
-#include "Files/Process.h"
 #include "Files/System.h"
 #include "Platform/FileSystem.h"
 #include "Platform/Process.h"
@@ -86,9 +86,9 @@ class Installer
 {
 public:
     Installer(const std::shared_ptr<Job>& job, const WString& installpath, const WString& channel)
-        : job(job), channel(channel.ToUtf8()), folder(GetDownloadFolder().ToUtf8().c_str())
+        : job(job), channel(channel.ToUtf8()), folder(Core::GetDiskPath(GetDownloadFolder()))
     {
-        plan.installpath = installpath.ToUtf8();
+        plan.installpath = Core::GetDiskPath(installpath);
         plan.downloadpath = folder.string();
     }
 
@@ -155,7 +155,8 @@ bool Installer::AwaitFolder()
 
 bool Installer::LoadList()
 {
-    const json reply = AskBuildsService("listfiles", { { "version", channel }, { "authtoken", job->token } });
+    const json reply = AskBuildsService("listfiles", { { "version", channel }, { "authtoken", job->token } },
+                                        [this] { return !job->cancel; });
     const json* list = FindMember(reply, "results");
     if (!list || !list->is_array())
     {
@@ -213,7 +214,7 @@ bool Installer::Fetch(const ListedFile& file)
     if ((file.size > 0 || CreateFile(incoming)) && MakeRoom(path))
     {
         SetFileTime(incoming, file.time);
-        fs::rename(incoming.ToUtf8().c_str(), path, error);
+        fs::rename(Core::GetDiskPath(incoming), path, error);
         if (!error) return true;
     }
     return Fail(u"Failed to create file \"" + WString(path.string()) + u"\"");
@@ -268,15 +269,13 @@ void Installer::AddArchive(const ListedFile& file)
 
     const fs::path path = folder / file.localname.c_str();
     const String place = ExtractDir(file.localname) + "/";
-    const auto output = CreateBufferStream();
-    const String lister = Platform::FindProgram("bsdtar"); // "env" would look in relative folders too
-    if (RunProgram({ u"env", u"LC_ALL=C.UTF-8", lister, u"-tf", path.string() }, output) != 0) return;
-    output->Seek(0);
-    while (!output->Eof())
-    {
-        const String name = output->ReadLine();
-        (name.ends_with('/') ? archivedfolders : job->files).insert(place + name);
-    }
+    using Platform::ChildProcess;
+    const std::string lister = Platform::FindProgram("bsdtar"); // "env" would look in relative folders too
+    const auto child = ChildProcess::Start({ { "env", "LC_ALL=C.UTF-8", lister, "-tf", path.string() }, "" },
+                                           { ChildProcess::OUTPUT });
+    if (!child || child->Wait() != 0) return;
+    for (const String& name : String(child->arrived[ChildProcess::OUTPUT]).Split("\n"))
+        if (!name.empty()) (name.ends_with('/') ? archivedfolders : job->files).insert(place + name);
     for (const String& program : FindPrograms(path))
         if (job->files.contains(place + program) && IsSafeName(program))
             plan.programs.push_back(ExtractDir(file.localname).empty() ? program : place + program);

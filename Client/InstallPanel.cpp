@@ -7,6 +7,7 @@
 #include "Core/GameEngine.h"
 #include "Core/Timer.h"
 #include "Files/Dialogs.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/Stream.h"
@@ -84,7 +85,6 @@ void InstallPanel::BuildUI(int, int, int width, int height, const std::shared_pt
     for (const auto& button : { cancelbutton, installbutton, launchbutton, updatebutton, uninstallbutton })
         Listen(EVENT_WIDGETACTION, button);
     Listen(EVENT_WINDOWSIZE, MainWindow);
-    StartChannelsRequest();
     UpdateLayout();
 }
 
@@ -160,6 +160,7 @@ bool InstallPanel::ProcessEvent(const Event& event)
     // A click for the button that was here a moment ago, such as the second one of a double click
     const bool istoosoon = changetime != 0 && Millisecs() - changetime < uint64_t(Platform::GetDoubleClickTime());
     if (event.source != launchbutton && istoosoon) return false;
+    MergeClientSettings(); // another client may have installed or removed a build
     if (event.source == cancelbutton)
     {
         Print("BUTTON");
@@ -184,10 +185,9 @@ bool InstallPanel::IsInstalled()
 void InstallPanel::CheckInstalled()
 {
     if (finishing || progresstimer) return;
-    CollectChannels();
     if (!IsInstalled()) return installedpage->SetHidden(true);
     if (!installedpage->GetHidden(false) || page->GetHidden()) return;
-    StartChannelsRequest();
+    RequestChannels();
     installedpage->SetHidden(false);
 }
 
@@ -209,7 +209,7 @@ void InstallPanel::StartJob()
 void InstallPanel::StartRemoval()
 {
     const WString installpath = GetInstallFolder(CurrentDir());
-    if (!Platform::IsLocked(installpath.ToUtf8())) return Uninstall();
+    if (!Platform::IsLocked(Core::GetDiskPath(installpath))) return Uninstall();
     CancelDownload();
     job = std::make_shared<DownloadInfo>();
     job->installpath = installpath;
@@ -276,14 +276,13 @@ void InstallPanel::Launch()
 void InstallPanel::Quit()
 {
     constexpr int Patience = 5000; // milliseconds
+    MainWindow->SetHidden(true);
     if (const auto thread = jobthread)
     {
         CancelDownload();
         thread->Wait(Patience);
     }
-    MainWindow->SetHidden(true);
     SaveClientSettings();
-    SaveUserData();
     EndProcess(0);
 }
 
@@ -292,7 +291,7 @@ uint64_t NewestFileTime(const WString& folder, bool recursive)
     namespace fs = std::filesystem;
     uint64_t newest = FileTime(folder, 0);
     std::error_code error;
-    fs::recursive_directory_iterator entry(folder.ToUtf8().c_str(), error); // does not follow links
+    fs::recursive_directory_iterator entry(Core::GetDiskPath(folder), error); // does not follow links
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
     {
         if (!recursive) entry.disable_recursion_pending();

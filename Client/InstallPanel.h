@@ -71,13 +71,15 @@ public:
     virtual void ClearDownloadFolder();
     virtual bool RequestVersions();
     virtual void ClearProgressChanged();
-    virtual bool StartChannelsRequest(); ///< refreshes the page; false when the service gave no list in time
+    virtual bool StartChannelsRequest(); ///< requests and collects them at once; false when there was no list in time
 
     /// The worker's side of a job. False, with the job's message set, when it failed.
     virtual bool InstallJob(const WString& installpath, const WString& channel,
                             const std::shared_ptr<DownloadInfo>& job);
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
+    void RequestChannels(); ///< refreshes the page once the service has answered
+    bool CollectChannels(); ///< applies an answer that has come; false when there is none, or no list in it
     void CheckForUpdate(const GetChannelsInfo& result);
     void CancelJob(); ///< what the Cancel button does; signing out does it too while a job runs
 
@@ -117,8 +119,6 @@ private:
     [[noreturn]] void Quit();
 
     // Channels
-    void RequestChannels();
-    bool CollectChannels();
     void RefreshChannels();
     void CheckInstalled();
     void FillChannelBox();

@@ -6,6 +6,7 @@
 #include "Client/UninstallPlan.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 
 #include <nlohmann/json.hpp>
@@ -54,7 +55,7 @@ static bool HoldsOnly(const std::set<String>& names, const String& installpath, 
 
 bool InstallRecord::Add(const std::set<String>& files, const WString& installpath)
 {
-    this->installpath = installpath.ToUtf8();
+    this->installpath = Core::GetDiskPath(installpath);
     const std::set<String> own = GetNames();
     std::set<String> added = files;
     for (const String& file : files)

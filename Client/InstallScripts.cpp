@@ -12,6 +12,7 @@
 #include "Core/Thread.h"
 #include "Files/Buffer.h"
 #include "Files/Dialogs.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
@@ -64,7 +65,7 @@ std::vector<String> FindShortcuts()
     std::vector<String> shortcuts;
     for (const WString& folder : { GetPath(PATH_DESKTOP), GetShellFolderPath(0) })
         for (const char16_t* name : { u"/Corvane.desktop", u"/Taldric 5.desktop" }) // the first one is from old clients
-            if (FileType(folder + name, 0) == 1) shortcuts.push_back((folder + name).ToUtf8());
+            if (FileType(folder + name, 0) == 1) shortcuts.push_back(Core::GetDiskPath(folder + name));
     return shortcuts;
 }
 
@@ -121,7 +122,11 @@ WString InstallPanel::PutInPlace(bool byhand)
     }
     if (!result.succeeded && !record.TakeBack())
     {
-        ClientSettings = earlier;
+        for (const char* key : { "installChannel", "editorInstallPath" })
+        {
+            const json* value = FindMember(earlier, key);
+            ClientSettings.merge_patch({ { key, value ? *value : json() } }); // null removes it
+        }
         SaveClientSettings();
     }
     if (!result.succeeded) return Explain(failure, result);
@@ -143,7 +148,7 @@ void InstallPanel::ShowInstalled(bool byhand)
     const auto& marker = Pages.side->markers.front();
     marker->SetColor(page->GetColor(WIDGETCOLOR_SELECTION));
     marker->SetHidden(Pages.side->selected != 0);
-    StartChannelsRequest();
+    RequestChannels();
 }
 
 void InstallPanel::ClearDownloadFolder()
@@ -177,7 +182,7 @@ void InstallPanel::Uninstall()
     }
     finishing = true;
     UninstallPlan plan;
-    plan.installpath = installpath.ToUtf8();
+    plan.installpath = Core::GetDiskPath(installpath);
     plan.shortcuts = FindShortcuts();
     plan.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
     for (const WString& problem : plan.problems) Notify(problem, u"Error", true);
@@ -214,7 +219,7 @@ WString InstallPanel::RemoveBuild(const String& script, const WString& installpa
     if (byhand) return {};
     ClientSettings.erase("editorInstallPath");
     SaveClientSettings();
-    StartChannelsRequest();
+    RequestChannels();
     return {};
 }
 

@@ -8,6 +8,8 @@
 #include "GUI/Window.h"
 #include "Graphics/Icon.h"
 
+#include <algorithm>
+
 namespace Hub
 {
 
@@ -15,6 +17,7 @@ namespace
 {
 
 constexpr int FadeTime = 100; // milliseconds
+constexpr int TileWidth = 300, TileHeight = 200, TileGap = 20;
 
 const Vec4 Orange(217 / 255.0f, 80 / 255.0f, 0, 1), Green(0, 0.7f, 0.3f, 1), Violet(0.5f, 0, 1, 1),
     Cyan(0, 0.75f, 0.75f, 1);
@@ -49,14 +52,29 @@ void LinkPage::Build(const WString& heading, std::span<const Tile> links, int wi
     page->SetColor(0, 0, 0, 0);
     page->SetLayout(1, 1, 1, 1);
     CreateLabel(heading, 0, 20, 200, 40, page)->SetFontScale(1.8f);
-    for (size_t i = 0; i < links.size(); ++i) AddTile(links[i], i % 2 * 320, 80 + i / 2 * 220);
+    for (size_t i = 0; i < links.size(); ++i)
+        AddTile(links[i], i % 2 * (TileWidth + TileGap), 80 + i / 2 * (TileHeight + TileGap));
     for (const ImageBox& tile : tiles) Light(tile, false, 0);
     page->SetHidden(true);
+    Listen(EVENT_WINDOWSIZE, MainWindow);
+}
+
+/// In a small window the tiles of the two columns are narrower.
+void LinkPage::UpdateLayout()
+{
+    const float scale = page->GetInterface()->GetScale();
+    const int gap = static_cast<int>(TileGap * scale);
+    const int width = std::min(static_cast<int>(TileWidth * scale), page->size.x / 2 - gap);
+    for (size_t i = 0; i < tiles.size(); ++i)
+    {
+        const auto& panel = tiles[i].panel;
+        panel->SetShape(i % 2 * (width + gap), panel->position.y, width, panel->size.y);
+    }
 }
 
 void LinkPage::AddTile(const Tile& link, int x, int y)
 {
-    const auto panel = CreatePanel(x, y, 300, 200, page, PANEL_BORDER);
+    const auto panel = CreatePanel(x, y, TileWidth, TileHeight, page, PANEL_BORDER);
     panel->SetColor(0.2f, 0.2f, 0.2f, 1);
     panel->SetCursor(CURSOR_HAND);
 
@@ -68,6 +86,7 @@ void LinkPage::AddTile(const Tile& link, int x, int y)
 
     const auto overlay = CreatePanel(0, 0, area->size.x, area->size.y, area);
     overlay->SetIcon(LoadClientIcon(WString(u"UI/Icons/Client/") + link.icon + u".svg"), PIXMAP_CENTER);
+    overlay->SetLayout(1, 1, 1, 1);
     overlay->SetInteractive(false);
 
     const auto label = CreateLabel(link.caption, 10, panel->size.y - 43, panel->size.x - 10, 40, panel, LABEL_MIDDLE);
@@ -86,6 +105,7 @@ void LinkPage::AddTile(const Tile& link, int x, int y)
 
 bool LinkPage::ProcessEvent(const Event& event)
 {
+    if (event.id == EVENT_WINDOWSIZE) UpdateLayout();
     const bool press = event.id == EVENT_MOUSEDOWN, enter = event.id == EVENT_MOUSEENTER;
     if (!press && !enter && event.id != EVENT_MOUSELEAVE) return true;
     const bool active = ActiveWindow() == page->GetInterface()->GetWindow();

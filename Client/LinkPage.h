@@ -29,6 +29,7 @@ public:
         std::shared_ptr<Widget> label;
     };
 
+    void UpdateLayout() override;
     bool ProcessEvent(const Event& event) override;
 
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) = 0;

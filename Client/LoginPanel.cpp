@@ -184,7 +184,7 @@ void LoginPanel::FinishLogin()
         StoreUser(*info);
         Pages.side->UpdateProfile(info->userinfo);
         ShowSignedIn(true);
-        Pages.install->StartChannelsRequest();
+        Pages.install->RequestChannels();
     }
     else
     {

@@ -4,6 +4,7 @@
 #include "Client/InstallPanel.h"
 #include "Client/JsonMember.h"
 #include "Client/LoginPanel.h"
+#include "Client/RunAside.h"
 #include "Client/Settings.h"
 #include "Client/WebApi.h"
 #include "Core/Event.h"
@@ -89,7 +90,8 @@ bool EndSession()
     if (token.empty() || SessionId.empty()) return false;
     const String session = std::exchange(SessionId, {}), duration = Millisecs() - StartTime;
     const Parameters parameters = { { "authtoken", token }, { "sessionid", session }, { "duration", duration } };
-    return IsSuccess(AskBriefly([parameters] { return AskBuildsService("endsession", parameters); }));
+    RunAside([parameters] { return AskBuildsService("endsession", parameters); });
+    return true;
 }
 
 void Logout()

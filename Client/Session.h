@@ -24,7 +24,7 @@ bool StartSession(const String& token); ///< for the sign-in worker
 bool StartSessionCheck(const Event& event, std::shared_ptr<Object> extra);
 void CollectSessionCheck(); ///< signs out when a finished check says that the account is in use elsewhere
 
-bool EndSession();
-void Logout(); ///< ends the session, forgets the token and shows the sign-in form
+bool EndSession(); ///< false when there is none; the service is told without a wait
+void Logout();     ///< ends the session, forgets the token and shows the sign-in form
 
 }

@@ -6,6 +6,7 @@
 #include "Core/Base64.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Platform/Secrets.h"
@@ -26,6 +27,8 @@ namespace
 {
 
 constexpr char KeyName[] = "user data";
+
+json storedsettings; // ClientSettings as this client has last read or written them
 
 WString GetSettingsFile()
 {
@@ -48,7 +51,7 @@ bool SavePrivateFile(const WString& path, const String& bytes)
     if (!CreatePrivateDir(ExtractDir(path)) || (FileType(path, 0) == 0 && !CreateFile(path))) return false;
     using enum std::filesystem::perms;
     std::error_code error;
-    std::filesystem::permissions(path.ToUtf8().c_str(), owner_read | owner_write, error); // a new version keeps them
+    std::filesystem::permissions(Core::GetDiskPath(path), owner_read | owner_write, error); // a new version keeps them
     return !error && CreateStaticBuffer(const_cast<char*>(bytes.data()), bytes.size())->Save(path);
 }
 
@@ -91,7 +94,7 @@ bool CreatePrivateDir(const WString& path)
 {
     if (!CreateDir(path, true)) return false;
     std::error_code error;
-    std::filesystem::permissions(path.ToUtf8().c_str(), std::filesystem::perms::owner_all, error);
+    std::filesystem::permissions(Core::GetDiskPath(path), std::filesystem::perms::owner_all, error);
     return !error;
 }
 
@@ -99,12 +102,27 @@ bool LoadClientSettings()
 {
     ClientSettings = LoadJson(GetSettingsFile());
     if (!ClientSettings.is_object()) ClientSettings = nullptr;
+    storedsettings = ClientSettings;
     return true;
+}
+
+void MergeClientSettings()
+{
+    const json latest = LoadJson(GetSettingsFile());
+    if (!latest.is_object()) return;
+    const json mine = std::exchange(ClientSettings, latest), before = std::exchange(storedsettings, latest);
+    for (const auto& [key, value] : mine.items())
+        if (!before.contains(key) || before[key] != value) ClientSettings[key] = value;
+    for (const auto& [key, value] : before.items())
+        if (!mine.contains(key)) ClientSettings.erase(key);
 }
 
 bool SaveClientSettings()
 {
-    return Check(CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile()), "settings");
+    MergeClientSettings();
+    const bool saved = CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile());
+    if (saved) storedsettings = ClientSettings;
+    return Check(saved, "settings");
 }
 
 bool LoadUserData()

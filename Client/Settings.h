@@ -23,8 +23,9 @@ WString GetProductFolder(); ///< what the client keeps lies in it; no slash at t
 /// Creates a folder, with its parents, and closes it to everybody but the user.
 bool CreatePrivateDir(const WString& path);
 
-bool LoadClientSettings(); ///< a file that is missing or no object leaves null
-bool SaveClientSettings();
+bool LoadClientSettings();  ///< a file that is missing or no object leaves null
+void MergeClientSettings(); ///< takes in what another client has written; what was changed here stays
+bool SaveClientSettings();  ///< writes only what was changed here
 bool LoadUserData();
 bool SaveUserData();
 bool ClearSignIn(); ///< forgets the user, also on disk

@@ -1,6 +1,7 @@
 #include "Client/ShellScript.h"
 
 #include "Files/Buffer.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Platform/Process.h"
@@ -80,7 +81,7 @@ bool SaveScript(const String& script, const WString& path)
 {
     if (!CreateStaticBuffer(const_cast<char*>(script.data()), script.size())->Save(path)) return false;
     std::error_code error;
-    std::filesystem::permissions(path.ToUtf8().c_str(), std::filesystem::perms(0755), error);
+    std::filesystem::permissions(Core::GetDiskPath(path), std::filesystem::perms(0755), error);
     return !error;
 }
 
@@ -93,7 +94,7 @@ ScriptResult RunScript(const WString& path, const WString& folder)
 {
     constexpr int Frame = 20; // milliseconds
     using Platform::ChildProcess;
-    Platform::ProgramCall call{ { "/bin/sh", path.ToUtf8() }, "" };
+    Platform::ProgramCall call{ { "/bin/sh", Core::GetDiskPath(path) }, "" };
     if (!TestWriteAccess(folder)) call.arguments.insert(call.arguments.begin(), "pkexec");
     const auto child = ChildProcess::Start(call, { ChildProcess::ERRORS });
     if (!child) return { false, false, call.arguments[0] + " could not be started." };

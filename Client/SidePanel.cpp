@@ -3,6 +3,7 @@
 #include "Client/Client.h"
 #include "Client/InstallPanel.h"
 #include "Client/JsonMember.h"
+#include "Client/RunAside.h"
 #include "Client/WebApi.h"
 #include "Core/Timer.h"
 #include "Files/Process.h"
@@ -10,12 +11,10 @@
 #include "GUI/Widgets/Label.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
-#include "Platform/Thread.h"
 
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
-#include <atomic>
 
 namespace Hub
 {
@@ -52,7 +51,7 @@ WString GetPhotoAddress(const json& user)
     return address.StartsWith(u"//") ? ToWebAddress(address) : WString();
 }
 
-/// Cut to its middle.
+/// The middle of a photo on the web, for a worker.
 std::shared_ptr<Pixmap> LoadPhoto(const WString& address)
 {
     const auto photo = LoadWebPixmap(address);
@@ -63,14 +62,6 @@ std::shared_ptr<Pixmap> LoadPhoto(const WString& address)
 }
 
 }
-
-/// Its worker goes on alone when nobody wants the photo any more.
-struct SidePanel::PhotoRequest
-{
-    const uint64_t start = Millisecs();
-    std::shared_ptr<Pixmap> photo; // none when there is no use in it
-    std::atomic<bool> done = false;
-};
 
 void SidePanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
 {
@@ -122,49 +113,39 @@ void SidePanel::AddEntry(const WString& caption)
     for (const EventId id : { EVENT_MOUSEDOWN, EVENT_MOUSEENTER, EVENT_MOUSELEAVE }) Listen(id, entry);
 }
 
-void SidePanel::RequestPhoto(const WString& address)
+void SidePanel::ShowPhoto(const std::shared_ptr<Pixmap>& pixmap)
 {
-    photorequest = nullptr;
-    phototimer = nullptr;
-    if (address.empty()) return;
-    photorequest = std::make_shared<PhotoRequest>();
-    const auto fetch = [request = photorequest, address]
-    {
-        try
-        {
-            request->photo = LoadPhoto(address);
-        }
-        catch (const std::exception&) // such as a lack of memory
-        {
-        }
-        request->done = true;
-    };
-    if (!Platform::Thread().Start(fetch)) return;
-    phototimer = CreateTimer(50);
-    Listen(EVENT_TIMERTICK, phototimer);
-}
-
-void SidePanel::ShowPhoto()
-{
-    constexpr int Patience = 10000; // milliseconds; what takes longer to decode than to fetch is no photo
-    const bool late = Millisecs() - photorequest->start > Patience;
-    if (!photorequest->done && !late) return;
-    if (photorequest->done && photorequest->photo)
-        photo->SetPixmap(photorequest->photo, PIXMAP_COVER, TEXTUREFILTER_LINEAR);
-    phototimer = nullptr;
-    photorequest = nullptr;
+    photo->SetPixmap(pixmap, PIXMAP_COVER, TEXTUREFILTER_LINEAR);
 }
 
 void SidePanel::UpdateProfile(const json& user)
 {
     if (const auto name = ReadText(user, "name")) namelabel->SetText(*name);
-    const bool hasphoto = ReadText(user, "photoUrl").has_value();
-    photo->SetPixmap(hasphoto ? LoadClientPixmap(u"Icons/defaultphoto.png") : nullptr, PIXMAP_COVER,
-                     TEXTUREFILTER_LINEAR);
+    ShowPhoto(ReadText(user, "photoUrl") ? LoadClientPixmap(u"Icons/defaultphoto.png") : nullptr);
     RequestPhoto(GetPhotoAddress(user));
     if (const auto address = ReadText(user, "profileUrl")) profileurl = ToWebAddress(*address);
     const json* group = FindMember(user, "primaryGroup");
     if (const auto id = group ? ReadInteger(*group, "id") : std::nullopt) accountlabel->SetText(GetAccountKind(*id));
+}
+
+/// Forgets the photo that was asked for before.
+void SidePanel::RequestPhoto(const WString& address)
+{
+    phototimer = nullptr;
+    if (address.empty()) return;
+    comingphoto = RunAside([address] { return LoadPhoto(address); });
+    photorequest = Millisecs();
+    phototimer = CreateTimer(100);
+    Listen(EVENT_TIMERTICK, phototimer);
+}
+
+/// The default photo stays when there is no other one in time.
+void SidePanel::CollectPhoto()
+{
+    const bool hascome = HasArrived(comingphoto);
+    if (!hascome && Millisecs() - photorequest < uint64_t(PicturePatience)) return;
+    phototimer = nullptr;
+    if (const auto pixmap = hascome ? comingphoto.get() : nullptr) ShowPhoto(pixmap);
 }
 
 void SidePanel::SelectPage(int index)
@@ -188,11 +169,7 @@ void SidePanel::SelectPage(int index)
 
 bool SidePanel::ProcessEvent(const Event& event)
 {
-    if (phototimer && event.source == phototimer)
-    {
-        ShowPhoto();
-        return false;
-    }
+    if (phototimer && event.source == phototimer) CollectPhoto();
     if (event.source == photo && event.id == EVENT_MOUSEDOWN)
     {
         if (!profileurl.empty()) RunFile(profileurl);

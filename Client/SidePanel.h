@@ -4,6 +4,8 @@
 
 #include <nlohmann/json_fwd.hpp>
 
+#include <future>
+
 namespace Hub
 {
 
@@ -17,7 +19,7 @@ public:
 
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
-    /// Shows a profile as the web service gives it; null removes the photo only. The photo comes when it is there.
+    /// Shows a profile as the web service gives it; null removes the photo only. The photo follows once it is there.
     virtual void UpdateProfile(const nlohmann::json& user);
 
     int selected = 0;
@@ -31,14 +33,14 @@ public:
     std::shared_ptr<Timer> phototimer; // exists while a photo is on its way
 
 private:
-    struct PhotoRequest;
-
-    void AddEntry(const WString& caption);
+    void ShowPhoto(const std::shared_ptr<Pixmap>& pixmap);
     void RequestPhoto(const WString& address);
-    void ShowPhoto();
+    void CollectPhoto();
+    void AddEntry(const WString& caption);
     void SelectPage(int index);
 
-    std::shared_ptr<PhotoRequest> photorequest;
+    std::future<std::shared_ptr<Pixmap>> comingphoto;
+    uint64_t photorequest = 0; // when it was asked for, in Millisecs
 };
 
 }

@@ -2,6 +2,7 @@
 
 #include "Client/Client.h"
 #include "Client/JsonMember.h"
+#include "Client/RunAside.h"
 #include "Core/Base64.h"
 #include "Files/Buffer.h"
 #include "Files/Download.h"
@@ -9,15 +10,12 @@
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
-#include "Platform/Thread.h"
 
 #include <curl/curl.h>
 #include <nlohmann/json.hpp>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <future>
 
 namespace Hub
 {
@@ -27,6 +25,7 @@ using nlohmann::json;
 String WebApiBase;
 String WebApiClientId;
 String WebApiToken;
+int ReplyLimit = 20000;
 int ReplyPatience = 3000;
 
 namespace
@@ -61,11 +60,20 @@ Transfer OpenTransfer(const String& address)
     curl_easy_setopt(transfer.get(), CURLOPT_URL, address.c_str());
     curl_easy_setopt(transfer.get(), CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(transfer.get(), CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(transfer.get(), CURLOPT_CONNECTTIMEOUT, 30L); // no silent server holds the sign-in for ever
+    curl_easy_setopt(transfer.get(), CURLOPT_TIMEOUT_MS, static_cast<long>(ReplyLimit));
+    curl_easy_setopt(transfer.get(), CURLOPT_CONNECTTIMEOUT, 30L);
     curl_easy_setopt(transfer.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(transfer.get(), CURLOPT_LOW_SPEED_TIME, static_cast<long>(GetDownloadPatience()));
     if (IsLoopback(address)) curl_easy_setopt(transfer.get(), CURLOPT_NOPROXY, "*");
     if (const char* file = getenv("SSL_CERT_FILE")) curl_easy_setopt(transfer.get(), CURLOPT_CAINFO, file);
+    return transfer;
+}
+
+/// What is sent may be large, so only silence ends it.
+Transfer OpenUpload(const String& address)
+{
+    Transfer transfer = OpenTransfer(address);
+    if (transfer) curl_easy_setopt(transfer.get(), CURLOPT_TIMEOUT_MS, 0L);
     return transfer;
 }
 
@@ -160,14 +168,14 @@ json WebApiGet(const String& path, const String& token, const String& query)
 
 json WebApiPost(const String& path, const String& token, const String& body)
 {
-    const Transfer transfer = OpenTransfer(WebApiBase + "api" + path);
+    const Transfer transfer = OpenUpload(WebApiBase + "api" + path);
     if (transfer) SetBody(transfer, body);
     return Ask(transfer, token, "Content-Type: application/x-www-form-urlencoded");
 }
 
 json WebApiUpload(const String& path, const String& token, const String& filepath, const String& data)
 {
-    const Transfer transfer = OpenTransfer(WebApiBase + "api" + path);
+    const Transfer transfer = OpenUpload(WebApiBase + "api" + path);
     if (!transfer) return nullptr;
     const Form form(curl_mime_init(transfer.get()));
     if (!data.empty())
@@ -229,21 +237,24 @@ String GetBuildsAddress(const String& action, const Parameters& parameters)
     return address;
 }
 
-json AskBuildsService(const String& action, const Parameters& parameters)
+json AskBuildsService(const String& action, const Parameters& parameters, const std::function<bool()>& proceed)
 {
     Parameters all = parameters;
     all.emplace_back("clientversion", ClientVersion);
-    return ParseJson(FetchUrl(GetBuildsAddress(action, all)));
+    return FetchJson(GetBuildsAddress(action, all), proceed);
+}
+
+json FetchJson(const String& address, const std::function<bool()>& proceed)
+{
+    const uint64_t end = Millisecs() + ReplyLimit;
+    return ParseJson(FetchUrl(
+        address, proceed ? proceed : [end] { return Millisecs() < end; }));
 }
 
 json AskBriefly(const std::function<json()>& request)
 {
-    const auto task = std::make_shared<std::packaged_task<json()>>(request);
-    auto reply = task->get_future();
-    const bool started = Platform::Thread().Start([task] { (*task)(); });
-    const bool replied =
-        started && reply.wait_for(std::chrono::milliseconds(ReplyPatience)) == std::future_status::ready;
-    return replied ? reply.get() : json();
+    std::future<json> reply = RunAside(request);
+    return HasArrived(reply, ReplyPatience) ? reply.get() : json();
 }
 
 WString ToWebAddress(const WString& text)

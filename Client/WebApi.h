@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-/// Requests to the maker's web service. They wait for the whole reply and may run on any thread.
+/// Requests to the maker's web service. They wait for the whole reply, so the main thread leaves them to others.
 ///
 ///     const auto profile = WebApiGet("/core/me", token);
 ///     const auto reply = AskBuildsService("listfiles", { { "version", channel }, { "authtoken", token } });
@@ -19,6 +19,8 @@ namespace Hub
 {
 
 using namespace Corvane;
+
+extern int ReplyLimit; // milliseconds after which a request fails, whatever has arrived; an upload may take longer
 
 extern String WebApiBase; // the community's root address
 extern String WebApiClientId;
@@ -55,13 +57,17 @@ using Parameters = std::vector<std::pair<const char*, String>>;
 /// The address of an action, with escaped values. Empty when the site may not see a token.
 String GetBuildsAddress(const String& action, const Parameters& parameters);
 
-/// The reply to an action. `clientversion` is added to the parameters.
-nlohmann::json AskBuildsService(const String& action, const Parameters& parameters);
+/// The reply to an action. `clientversion` is added to the parameters. With a callback it takes as long as that allows.
+nlohmann::json AskBuildsService(const String& action, const Parameters& parameters,
+                                const std::function<bool()>& proceed = nullptr);
 
-/// For the main thread: asks on a worker and waits no longer than the patience lasts, so that no silent server holds
-/// the window. Null when there is no reply by then.
+/// The document at one of these addresses.
+nlohmann::json FetchJson(const String& address, const std::function<bool()>& proceed = nullptr);
+
+/// For the start, before there is a window: waits no longer than the patience lasts. Null when there is no reply by
+/// then.
 nlohmann::json AskBriefly(const std::function<nlohmann::json()>& request);
-extern int ReplyPatience; // milliseconds that the window may stand still
+extern int ReplyPatience; // milliseconds
 
 // Addresses that come from replies or lead there.
 

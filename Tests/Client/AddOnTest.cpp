@@ -25,6 +25,7 @@ protected:
         const iVec2 size = ContentPanel->ClientSize();
         addons().BuildUI(0, 0, size.x, size.y, ContentPanel);
         addons().RefreshList();
+        EXPECT_TRUE(Until([] { return !addons().listtimer; }));
         addons().page->SetHidden(false);
     }
 
@@ -72,6 +73,16 @@ TEST_F(AddOnTest, ListsShowsAndDownloads)
     Click(addons().downloadbutton);
     EXPECT_FALSE(IsShown(addons().progressbar));
     EXPECT_THAT(TakeBoxes(), IsEmpty());
+}
+
+TEST_F(AddOnTest, ASlowPictureIsLeftOut)
+{
+    SetAddOns({ { 1, "Pine Forest", "", GetUrl("/a.png"), "", 1, 1 } });
+    SetFault("/a.png", { .times = 2, .endless = 10 });
+    PicturePatience = 500;
+    Open();
+    ASSERT_EQ(addons().tiles.size(), 2);
+    EXPECT_EQ(addons().lastpicture->GetPixmap(), nullptr);
 }
 
 TEST_F(AddOnTest, AFailedDownloadCanBeRepeated)

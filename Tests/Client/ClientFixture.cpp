@@ -1,5 +1,6 @@
 #include "Tests/Client/ClientFixture.h"
 
+#include "Client/InstallPanel.h"
 #include "Client/LoginPanel.h"
 #include "Client/Settings.h"
 #include "Client/SidePanel.h"
@@ -53,7 +54,7 @@ ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
 {
     ChangeDir(std::filesystem::temp_directory_path().string()); // an earlier test may have left its own
     setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
-    Hub::ReplyPatience = Patience;
+    Hub::ReplyPatience = Hub::ReplyLimit = Hub::PicturePatience = Patience;
     DeleteDir(Hub::GetProductFolder(), true);
     std::filesystem::remove(GetStandIn("zenity.sh"));
     TakeBoxes();
@@ -156,7 +157,8 @@ bool ClientTest::SignIn(const std::u16string& email, const std::u16string& passw
     login->emailfield->SetText(email);
     login->passwordfield->SetText(password);
     login->Login();
-    return Until([&] { return !login->thread; }) && !Hub::ContentPanel->GetHidden();
+    return Until([&] { return !login->thread && !Hub::Pages.install->versionsthread; }) &&
+           !Hub::ContentPanel->GetHidden();
 }
 
 ClientTest::Lines ClientTest::TakeBoxes()

@@ -89,7 +89,7 @@ InstallTest::Lines InstallTest::Press(const std::shared_ptr<Widget>& button)
 {
     page()->changetime = 0; // a user would have looked first
     Click(button);
-    EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
+    EXPECT_TRUE(Until([] { return !page()->progresstimer && !page()->versionsthread; }));
     return TakeBoxes();
 }
 

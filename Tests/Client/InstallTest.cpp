@@ -149,6 +149,55 @@ TEST_F(InstallTest, CancelWorksAtOnceAndNothingOfItGoesIntoAnotherChannel)
     EXPECT_EQ(GetTree(), Tree({ { "a", "old" } }));
 }
 
+TEST_F(InstallTest, CancelEndsARequestThatHangs)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    for (const ServiceContent::Fault& fault : { ServiceContent::Fault{ .delay = Patience }, { .endless = 10 } })
+    {
+        SetFault("listfiles", fault);
+        page()->changetime = 0;
+        Click(page()->installbutton);
+        EXPECT_TRUE(Until([&] { return service->TakeLog() == Lines{ "listfiles" }; }));
+        EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
+        const uint64_t start = Millisecs();
+        EXPECT_THAT(Install(), IsEmpty());
+        EXPECT_LT(Millisecs() - start, Patience / 2);
+        EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+        service->TakeLog();
+    }
+}
+
+/// Folders of older systems and of unpacked archives have such names.
+TEST_F(InstallTest, NamesOfFoldersNeedNotBeUtf8)
+{
+    namespace fs = std::filesystem;
+    const fs::path place = fs::temp_directory_path() / "caf\xE9", data = getenv("XDG_DATA_HOME");
+    fs::remove_all(place);
+    folder = place / "editor\xFF";
+    fs::create_directories(folder);
+    fs::create_directories(place / "data");
+    setenv("XDG_DATA_HOME", (place / "data").c_str(), 1);
+    fs::current_path(folder);
+    SetBuild(2000, { { "common/Editor.exe", Text("#!/bin/sh\necho >launched\n"), 1000 },
+                     { "common/a.zip", Archive({ { "b/c", "c" } }), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree().size(), 2);
+    EXPECT_THAT(GetRecord(), ElementsAre("/b/c", "Editor.exe"));
+    EXPECT_THAT(LoadString(GetPath(PATH_DESKTOP) + u"/Taldric 5.desktop"), HasSubstr("Path=" + folder + "\n"));
+    Stop();
+    fs::current_path("/"); // the settings know the folder
+    ASSERT_TRUE(OpenPage());
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    Click(page()->launchbutton);
+    EXPECT_TRUE(Until([&] { return fs::remove(folder + "/launched"); }));
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_THAT(GetTree(), IsEmpty());
+    EXPECT_EQ(std::distance(fs::directory_iterator(place), {}), 2) << "there is a new folder";
+    setenv("XDG_DATA_HOME", data.c_str(), 1);
+}
+
 TEST_F(InstallTest, ADoubleClickPressesOneButton)
 {
     const auto doubleclick = [](const std::shared_ptr<Widget>& button)
@@ -348,7 +397,7 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
         Input::Move(0, 0);
 
         Start();
-        ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden(); }));
+        ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden() && !page()->versionsthread; }));
         EXPECT_EQ(GetStatus(), status);
         if (*request) Stop();
     }

@@ -152,21 +152,26 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     content.keepalive = false;
     WebService server(content, 0, "certificate.pem", "key.pem");
 
-    const auto other = LoadClientPixmap(u"Icons/defaultphoto.png");
-    const auto request = [&](const std::string& name)
+    const auto show = [&](const char* name)
     {
         Pages.side->UpdateProfile({ { "photoUrl", server.GetAddress().substr(6) + name } }); // "//localhost..."
-        EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << "until it is here";
-        EXPECT_TRUE(Until([&] { return !Pages.side->phototimer; }));
-        return Pages.side->photo->GetPixmap();
+        EXPECT_TRUE(Until([] { return !Pages.side->phototimer; }));
     };
-    const auto shown = request("/photo.png");
-    ASSERT_NE(shown, other);
+    show("/photo.png");
+    const auto shown = Pages.side->photo->GetPixmap();
+    ASSERT_TRUE(shown);
     EXPECT_EQ(shown->size, iVec2(200, 200));
     EXPECT_EQ(Red(shown->ReadPixel(0, 0)), 0);
     EXPECT_EQ(Red(shown->ReadPixel(199, 199)), 199);
-    for (const char* const name : { "/missing.png", "/tga.png", "/dds.png" }) EXPECT_EQ(request(name), other) << name;
-    EXPECT_EQ(request("/gif")->size, iVec2(1, 1));
+    const auto other = LoadClientPixmap(u"Icons/defaultphoto.png");
+    for (const char* const name : { "/missing.png", "/tga.png", "/dds.png" })
+    {
+        show(name);
+        EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << name;
+    }
+    show("/gif");
+    ASSERT_TRUE(Pages.side->photo->GetPixmap());
+    EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1, 1));
     unsetenv("SSL_CERT_FILE");
 }
 

@@ -101,6 +101,23 @@ TEST_F(SettingsTest, ClientSettingsAreAnObjectOrNothing)
     }
 }
 
+TEST_F(SettingsTest, TwoClientsWriteOnlyWhatTheyHaveChanged)
+{
+    const char* const path = "Corvane/clientsettings.json";
+    Put(path, R"({"addshortcut": true, "old": 1, "installChannel": "Alpha", "lastUpdateTime": 5})");
+    LoadClientSettings();
+    ClientSettings["addshortcut"] = false;
+    ClientSettings.erase("old");
+    Put(path, R"({"addshortcut": true, "old": 1, "installChannel": "Beta", "editorInstallPath": "/b"})");
+    const json both = { { "addshortcut", false }, { "installChannel", "Beta" }, { "editorInstallPath", "/b" } };
+    ASSERT_TRUE(SaveClientSettings());
+    EXPECT_EQ(json::parse(Get(path)), both);
+    EXPECT_EQ(ClientSettings, both);
+    Put(path, R"({"addshortcut": true})"); // changed there again
+    ASSERT_TRUE(SaveClientSettings());
+    EXPECT_EQ(json::parse(Get(path)), json({ { "addshortcut", true } }));
+}
+
 TEST_F(SettingsTest, WhatCannotBeSavedIsTold)
 {
     const PrintLog log;

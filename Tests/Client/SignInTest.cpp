@@ -1,13 +1,15 @@
 #include "Tests/Client/ClientFixture.h"
 
+#include "Client/InstallPanel.h"
 #include "Client/LoginPanel.h"
 #include "Client/Session.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
 #include "Client/SidePanel.h"
-#include "Files/System.h"
+#include "Client/WebApi.h"
 #include "GUI/Interface.h"
 #include "GUI/KeyCode.h"
+#include "Files/System.h"
 
 #include <nlohmann/json.hpp>
 
@@ -48,6 +50,7 @@ TEST_F(SignInTest, TypedAccountIsKeptUntilTheNextStart)
     EXPECT_FALSE(IsFormShown() || login->overlay->GetHidden() || login->spinner->GetHidden());
     ASSERT_TRUE(Until(IsSignedIn));
     EXPECT_TRUE(login->overlay->GetHidden() && login->spinner->GetHidden());
+    ASSERT_TRUE(Until([] { return !Pages.install->versionsthread; }));
     EXPECT_THAT(service->TakeLog(), ElementsAre("appinfo", "token", "core/me", "startsession", "getversions"));
     EXPECT_EQ(Pages.side->namelabel->GetText(), "Ada Byron");
     EXPECT_EQ(Pages.side->accountlabel->GetText(), "Admin account");
@@ -57,8 +60,8 @@ TEST_F(SignInTest, TypedAccountIsKeptUntilTheNextStart)
 
     Stop();
     Start();
-    ASSERT_TRUE(Until(IsSignedIn));
-    EXPECT_THAT(service->TakeLog(), ElementsAre("appinfo", "getversions", "core/me", "startsession", "getversions"));
+    ASSERT_TRUE(Until([] { return IsSignedIn() && !Pages.install->versionsthread; }));
+    EXPECT_THAT(service->TakeLog(), ElementsAre("appinfo", "core/me", "startsession", "getversions"));
     EXPECT_THAT(TakeBoxes(), IsEmpty());
 }
 
@@ -95,27 +98,6 @@ TEST_F(SignInTest, FailureIsToldAndTheFormComesBack)
     EXPECT_THAT(TakeBoxes(), ElementsAre("Authentication failed."));
 }
 
-TEST_F(SignInTest, TheHostOfThePhotoHoldsNobodyUp)
-{
-    MakeCertificate();
-    setenv("SSL_CERT_FILE", "certificate.pem", 1);
-    ServiceContent silence;
-    silence.faults["/photo.png"] = { .delay = 600000, .times = 9 };
-    silence.keepalive = false;
-    WebService host(silence, 0, "certificate.pem", "key.pem");
-    service->Edit([&](ServiceContent& content)
-                  { content.accounts[0].photo = host.GetAddress().substr(6) + "/photo.png"; });
-    Start();
-    const uint64_t start = Millisecs();
-    EXPECT_TRUE(SignIn());
-    EXPECT_TRUE(Pages.side->phototimer);
-    EXPECT_LT(Millisecs() - start, 8000u);
-    EXPECT_TRUE(Until([] { return !Pages.side->phototimer; }));
-    EXPECT_EQ(Pages.side->photo->GetPixmap(), LoadClientPixmap(u"Icons/defaultphoto.png"));
-    EXPECT_LT(Millisecs() - start, 20000u);
-    unsetenv("SSL_CERT_FILE");
-}
-
 TEST_F(SignInTest, StartSucceedsWithoutTheService)
 {
     UserData = { { "authenticationToken", "token-of-ada@example.com" } };
@@ -125,6 +107,41 @@ TEST_F(SignInTest, StartSucceedsWithoutTheService)
     ASSERT_TRUE(Until([] { return !Pages.login->thread; }));
     EXPECT_THAT(TakeBoxes(), ElementsAre("Failed to retrieve user info."));
     EXPECT_TRUE(IsFormShown());
+}
+
+/// However a service or a photo's host keeps a request: it fails, the window lives on, and one can try again.
+TEST_F(SignInTest, NobodyIsKeptByASlowServer)
+{
+    const ServiceContent::Fault faults[] = { { .delay = 10000 }, { .endless = 10 }, { .endless = 200 << 20 } };
+    MakeCertificate();
+    setenv("SSL_CERT_FILE", "certificate.pem", 1);
+    WebService host(MakeContent(), 0, "certificate.pem", "key.pem");
+    service->Edit([&](ServiceContent& content)
+                  { content.accounts[0].photo = host.GetAddress().substr(6) + "/photo.png"; });
+    Start();
+    ReplyLimit = PicturePatience = 500;
+    for (const auto& fault : faults)
+    {
+        SCOPED_TRACE(fault.endless);
+        host.Edit([&](ServiceContent& content) { content.faults["/photo.png"] = fault; });
+        EXPECT_TRUE(SignIn());
+        EXPECT_TRUE(Pages.side->phototimer) << "still on its way";
+        EXPECT_TRUE(Until([] { return !Pages.side->phototimer; }));
+        EXPECT_EQ(Pages.side->photo->GetPixmap(), LoadClientPixmap(u"Icons/defaultphoto.png"));
+        Logout();
+        for (const char* request : { "token", "core/me", "startsession", "getversions", "endsession" })
+        {
+            SCOPED_TRACE(request);
+            service->Edit([&](ServiceContent& content) { content.faults[request] = fault; });
+            const bool isneeded = std::string_view("token core/me").find(request) != std::string_view::npos;
+            EXPECT_EQ(SignIn(), !isneeded);
+            EXPECT_THAT(TakeBoxes(), testing::SizeIs(isneeded));
+            const uint64_t start = Millisecs();
+            Logout();
+            EXPECT_LT(Millisecs() - start, ReplyLimit / 2);
+        }
+    }
+    unsetenv("SSL_CERT_FILE");
 }
 
 TEST_F(SignInTest, SignOutEndsTheSession)
@@ -147,8 +164,8 @@ TEST_F(SignInTest, SignOutEndsTheSession)
     AnswerBoxes("0");
     Click(Pages.settings->signoutbutton);
     EXPECT_THAT(TakeBoxes(), ElementsAre("Sign out of your account?", "Sign out of your account?"));
-    EXPECT_THAT(getsessions(), IsEmpty());
     EXPECT_TRUE(IsFormShown());
+    EXPECT_TRUE(Until([&] { return getsessions().empty(); }));
     EXPECT_FALSE(IsSignedIn());
     EXPECT_EQ(Pages.login->passwordfield->GetText(), "");
     EXPECT_TRUE(Pages.login->loginbutton->GetDisabled());

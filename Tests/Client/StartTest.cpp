@@ -1,7 +1,9 @@
 #include "Tests/Client/ClientFixture.h"
 
+#include "Client/LinkPage.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
+#include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Files/Path.h"
 #include "Files/System.h"
@@ -170,4 +172,25 @@ TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
     ASSERT_TRUE(Until([] { return MainWindow->GetSize().x < 1000; })) << MainWindow->GetSize().x; // it follows
     EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(260, 0));
+}
+
+TEST_F(StartTest, ASmallScreenShowsEverything)
+{
+    ASSERT_EQ(std::system("xrandr --setmonitor small 800/200x600/150+0+0 screen"), 0);
+    Start();
+    EXPECT_TRUE(SignIn());
+    EXPECT_EQ(MainWindow->GetSize(), iVec2(800, 600));
+    EXPECT_EQ(MainWindow->GetPosition(), iVec2(0));
+    const char* const names[] = { "updates", "community", "learn", "settings" };
+    for (int i = 0; i < 4; ++i)
+    {
+        Click(Pages.side->entries[i]);
+        Screenshot(std::string("client-") + names[i] + "-800");
+    }
+    for (const auto& tile : Pages.community->tiles)
+    {
+        const iVec2 end = tile.panel->GetPosition(true) + tile.panel->GetSize();
+        EXPECT_TRUE(end.x <= 800 && end.y <= 600) << end.x << " " << end.y;
+    }
+    std::system("xrandr --delmonitor small");
 }

@@ -3,6 +3,8 @@
 #include "Client/InstallRecord.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
+#include "Core/Thread.h"
+#include "Core/Timer.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
@@ -10,6 +12,7 @@
 #include <nlohmann/json.hpp>
 
 #include <filesystem>
+#include <fstream>
 
 using namespace Corvane;
 using namespace Hub;
@@ -83,6 +86,34 @@ TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
     EXPECT_EQ(GetRecord(), record);
     EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(GetTree(), tree);
+}
+
+TEST_F(UninstallTest, ThePageStaysWhileRightsAreAskedFor)
+{
+    Prepare();
+    const OrdinaryRights rights;
+    std::filesystem::permissions(folder, std::filesystem::perms(0555));
+    PrepareElevation("while [ ! -e \"$TMPDIR/answer\" ]; do sleep 0.02; done; exit 126");
+    const std::string answer = std::filesystem::temp_directory_path() / "answer";
+    service->TakeLog();
+    int minutes = 0;
+    const auto timer = CreateTimer(50); // the script keeps this thread
+    ListenEvent(EVENT_TIMERTICK, timer,
+                [&]
+                {
+                    if (minutes == 4 || (minutes == 0 && GetStatus() != "Uninstalling...")) return;
+                    if (page()->versionsthread && page()->versionsthread->GetState() != Thread::FINISHED) return;
+                    EXPECT_EQ(GetStatus(), "Uninstalling...") << minutes;
+                    EXPECT_FALSE(IsShown(page()->updatebutton)) << minutes;
+                    page()->lastversionsrequest = 0;
+                    EmitEvent(EVENT_TIMERTICK, page()->versionstimer, 0, 0, 0, 0, 0, nullptr, u"", false);
+                    if (++minutes == 4) std::ofstream(answer) << "no";
+                });
+    EXPECT_THAT(Uninstall(), ElementsAre("Uninstall failed."));
+    EXPECT_GE(minutes, 4);
+    EXPECT_THAT(service->TakeLog(), testing::Contains("getversions"));
+    std::filesystem::permissions(folder, std::filesystem::perms(0755));
+    std::filesystem::remove(answer);
 }
 
 TEST_F(UninstallTest, AHostileRecordHarmsNothing)

@@ -90,11 +90,7 @@ TEST_F(DownloadTest, FetchingGivesTheBodyWhateverTheStatus)
 {
     EXPECT_EQ(FetchUrl(At("/large")).size(), Large);
     EXPECT_EQ(FetchUrl(At("/missing")), "{\"error\":1}");
-    EXPECT_EQ(FetchBriefly(At("/missing"), 11, 60000), "{\"error\":1}");
-    EXPECT_EQ(FetchBriefly(At("/missing"), 10, 60000) + FetchBriefly(At("/endless"), 1 << 20, 60000), "");
-    const uint64_t start = Millisecs();
-    EXPECT_EQ(FetchBriefly(At("/stall"), 1 << 20, 100), "");
-    EXPECT_LT(Millisecs() - start, 10000u);
+    EXPECT_EQ(FetchUrl(At("/stall"), [] { return false; }), "");
     EXPECT_EQ(FetchUrl(At("/moved")), "/echo/here");
     EXPECT_EQ(FetchUrl(At("/nowhere")), "stay");
     EXPECT_EQ(FetchUrl(At("?a b")), "/?a%20b");

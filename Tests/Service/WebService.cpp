@@ -109,7 +109,8 @@ void WebService::Answer(const std::string& name, const Request& request, Respons
         if (found != content.faults.end() && found->second.times-- > 0) fault = found->second;
         delay = fault.delay;
         cut = fault.cut;
-        if (fault.status == 200 && fault.body.empty()) handler(request, response);
+        if (fault.endless > 0) SendEndlessly(fault.endless, response);
+        else if (fault.status == 200 && fault.body.empty()) handler(request, response);
         else
         {
             response.status = fault.status;
@@ -123,6 +124,23 @@ void WebService::Pause(std::chrono::microseconds time) const
 {
     std::unique_lock lock(mutex);
     ending.wait_for(lock, time, [this] { return hasended; });
+}
+
+void WebService::SendEndlessly(int64_t speed, Response& response) const
+{
+    constexpr int64_t Pieces = 10; // in a second
+    response.set_chunked_content_provider("application/json",
+        [this, piece = std::string(std::max<int64_t>(speed / Pieces, 1), ' ')](size_t, httplib::DataSink& sink)
+        {
+            Pause(std::chrono::milliseconds(1000 / Pieces));
+            return !HasEnded() && sink.write(piece.data(), piece.size());
+        });
+}
+
+bool WebService::HasEnded() const
+{
+    std::lock_guard guard(mutex);
+    return hasended;
 }
 
 /// Sends bytes without copying them, no faster than allowed, and breaks off where a fault wants it.

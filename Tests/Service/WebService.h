@@ -59,6 +59,7 @@ struct ServiceContent
         int64_t cut = -1; // bytes after which the connection breaks
         int delay = 0;    // milliseconds; the service does not wait for it when it ends
         int times = 1;
+        int64_t endless = 0; // bytes a second of an answer that goes on for ever
     };
 
     std::string appinfo = R"({"appInfo": {"defaultChannel": "Stable", "clientVersions": ["25"]}})";
@@ -101,6 +102,7 @@ private:
     void Answer(const std::string& name, const Request& request, Response& response,
                 const std::function<void(const Request&, Response&)>& handler);
     void AnswerBuilds(const std::string& action, const Request& request, Response& response);
+    void SendEndlessly(int64_t speed, Response& response) const;
     void SendBytes(const ServiceContent::Bytes& bytes, Response& response) const;
     void SendFile(const Request& request, Response& response);
     void SendToken(const Request& request, Response& response);
@@ -109,6 +111,7 @@ private:
     const ServiceContent::Channel* FindChannel(const std::string& name) const;
     bool KnowsToken(const std::string& token) const;
     void Pause(std::chrono::microseconds time) const;
+    bool HasEnded() const;
 
     mutable std::mutex mutex;
     mutable std::condition_variable ending;

@@ -11,7 +11,6 @@
 #include <openssl/sha.h>
 
 #include <atomic>
-#include <climits>
 #include <cstdlib>
 #include <functional>
 #include <mutex>
@@ -196,19 +195,13 @@ WString GetWebCacheDir()
 
 }
 
-String FetchUrl(const String& address)
-{
-    return FetchBriefly(address, LargestReply, INT_MAX);
-}
-
-String FetchBriefly(const String& address, uint64_t largest, int milliseconds)
+String FetchUrl(const String& address, const std::function<bool()>& proceed)
 {
     if (!IsUrl(address)) return {};
     std::string body;
-    const uint64_t end = Millisecs() + milliseconds;
     const auto receive = [&](std::string_view piece)
     {
-        const bool fits = body.size() + piece.size() <= largest && Millisecs() < end;
+        const bool fits = body.size() + piece.size() <= LargestReply && (!proceed || proceed());
         if (fits) body.append(piece);
         return fits;
     };
@@ -344,7 +337,7 @@ std::string Core::GetWebCachePath(const WString& address)
     const String text = address.ToUtf8(); // may hold a token: the file is named after its hash
     unsigned char hash[SHA256_DIGEST_LENGTH];
     SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
-    std::string path = GetWebCacheDir().ToUtf8() + "/";
+    std::string path = GetDiskPath(GetWebCacheDir()) + "/";
     for (const unsigned char byte : hash)
         for (const int digit : { byte >> 4, byte & 15 }) path += "0123456789abcdef"[digit];
     return path;

@@ -3,6 +3,8 @@
 #include "Core/Thread.h"
 #include "Core/WString.h"
 
+#include <functional>
+
 /// Transfers from the web: http, https and ftp. Certificates and host names are always checked.
 namespace Corvane
 {
@@ -10,11 +12,9 @@ namespace Corvane
 /// In bytes, of a reply that is meant for memory: what `FetchUrl` gives and what `ReadFile` fetches.
 inline constexpr uint64_t LargestReply = 64 << 20;
 
-/// The body, whatever the server's status. Empty on failure.
-String FetchUrl(const String& address);
-
-/// The same for what is not worth waiting for: empty when the body is longer, or has not arrived by then.
-String FetchBriefly(const String& address, uint64_t largest, int milliseconds);
+/// The body, whatever the server's status. Empty on failure. The callback is asked now and then, also while nothing
+/// arrives, and stops the transfer by returning false.
+String FetchUrl(const String& address, const std::function<bool()>& proceed = nullptr);
 
 /// Downloads into a file, which is replaced once everything has arrived. The callback gets the bytes received so far
 /// and stops the transfer by returning false; it is asked now and then also while nothing arrives.

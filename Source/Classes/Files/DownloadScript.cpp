@@ -22,7 +22,7 @@ void BindDownloads(lua_State* L)
 {
     LuaGlobalOverload(L, "DownloadFile",
                       [](const WString& address, const WString& path) { return DownloadFile(address, path); });
-    LuaGlobalOverload(L, "FetchUrl", &FetchUrl);
+    LuaGlobalOverload(L, "FetchUrl", [](const String& address) { return FetchUrl(address); });
     for (const char* name : { "AsyncDownloadFile", "ASyncDownloadFile" })
         LuaGlobalOverload(L, name, &AsyncDownloadFile);
 }
