@@ -176,10 +176,26 @@ void MouseCrossesButtons(benchmark::State& state)
     state.counters["draws"] = benchmark::Counter(Light::draws, benchmark::Counter::kAvgIterations);
 }
 
+/// One of so many siblings.
+void HideAndShow(benchmark::State& state)
+{
+    Screen screen(125, 80);
+    screen.Fill<Light>(static_cast<int>(state.range(0)));
+    const auto widget = screen.gui->background->kids.front();
+    Light::draws = 0;
+    for (auto _ : state)
+    {
+        widget->SetHidden(!widget->hidden);
+        Screen::Settle();
+    }
+    state.counters["draws"] = benchmark::Counter(Light::draws, benchmark::Counter::kAvgIterations);
+}
+
 BENCHMARK(CairoPaintsTheSame)->Unit(benchmark::kMillisecond);
 BENCHMARK(WidgetsPaint)->Unit(benchmark::kMillisecond);
 BENCHMARK(HitTest)->Unit(benchmark::kMillisecond);
 BENCHMARK(FocusChange)->Unit(benchmark::kMillisecond);
 BENCHMARK(MouseCrossesButtons)->Unit(benchmark::kMillisecond);
+BENCHMARK(HideAndShow)->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMillisecond);
 
 }

@@ -62,6 +62,7 @@ enum TextFlags : int
     TEXTFLAG_RIGHT = 2,
     TEXTFLAG_MIDDLE = 4,     // centred from top to bottom
     TEXTFLAG_WORDBREAK = 16, // lines are broken at the box's width
+    TEXTFLAG_BOTTOM = 64,
 };
 
 struct PathPoint

@@ -51,10 +51,12 @@ TEST_F(DrawingTest, OnlyWhatChangedIsDrawnAgain)
     EXPECT_EQ(draws(), iVec3(1, 1, 1));
 
     b->SetHidden(true);
-    draws();
+    EXPECT_EQ(draws(), iVec3(0, 0, 0));
     inner->SetText(u"unseen");
     inner->SetColor(1, 1, 1);
     EXPECT_EQ(draws(), iVec3(0, 0, 0));
+    b->SetHidden(false);
+    EXPECT_EQ(draws(), iVec3(0, 1, 1));
 }
 
 TEST_F(DrawingTest, NoPixelStaysBehind)
@@ -113,6 +115,19 @@ TEST_F(DrawingTest, ColoursFade)
     EXPECT_THROW(widget->GetColor(-1), RuntimeException);
 }
 
+TEST_F(DrawingTest, KidsWithoutOwnColoursFollowTheScheme)
+{
+    const auto panel = Add("", 0, 0, 50, 50), kid = Add("", 0, 0, 9, 9, panel), own = Add("", 0, 0, 9, 9, panel),
+               below = Add("", 0, 0, 5, 5, own);
+    gui->background->SetColor(0, 0, 0, 0);
+    own->SetColor(0, 1, 0);
+    const Vec4 red(1, 0, 0, 1);
+    gui->SetColor(red, WIDGETCOLOR_BACKGROUND);
+    for (const auto& widget : { panel, kid, below }) EXPECT_EQ(widget->GetColor(), red);
+    EXPECT_EQ(own->GetColor(), Vec4(0, 1, 0, 1));
+    EXPECT_EQ(gui->background->GetColor(), Vec4(0, 0, 0, 0));
+}
+
 TEST_F(DrawingTest, ValuesStayInTheirRange)
 {
     const auto widget = Add("", 0, 0, 50, 50);
@@ -122,7 +137,7 @@ TEST_F(DrawingTest, ValuesStayInTheirRange)
     widget->SetRange(3, 1);
     EXPECT_EQ(widget->GetValue(), 1);
     widget->SetRange(3, 1, 5);
-    EXPECT_EQ(widget->rangestep, 1);
+    EXPECT_EQ(widget->rangestep, 5);
     widget->SetRange(std::nan(""), 5);
     EXPECT_EQ(set(-1000), -1000);
     EXPECT_TRUE(std::isnan(set(std::nan(""))));

@@ -1,8 +1,19 @@
 #include "Tests/GUI/Fixture.h"
 
 #include "Files/System.h"
+#include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/ComboBox.h"
+#include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/ListBox.h"
+#include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/ProgressBar.h"
+#include "GUI/Widgets/Tabber.h"
+#include "GUI/Widgets/TextArea.h"
+#include "GUI/Widgets/TextField.h"
+#include "GUI/Widgets/TreeView.h"
 
 #include <random>
+#include <sstream>
 
 using namespace Corvane;
 
@@ -82,6 +93,63 @@ TEST_F(LayoutTest, ScalesShapesAndGoesBack)
     for (float scale : { 0.0f, -1.0f, std::nanf("") }) gui->SetScale(scale);
     EXPECT_EQ(gui->GetScale(), 1);
     EXPECT_EQ(gui->lockcount, 0);
+}
+
+/// What a widget and those below it look like.
+static std::string Describe(Widget& widget)
+{
+    widget.Draw(0, 0, widget.size.x, widget.size.y);
+    std::ostringstream text;
+    const auto add = [&](const auto&... numbers) { ((text << numbers << ' '), ...); };
+    const iVec4& padding = widget.padding;
+    add(widget.position.x, widget.position.y, widget.size.x, widget.size.y, padding.x, padding.y, padding.z, padding.w);
+    for (const WidgetBlock& block : widget.blocks)
+        if (!block.hidden)
+            add('|', block.position.x, block.position.y, block.size.x, block.size.y, block.radius, block.text.ToUtf8());
+    for (const auto& kid : widget.kids)
+        if (!kid->hidden) text << "\n  " << Describe(*kid);
+    return text.str();
+}
+
+TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScale)
+{
+    const auto& root = gui->background;
+    const auto make = [&](int scale)
+    {
+        const int w = 90 * scale, h = 60 * scale;
+        std::vector<std::shared_ptr<Widget>> widgets = {
+            CreateLabel(u"", 0, 0, w, h, root, LABEL_BORDER),
+            CreateListBox(0, 0, w, h, root),
+            CreateTextField(0, 0, w, h, root),
+            CreateTextArea(0, 0, w, h, root),
+            CreateProgressBar(0, 0, w, h, root),
+            CreateMenu(u"", root),
+        };
+        for (const int style : { 0, 1 })
+        {
+            widgets.push_back(CreateComboBox(0, 0, w, h, root, style));
+            widgets.push_back(CreateTabber(0, 0, w, h, root, style));
+        }
+        for (const int style : { 0, PANEL_BORDER | 0, PANEL_GROUP | 0, PANEL_BORDER | PANEL_GROUP, PANEL_SUNKEN | 0 })
+            widgets.push_back(CreatePanel(0, 0, w, h, root, style));
+        for (const int style : { 0, BUTTON_RADIO | 0, BUTTON_CHECKBOX | 0, BUTTON_TOOLBAR | 0 })
+            widgets.push_back(CreateButton(u"", 0, 0, w, h, root, style));
+        for (int style = 0; style < 7; ++style) widgets.push_back(CreateSlider(0, 0, w, h, root, style));
+        const auto tree = CreateTreeView(0, 0, w, h, root);
+        for (int i = 0; i < 9; ++i) tree->root->AddNode(u"Node");
+        widgets.push_back(tree);
+        for (const auto& widget : widgets)
+        {
+            for (int i = 0; i < 9; ++i) widget->AddItem(u"Item", i == 2);
+            widget->SetText(u"1\n2\n3\n4\n5\n6\n7");
+        }
+        return widgets;
+    };
+    const auto before = make(1);
+    gui->SetScale(2);
+    const auto after = make(2);
+    Settle();
+    for (size_t i = 0; i < after.size(); ++i) EXPECT_EQ(Describe(*after[i]), Describe(*before[i])) << i;
 }
 
 TEST_F(LayoutTest, MovesWidgetsBetweenParents)

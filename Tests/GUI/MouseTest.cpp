@@ -51,6 +51,14 @@ TEST_F(MouseTest, NoticesWidgetsThatMoveUnderIt)
     Log();
     above->SetShape(200, 0, 100, 100);
     EXPECT_EQ(Log(), Lines({ "above leave", "below enter" }));
+    above->SetShape(0, 0, 100, 100);
+    EXPECT_EQ(Log(), Lines({ "below leave", "above enter" }));
+    above->SetParent(nullptr);
+    EXPECT_EQ(Log(), Lines({ "above leave", "below enter" }));
+    above->SetParent(gui->background);
+    EXPECT_EQ(Log(), Lines({ "below leave", "above enter" }));
+    above->SetShape(200, 0, 100, 100);
+    Log();
 
     // A widget that always runs away must not take the program with it.
     int runs = 0;
@@ -101,7 +109,7 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     EXPECT_EQ(gui->tooltiptimer->interval, 1000);
     EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
     Settle();
-    const auto tip = gui->tooltipwindow;
+    auto tip = gui->tooltipwindow;
     ASSERT_TRUE(tip);
     EXPECT_FALSE(tip->GetHidden());
     EXPECT_EQ(tip->GetPosition(true), iVec2(X + 15, Y + 30));
@@ -110,8 +118,14 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     EXPECT_EQ(gui->tooltiptimer, nullptr);
     Input::Screenshot("gui-tip", { X, Y, 200, 80 });
 
+    widget->SetTip(u"Saves\nthe file");
+    const iVec2 size = tip->GetSize();
+    EXPECT_EQ(size.y, 28 + gui->GetFontHeight(nullptr, 0.9f, false));
+    EXPECT_LT(size.x, width);
+    Settle();
+    Input::Screenshot("gui-tip-of-two-lines", { X, Y, 200, 80 });
     widget->SetTip(u"Saves");
-    EXPECT_LT(tip->GetSize().x, width);
+    EXPECT_EQ(tip->GetSize(), iVec2(gui->GetTextWidth(nullptr, 0.9f, u"Saves", false) + 16, 28));
     widget->SetTip(u"");
     EXPECT_TRUE(tip->GetHidden());
     widget->SetTip(u"Back again");
@@ -138,7 +152,7 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     EXPECT_TRUE(tip->GetHidden());
     EXPECT_EQ(gui->GetFocus(), widget);
 
-    const std::weak_ptr<Window> weak = tip;
+    tip = nullptr;
     gui = nullptr;
     EXPECT_FALSE(window->kids.size());
 }

@@ -126,6 +126,8 @@ TEST_F(CanvasTest, TextStandsWhereItIsAsked)
     EXPECT_EQ(Draw(u"HEH", box, TEXTFLAG_CENTER).x, left.x + (120 - width) / 2);
     EXPECT_EQ(Draw(u"HEH", box, TEXTFLAG_MIDDLE).y, left.y + (60 - height) / 2);
     EXPECT_EQ(Draw(u"HEH\nH", box, TEXTFLAG_MIDDLE).y, left.y + (60 - 2 * height) / 2);
+    EXPECT_EQ(Draw(u"HEH", box, TEXTFLAG_BOTTOM).y, left.y + 60 - height);
+    EXPECT_EQ(Draw(u"HEH\nH", box, TEXTFLAG_BOTTOM).y, left.y + 60 - 2 * height);
     EXPECT_EQ(Draw(u"HEH\nHEH", box, 0).height, left.height + height);
     EXPECT_EQ(Draw(u"HEH HEH", { 20, 10, width + 4, 60 }, TEXTFLAG_WORDBREAK).height, left.height + height);
     EXPECT_EQ(Draw(u"HEHHEHHEH", { 20, 10, 30, 60 }, 0).width, 29);                         // cut at its box

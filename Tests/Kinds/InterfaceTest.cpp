@@ -186,6 +186,28 @@ TEST_F(OnCamera, LooksAsInAWindow)
     EXPECT_TRUE(Shows(same));
 }
 
+TEST_F(OnCamera, RadioButtonsAreRound)
+{
+    gui->background->SetColor(1, 0, 0);
+    for (const float scale : { 1.0f, 3.0f })
+    {
+        gui->SetScale(scale);
+        const auto at = [=](int length) { return static_cast<int>(static_cast<float>(length) * scale); };
+        const auto radio = CreateButton(u"", at(10), at(10), at(30), at(30), gui->background, BUTTON_RADIO);
+        const auto box = CreateButton(u"", at(50), at(10), at(30), at(30), gui->background, BUTTON_CHECKBOX);
+        radio->SetState(true);
+        const iVec2 corner = radio->position + iVec2(2), end = corner + iVec2(at(12) - 1), middle = (corner + end) / 2;
+        ASSERT_TRUE(ShowsColor(middle.x, middle.y, gui->colors[WIDGETCOLOR_FOREGROUND].xyz()));
+        picture.Save("radio-on-camera-" + std::to_string(at(100)));
+        for (const iVec2& outside : { corner, end, iVec2(corner.x, end.y), iVec2(end.x, corner.y) })
+            EXPECT_TRUE(IsRed(picture.At(outside.x, outside.y)));
+        EXPECT_FALSE(IsRed(picture.At(corner.x, middle.y)));
+        EXPECT_FALSE(IsRed(picture.At(box->position.x + 2, box->position.y + 2)));
+        radio->SetParent(nullptr);
+        box->SetParent(nullptr);
+    }
+}
+
 TEST_F(OnCamera, TilesFollowTheAncestorsOfTheirWidget)
 {
     const auto outer = CreatePanel(20, 30, 100, 100, gui->background), inner = CreatePanel(0, 0, 200, 200, outer);

@@ -1,8 +1,11 @@
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "GUI/Widgets/Button.h"
+#include "GUI/Widgets/Menu.h"
 #include "GUI/Widgets/ProgressBar.h"
+#include "GUI/Widgets/Slider.h"
 #include "GUI/Widgets/Tabber.h"
+#include "GUI/Widgets/TreeView.h"
 
 using namespace Corvane;
 
@@ -94,6 +97,99 @@ TEST_F(ButtonTest, IsLitOnlyUnderTheMouse)
     MoveTo(gui->background, 300, 20);
     panel->SetHidden(false);
     EXPECT_FALSE(button->hovered) << "it appeared on a hidden page";
+}
+
+TEST_F(ButtonTest, GoesOutUnderWhatOpensAboveIt)
+{
+    const auto menu = CreateMenu(u"", gui);
+    CreateMenu(u"Entry", menu);
+    for (const EventId id : { EVENT_WIDGETACTION, EVENT_WIDGETMENU })
+        for (const bool popup : { false, true })
+        {
+            SCOPED_TRACE(popup ? "menu" : "panel");
+            const auto button = CreateButton(u"", 10, 10, 50, 24, gui->background);
+            const auto cover = CreatePanel(0, 0, 200, 100, gui->background);
+            cover->SetHidden(true);
+            ListenEvent(id, button,
+                        [&]
+                        {
+                            if (popup)
+                                PopupMenu(window, menu, 20, 20);
+                            else
+                                cover->SetHidden(false);
+                        });
+            MoveTo(gui->background, 300, 200);
+            MoveTo(button, 15, 15);
+            EXPECT_TRUE(button->hovered);
+            Input::Click(id == EVENT_WIDGETMENU ? 2 : 1);
+            Settle();
+            EXPECT_FALSE(button->hovered);
+            MoveTo(button, 18, 15);
+            EXPECT_FALSE(button->hovered);
+            Click(gui->background, 300, 200);
+            EXPECT_FALSE(button->hovered);
+            for (const Widget& widget : std::vector(gui->background->kids)) widget->SetParent(nullptr);
+        }
+}
+
+TEST_F(ButtonTest, WhatGoesWhileItIsHeldDoesNothing)
+{
+    const std::function<void(const Widget&)> ways[] = {
+        [](const Widget& widget) { widget->Disable(); },
+        [](const Widget& widget) { widget->GetParent()->Disable(); },
+        [](const Widget& widget) { widget->SetHidden(true); },
+        [](const Widget& widget) { widget->GetParent()->SetHidden(true); },
+        [](const Widget& widget) { widget->SetParent(nullptr); },
+        [](const Widget& widget) { widget->GetParent()->SetParent(nullptr); },
+    };
+    for (size_t way = 0; way < std::size(ways); ++way)
+    {
+        const auto page = CreatePanel(0, 0, 300, 250, gui->background);
+        const auto tree = CreateTreeView(150, 10, 100, 100, page, TREEVIEW_DRAGANDDROP);
+        for (const char* text : { "a", "b", "c" }) tree->root->AddNode(text);
+        int drops = 0;
+        AddListener(EVENT_WIDGETDROP, tree->root->kids[0], [&](const Event&) { return ++drops, true; });
+        const auto slider = CreateSlider(10, 130, 100, 20, page);
+        const auto stepper = CreateSlider(10, 160, 100, 20, page, SLIDER_STEPPER);
+        stepper->SetValue(5);
+        const Widget widgets[] = { CreateButton(u"", 10, 10, 50, 24, page),
+                                   CreateButton(u"", 10, 40, 50, 24, page, BUTTON_CHECKBOX),
+                                   CreateButton(u"", 10, 70, 50, 24, page, BUTTON_RADIO),
+                                   slider,
+                                   stepper,
+                                   tree };
+        for (size_t i = 0; i < std::size(widgets); ++i)
+        {
+            SCOPED_TRACE("way " + std::to_string(way) + ", widget " + std::to_string(i));
+            const Widget& widget = widgets[i];
+            const iVec2 corner = widget->position;
+            Watch(widget, "w");
+            Press(widget, widget == tree ? 50 : 5, 8);
+            MoveTo(widget, widget == tree ? 50 : 7, 9);
+            Log();
+            const double value = widget->GetValue();
+            ways[way](widget);
+            EXPECT_TRUE(widget != stepper || WaitFor([&] { return !stepper->repeattimer; }));
+            MoveTo(gui->background, corner.x + 50, corner.y + 50);
+            if (widget != tree) MoveTo(gui->background, corner.x + 5, corner.y + 8);
+            Release();
+            EXPECT_EQ(Log(), Lines());
+            EXPECT_EQ(widget->GetValue(), value);
+            EXPECT_EQ(widget->GetState(), WIDGETSTATE_UNSELECTED);
+            EXPECT_EQ(drops, 0);
+            page->Enable();
+            page->SetHidden(false);
+            page->SetParent(gui->background);
+        }
+        page->SetParent(nullptr);
+    }
+    // By its own listener, in the middle of the press.
+    const auto stepper = CreateSlider(10, 10, 100, 20, gui->background, SLIDER_STEPPER);
+    ListenEvent(EVENT_WIDGETACTION, stepper, [&] { stepper->Disable(); });
+    Press(stepper, 80, 10);
+    EXPECT_EQ(stepper->repeattimer, nullptr);
+    EXPECT_EQ(stepper->GetValue(), 1);
+    Release();
 }
 
 TEST_F(ButtonTest, OneRadioButtonOfAParentIsSelected)

@@ -1,7 +1,9 @@
 #include "Tests/Widgets/WidgetTest.h"
 
+#include "GUI/Widgets/ComboBox.h"
 #include "GUI/Widgets/ListBox.h"
 #include "GUI/Widgets/Slider.h"
+#include "GUI/Widgets/Tabber.h"
 
 using namespace Corvane;
 
@@ -28,7 +30,7 @@ protected:
         Click(list, 20, (2 * row + 1) * list->GetItemHeight() / 2 / At(1), button);
     }
 
-    static std::string Selected(const ListBox& list)
+    static std::string Selected(const Corvane::Widget& list)
     {
         std::string result;
         for (int i = 0; i < list.CountItems(); ++i)
@@ -202,4 +204,40 @@ TEST_F(ListTest, AListenerMayEmptyOrRemoveIt)
                 EXPECT_EQ(list.expired(), remove);
                 if (!remove) list.lock()->SetParent(nullptr);
             }
+}
+
+TEST_F(ListTest, WhatIsSelectedStaysSoWhileOthersGoOrMove)
+{
+    const auto& root = gui->background;
+    const std::pair<const char*, Widget> lists[] = {
+        { "for one", CreateListBox(0, 0, 80, 40, root) },
+        { "for several", CreateListBox(0, 0, 80, 40, root, LISTBOX_MULTISELECT) },
+        { "combo box", CreateComboBox(0, 0, 80, 24, root) },
+        { "editable", CreateComboBox(0, 0, 80, 24, root, COMBOBOX_EDITABLE) },
+        { "tabs", CreateTabber(0, 0, 80, 40, root) },
+    };
+    for (const auto& [name, list] : lists)
+    {
+        SCOPED_TRACE(name);
+        for (const char16_t* text : { u"f", u"a", u"e", u"c", u"d", u"b" }) list->AddItem(text);
+        list->SelectItem(3);
+        Watch(list, name);
+        list->RemoveItem(0);
+        EXPECT_EQ(Selected(*list), "c ");
+        list->RemoveItem(3);
+        EXPECT_EQ(Selected(*list), "c ");
+        list->SortItems(); // a, b, c, e
+        EXPECT_EQ(Selected(*list), "c ");
+        EXPECT_EQ(list->GetSelectedItem(), 2);
+        list->ClearItems();
+        list->AddItem(u"new");
+        EXPECT_EQ(Selected(*list), "");
+    }
+    const auto several = AddList(6, LISTBOX_MULTISELECT);
+    for (const int index : { 2, 4 }) several->SetItemState(index, true);
+    several->RemoveItem(0);
+    EXPECT_EQ(Selected(*several), "2 4 ");
+    several->RemoveItem(3);
+    EXPECT_EQ(Selected(*several), "2 ");
+    EXPECT_EQ(Log(), Lines());
 }

@@ -5,6 +5,7 @@
 #include "GUI/Widgets/ListBox.h"
 #include "GUI/Widgets/Menu.h"
 #include "GUI/Widgets/MenuPanel.h"
+#include "GUI/Widgets/TextField.h"
 #include "GUI/Widgets/TreeView.h"
 
 using namespace Corvane;
@@ -271,7 +272,31 @@ TEST_F(PopupTest, AnEditableComboBoxTellsWhatWasTyped)
     EXPECT_EQ(typed, u"my own");
     EXPECT_EQ(box->GetText(), u"my own");
     EXPECT_EQ(box->GetSelectedItem(), 1);
+
+    Log();
+    Click(box, 95, 10);
+    Click(box->list, 10, 30); // the one that is selected already
+    EXPECT_EQ(box->GetText(), u"Item 1");
+    EXPECT_EQ(Log(), Lines({ "box open 0", "box select 1" }));
+    Click(box, 95, 10);
+    Click(box->list, 10, 30);
+    EXPECT_EQ(Log(), Lines({ "box open 0" }));
+
+    box->SetText(u"my own");
+    box->RemoveItem(0);
+    EXPECT_EQ(box->GetText(), u"my own");
+    box->RemoveItem(0);
+    EXPECT_EQ(box->GetText(), u"Item 2");
+    box->SetItemText(0, u"renamed");
+    EXPECT_EQ(box->GetText(), u"renamed");
     box->SelectItem(-1);
+    EXPECT_EQ(box->GetText(), u"");
+    box->SetText(u"my own");
+    box->ClearItems();
+    EXPECT_EQ(box->GetText(), u"my own");
+    box->AddItem(u"last", true);
+    EXPECT_EQ(box->GetText(), u"last");
+    box->ClearItems();
     EXPECT_EQ(box->GetText(), u"");
 }
 
@@ -437,4 +462,61 @@ TEST_F(PopupTest, AMenuMayBeFilledWhenItOpensAndRemovedWhenItActs)
     ClickEntry(added);
     EXPECT_EQ(Log(), Lines({ "added action 0" }));
     EXPECT_TRUE(window->kids.size() <= 1);
+}
+
+TEST_F(PopupTest, EveryEntryOfALongMenuCanBeReached)
+{
+    AddMenu();
+    const auto context = CreateMenu(u"", gui);
+    std::shared_ptr<Menu> first, last;
+    for (const auto& menu : { edit, context })
+    {
+        SCOPED_TRACE(menu == edit ? "menu bar" : "context menu");
+        first = CreateMenu(u"first", menu);
+        for (int i = 0; i < 100; ++i) CreateMenu(i % 10 ? u"Entry " + WString(i) : u"", menu);
+        last = CreateMenu(u"last", menu, KEY_L, 1);
+        Watch(first, "first");
+        Watch(last, "last");
+        const auto open = [&]
+        {
+            if (menu == context) return PopupMenu(window, menu, 50, 50);
+            Click(bar, 80, 10);
+        };
+        open();
+        CheckPopup(menu->popup);
+        const int height = menu->popup.window->GetSize().y;
+        EXPECT_EQ(height, window->display->ClientArea().w);
+        MoveTo(menu->panel, 60, 300);
+        for (int i = 0; i < 30; ++i) Wheel(3);
+        MoveTo(menu->panel, 60, height - 4 - 12);
+        Input::Screenshot(menu == edit ? "long-menu" : "long-context-menu");
+        Input::Click();
+        Settle();
+        EXPECT_EQ(Log(), Lines({ "last action 0" }));
+        open(); // at its beginning
+        MoveTo(menu->panel, 60, menu == edit ? 24 + 16 : 16);
+        Input::Click();
+        Settle();
+        EXPECT_EQ(Log(), Lines({ "first action 0" }));
+    }
+}
+
+TEST_F(PopupTest, ATextFieldLeavesShortcutsToTheMenu)
+{
+    AddMenu();
+    const std::pair<int, int> keys[] = { { KEY_S, 1 }, { KEY_F5, 0 }, { KEY_S, 0 },    { KEY_V, 1 },
+                                         { KEY_A, 1 }, { KEY_D5, 0 }, { KEY_LEFT, 0 }, { KEY_D5, 1 } };
+    for (const auto& [key, modifiers] : keys)
+    {
+        const auto entry = CreateMenu(u"x", file, key, modifiers);
+        Watch(entry, entry->GetShortcutText().ToUtf8());
+    }
+    for (const Widget& field : { Widget(CreateTextField(10, 40, 100, 24, gui->background)),
+                                Widget(AddComboBox(10, 80, 2, COMBOBOX_EDITABLE)) })
+    {
+        Click(field, 20, 10);
+        for (const auto& [key, modifiers] : keys) modifiers ? Key(KEY_CONTROL, key) : Key(key);
+        EXPECT_EQ(Log(), Lines({ "Ctrl+S action 0", "F5 action 0", "Ctrl+5 action 0" }));
+        EXPECT_EQ(field->GetText(), u"5"); // Ctrl+A had selected what was typed before
+    }
 }

@@ -123,6 +123,11 @@ TEST_F(SliderTest, AHeldArrowGoesOnUntilTheMouseLetsGo)
     gui->SetFocus(nullptr);
     EXPECT_EQ(slider->repeattimer, nullptr);
     Release();
+
+    const auto threes = AddSlider(SLIDER_STEPPER);
+    threes->SetRange(0, 9, 3); // the range of a new one, in other steps
+    Click(threes, 100, 10);
+    EXPECT_EQ(threes->value, 3);
 }
 
 TEST_F(SliderTest, AThumbCanBeGrabbedHoweverLongTheListIs)

@@ -207,7 +207,7 @@ TEST_F(PaintingTest, TextStandsInItsBox)
     EXPECT_NE(window->GetTextWidth(font, text, 12, 0), width);
     EXPECT_EQ(window->GetTextWidth(nullptr, text, 1, 0), width);
 
-    for (const int alignment : std::array<int, 3>{ TEXT_LEFT, TEXT_RIGHT, TEXT_MIDDLE })
+    for (const int alignment : std::array<int, 4>{ TEXT_LEFT, TEXT_RIGHT, TEXT_MIDDLE, TEXT_BOTTOM })
     {
         picture->draw = [&](Widget& w) { w.AddBlock(u"MM", iVec2(0, 0), iVec2(100, 60), white, alignment); };
         picture->Redraw();
@@ -220,7 +220,8 @@ TEST_F(PaintingTest, TextStandsInItsBox)
         ASSERT_GT(pixels, 10);
         const iVec2 center = sum / iVec2(pixels, pixels);
         EXPECT_EQ(center.x > 50, alignment == TEXT_RIGHT);
-        EXPECT_EQ(center.y > 25, (alignment & TEXT_MIDDLE) != 0);
+        EXPECT_EQ(center.y > 25, (alignment & (TEXT_MIDDLE | TEXT_BOTTOM)) != 0);
+        EXPECT_EQ(center.y > 45, alignment == TEXT_BOTTOM);
     }
 }
 

@@ -116,13 +116,33 @@ TEST_F(ShapeTest, ChildrenAndPopupsCountFromTheirParent)
     EXPECT_EQ(TransformCoord(1, 2, child, parent), iVec2(16, 27));
     EXPECT_EQ(TransformCoord(1, 2, nullptr, popup), iVec2(-129, -148));
 
-    EXPECT_EQ(parent->kids, (std::vector{ child, popup }));
+    const auto holds = [](const auto& kids, const auto&... windows)
+    {
+        const std::shared_ptr<Window> expected[] = { windows... };
+        return std::equal(kids.begin(), kids.end(), std::begin(expected), std::end(expected),
+                          [](const auto& kid, const auto& window) { return kid.lock() == window; });
+    };
+    EXPECT_TRUE(holds(parent->kids, child, popup));
     popup->SetParent(nullptr);
     child->SetParent(child);
     parent->SetParent(child);
-    EXPECT_EQ(parent->kids, std::vector{ child });
+    EXPECT_TRUE(holds(parent->kids, child));
     EXPECT_EQ(popup->GetParent(), nullptr);
     EXPECT_EQ(parent->GetParent(), nullptr);
+}
+
+TEST_F(ShapeTest, ClosesWithItsLastOwnerAlsoInsideAnother)
+{
+    const auto parent = Open();
+    for (const int style : { WINDOW_CHILD | 0, WINDOW_CHILD | WINDOW_HIDDEN, WINDOW_TITLEBAR | 0, 0 })
+    {
+        auto kid = CreateWindow(u"", 10, 20, 50, 40, parent, style);
+        const std::weak_ptr<Window> weak = kid;
+        EXPECT_EQ(parent->kids.size(), 1u);
+        kid = nullptr;
+        EXPECT_TRUE(weak.expired()) << style;
+        EXPECT_TRUE(parent->kids.empty());
+    }
 }
 
 TEST_F(ShapeTest, OutlivesItsParent)

@@ -90,7 +90,6 @@ Interface::Interface() = default;
 
 Interface::~Interface()
 {
-    if (const auto owner = GetWindow()) std::erase(owner->kids, tooltipwindow);
     if (camera)
         for (const auto& widget : GetWidgets()) widget->ReleaseTiles();
 }

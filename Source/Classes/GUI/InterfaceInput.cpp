@@ -114,6 +114,7 @@ void Interface::MouseMove(int x, int y)
 
 void Interface::MouseLeave(int x, int y)
 {
+    mouseposition = iVec2(-1, -1); // perhaps a popup covers the place
     const auto widget = GetHover();
     if (!widget) return;
     hover.reset();
@@ -137,6 +138,7 @@ void Interface::MouseDown(int button, int x, int y)
     const iVec2 mouse = iVec2(x, y) - target->GetPosition(true);
     target->MouseDown(button, mouse.x, mouse.y);
     if (GetFocus() == previous) SetFocus(target);
+    if (target->GetDisabled() && GetFocus() == target) SetFocus(nullptr); // by a listener: it is not held any more
 }
 
 void Interface::MouseUp(int button, int x, int y)
@@ -162,9 +164,10 @@ void Interface::UpdateHover()
 
     if (!KeyDown(KEY_LBUTTON)) return MouseMove(mouseposition.x, mouseposition.y);
     const auto previous = GetHover(), target = GetWidgetAtPoint(mouseposition.x, mouseposition.y);
-    hover = target;
     SetCursor(CURSOR_DEFAULT);
-    if (!previous || previous == target) return;
+    if (previous == target) return;
+    hover.reset(); // the next move enters the other one
+    if (!previous) return;
     const iVec2 mouse = mouseposition - previous->GetPosition(true);
     previous->MouseLeave(mouse.x, mouse.y);
 }
@@ -196,10 +199,14 @@ void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
     ReportEvent({ EVENT_WIDGETGAINFOCUS, target });
 }
 
+/// A widget that was hidden or taken out of the tree loses it here.
 std::shared_ptr<Widget> Interface::GetFocus()
 {
     auto widget = focus.lock();
-    if (!widget || !widget->GetHidden(true)) return widget;
+    const auto holds = [&](const auto& top) { return widget->IsInside(*top); };
+    if (!widget || widget == popupmenu) return widget;
+    if (const auto tops = GetWidgets(); !widget->GetHidden(true) && std::any_of(tops.begin(), tops.end(), holds))
+        return widget;
     focus.reset();
     widget->LoseFocus();
     return nullptr;
@@ -357,8 +364,9 @@ void Interface::ShowTip()
     label->color[WIDGETCOLOR_FOREGROUND] *= Vec4(0.8f, 0.8f, 0.8f, 1);
     label->SetText(widget->tip);
 
+    const auto breaks = static_cast<int>(std::count(widget->tip.begin(), widget->tip.end(), u'\n'));
     const iVec2 size(GetTextWidth(nullptr, label->fontscale, widget->tip, false) + Round(16 * scale),
-                     Round(28 * scale));
+                     Round(28 * scale) + breaks * GetFontHeight(nullptr, label->fontscale, false));
     iVec2 place = widget->GetPosition(true) + iVec2(widget->tipoffset.x, widget->size.y);
     place = TransformCoord(place, owner, nullptr);
     if (const auto display = owner->display)

@@ -252,11 +252,9 @@ void Widget::ResetColors()
 void Widget::SyncColor(int index)
 {
     const auto gui = GetInterface();
-    if (customcolors || !gui) return;
-    if (index == -1)
-        color = gui->colors;
-    else
-        color[index] = gui->colors[index];
+    if (!gui) return;
+    if (!customcolors && index == -1) color = gui->colors;
+    if (!customcolors && index != -1) color[index] = gui->colors[index];
     for (const auto& kid : std::vector(kids)) kid->SyncColor(-1);
 }
 
@@ -299,35 +297,23 @@ void Widget::ApplyHide()
     Invalidate(true);
     const iVec2 corner = GetPosition(true);
     gui->Redraw(corner.x, corner.y, size.x, size.y);
-    if (const auto hover = gui->GetHover(); hover && hover->IsInside(*this)) gui->UpdateTip();
+    if (const auto hover = gui->GetHover(); hover && hover->IsInside(*this))
+    {
+        gui->UpdateTip();
+        gui->hover.reset(); // it was told above
+    }
     if (const auto below = gui->GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y))
         gui->SetCursor(below->cursor);
-    if (const auto parent = GetParent(); parent && !parent->GetHidden(true)) parent->Redraw();
 }
 
 void Widget::ApplyShow()
 {
     if (!hidden) return;
-    const auto self = This(), page = GetParent();
-    const bool outofsight = page && page->GetHidden(true);
-    if (const auto gui = GetInterface(); gui && !outofsight)
-    {
-        const auto below = GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y);
-        const auto& target = below ? below : self;
-        const iVec2 mouse = gui->mouseposition - target->GetPosition(true);
-        if (mouse.x >= 0 && mouse.y >= 0 && mouse.x < target->size.x && mouse.y < target->size.y)
-            target->MouseEnter(mouse.x, mouse.y);
-        else
-            target->MouseLeave(mouse.x, mouse.y);
-        target->MouseMove(mouse.x, mouse.y);
-        if (!hidden) return;
-    }
+    const auto self = This(); // listeners may drop the widget
     hidden = false;
     Invalidate(true);
-    if (const auto parent = GetParent())
-        parent->Redraw();
-    else
-        Redraw();
+    Redraw();
+    UpdateHover();
 }
 
 void Widget::HidePopups()
@@ -350,6 +336,10 @@ void Widget::Disable()
     disabled = true;
     Redraw();
     Invalidate(true);
+    const auto gui = GetInterface();
+    if (!gui || !gui->KeyDown(KEY_LBUTTON)) return;
+    const auto held = gui->GetFocus();
+    if (held && held->IsInside(*this)) gui->SetFocus(nullptr); // as if the mouse had let go of it elsewhere
 }
 
 bool Widget::GetDisabled() const
@@ -399,7 +389,7 @@ void Widget::SetProgress(double progress)
 
 void Widget::SetRange(double minimum, double maximum, double step)
 {
-    if (range.x == minimum && range.y == maximum) return;
+    if (range.x == minimum && range.y == maximum && rangestep == step) return;
     range = dVec2(minimum, maximum);
     SetValue(value);
     rangestep = step;

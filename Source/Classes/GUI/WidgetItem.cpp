@@ -5,6 +5,7 @@
 #include "Files/System.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace Corvane
 {
@@ -30,6 +31,7 @@ void Widget::RemoveItem(int index)
 {
     CheckItem(index);
     items.erase(items.begin() + index);
+    if (index < selecteditem) --selecteditem;
     UpdateFilter();
     if (selecteditem >= CountItems()) SelectItem(CountItems() - 1);
     Redraw();
@@ -71,9 +73,15 @@ int Widget::FindItem(const WString& text, bool casesensitive) const
 
 void Widget::SortItems()
 {
-    std::stable_sort(items.begin(), items.end(),
-                     [](const WidgetItem& a, const WidgetItem& b) { return a.text.compare(b.text) < 0; });
-    selecteditem = -1;
+    std::vector<int> order(items.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::stable_sort(order.begin(), order.end(),
+                     [this](int a, int b) { return items[a].text.compare(items[b].text) < 0; });
+    const auto selected = std::find(order.begin(), order.end(), selecteditem);
+    selecteditem = selected == order.end() ? -1 : static_cast<int>(selected - order.begin());
+    std::vector<WidgetItem> sorted;
+    for (const int index : order) sorted.push_back(std::move(items[index]));
+    items = std::move(sorted);
     UpdateFilter();
     Redraw();
 }

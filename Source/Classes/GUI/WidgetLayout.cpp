@@ -169,9 +169,15 @@ void Widget::UpdateLayout()
     UpdateHover();
 }
 
+/// It may have left the mouse, or have come between it and another widget.
 void Widget::UpdateHover()
 {
-    if (const auto gui = GetInterface(); gui && gui->GetHover().get() == this) gui->UpdateHover();
+    const auto gui = GetInterface();
+    if (!gui) return;
+    const iVec2 mouse = gui->mouseposition, place = mouse - GetPosition(true);
+    const auto hover = gui->GetHover();
+    const bool hit = place.x >= 0 && place.y >= 0 && place.x < size.x && place.y < size.y && !GetHidden(true);
+    if (hover.get() == this || (hit && gui->GetWidgetAtPoint(mouse.x, mouse.y) != hover)) gui->UpdateHover();
 }
 
 std::shared_ptr<Widget> Widget::GetWidgetAtPoint(int x, int y)

@@ -3,15 +3,19 @@
 #include "GUI/Widget.h"
 
 #include "Entities/Cameras/Tile.h"
+#include "Files/Buffer.h"
+#include "Files/Stream.h"
 #include "Files/System.h"
 #include "GUI/Interface.h"
 #include "Graphics/Font.h"
+#include "Graphics/Icon.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
 
 #include <algorithm>
+#include <map>
 
 namespace Corvane
 {
@@ -123,14 +127,38 @@ static iVec2 ShowText(const WidgetBlock& block, std::shared_ptr<Tile>& tile, Int
     return origin;
 }
 
-/// Keeps a tile of the same size and kind.
+/// A white disc or ring. It lives for as long as a block shows it.
+static std::shared_ptr<Texture> GetCircle(int diameter, bool outline)
+{
+    static std::map<std::pair<int, bool>, std::weak_ptr<Texture>> circles;
+    std::weak_ptr<Texture>& known = circles[{ diameter, outline }];
+    if (auto texture = known.lock()) return texture;
+    const String size(diameter), radius(0.5f * static_cast<float>(diameter - outline));
+    const String svg = String("<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"") + size + "\" height=\"" + size +
+                       "\"><circle cx=\"50%\" cy=\"50%\" r=\"" + radius + "\" " +
+                       (outline ? "fill=\"none\" stroke=\"#FFFFFF\"" : "fill=\"#FFFFFF\"") + "/></svg>";
+    const auto stream = CreateBufferStream();
+    stream->WriteString(svg, false);
+    stream->Seek(0);
+    const auto icon = LoadIcon(stream);
+    const auto pixmap = icon ? icon->Rasterize(1) : nullptr;
+    auto texture = pixmap ? pixmap->GetTexture(TEXTUREFILTER_NEAREST) : nullptr;
+    known = texture;
+    return texture;
+}
+
+/// Keeps a tile of the same size and kind. A tile has corners, so a circle is a picture.
 static void ShowRectangle(WidgetBlock& block, std::shared_ptr<Tile>& tile, Interface& gui)
 {
     const Vec2 size = ToFloats(block.size);
-    const bool outline = block.outline && !block.pixmap;
+    const bool circle =
+        !block.pixmap && block.radius > 0 && block.size.x == block.size.y && block.radius >= block.size.x / 2;
+    const bool outline = block.outline && !block.pixmap && !circle;
     if (!tile || tile->GetTextStyle().font || tile->GetSize() != size || tile->IsOutline() != outline)
         tile = CreateTile(gui.camera, size, outline);
-    block.texture = block.pixmap ? block.pixmap->GetTexture(block.filter) : nullptr;
+    block.texture = circle         ? GetCircle(block.size.x, block.outline)
+                    : block.pixmap ? block.pixmap->GetTexture(block.filter)
+                                   : nullptr;
     tile->SetMaterial(gui.GetTileMaterial(block.texture, block.color.w < 1 || block.texture));
 }
 

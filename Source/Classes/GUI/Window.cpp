@@ -89,7 +89,8 @@ Window::Window() : painter(std::make_unique<Painter>(*this)) {}
 
 Window::~Window()
 {
-    kids.clear();
+    if (const auto owner = GetParent())
+        std::erase_if(owner->kids, [](const std::weak_ptr<Window>& kid) { return kid.expired(); });
     if (!cursorvisible) Platform::ShowPointer(true);
     if (!handle) return;
     painter->canvas = nullptr;
@@ -191,8 +192,8 @@ void Window::SetParent(const std::shared_ptr<Window>& parent)
         if (window.get() == this) return;
     if (old == parent) return;
 
-    const auto self = std::static_pointer_cast<Window>(Self()); // the old parent may be the only owner
-    if (old) std::erase(old->kids, self);
+    const auto self = std::static_pointer_cast<Window>(Self());
+    if (old) std::erase_if(old->kids, [&](const std::weak_ptr<Window>& kid) { return kid.lock() == self; });
     if (parent) parent->kids.push_back(self);
     this->parent = parent;
     Platform::SetParent(handle, parent ? parent->handle : 0);

@@ -165,8 +165,8 @@ void Window::DrawText(const WString& text, int x, int y, int width, int height, 
 
     const iVec4 box(x, y, width, height);
     if (!painter->clipping) painter->canvas->SetClip(ToRect(Intersect(painter->area, box)));
-    constexpr int known =
-        Platform::TEXTFLAG_CENTER | Platform::TEXTFLAG_RIGHT | Platform::TEXTFLAG_MIDDLE | Platform::TEXTFLAG_WORDBREAK;
+    constexpr int known = Platform::TEXTFLAG_CENTER | Platform::TEXTFLAG_RIGHT | Platform::TEXTFLAG_MIDDLE |
+                          Platform::TEXTFLAG_WORDBREAK | Platform::TEXTFLAG_BOTTOM;
     painter->canvas->DrawText(*painter->font, text, ToRect(box), alignment & known, Opaque(painter->color));
     if (!painter->clipping) painter->ApplyClip();
 }

@@ -172,8 +172,10 @@ void Window::Procedure::Resized(Window& window, const Message& message)
         window.dragging.resized = true;
         window.DispatchToInterfaces(EVENT_WINDOWSIZE, 0, 0, 0, size.x, size.y);
     }
-    for (const std::shared_ptr<Window>& kid : std::vector(window.kids))
+    for (const std::weak_ptr<Window>& weak : std::vector(window.kids))
     {
+        const auto kid = weak.lock();
+        if (!kid) continue;
         const iVec2 corner = kid->GetPosition(), extent = kid->GetSize();
         kid->DispatchToInterfaces(EVENT_WINDOWSIZE, 0, corner.x, corner.y, extent.x, extent.y);
     }

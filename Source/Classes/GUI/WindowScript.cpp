@@ -1,6 +1,5 @@
 #include "GUI/Window.h"
 
-#include "Core/Holdings.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "GUI/Widget.h"
@@ -78,12 +77,6 @@ void Window::Dropped()
         if (const auto gui = weak.lock(); gui && gui->background && IsHeard(*gui->background))
             kept.push_back(LuaWrap(L, gui));
     if (!kept.empty() || HasScriptListener(*this)) kept.push_back(LuaWrap(L, Self()));
-}
-
-void Window::ListHoldings(Holdings& holdings) const
-{
-    Object::ListHoldings(holdings);
-    holdings.Add(kids);
 }
 
 void Window::BindClass(lua_State* L)

@@ -297,13 +297,19 @@ static int AlignLine(const Rect& area, int width, int flags)
     return area.x + (flags & TEXTFLAG_CENTER ? space / 2 : flags & TEXTFLAG_RIGHT ? space : 0);
 }
 
+/// Where lines of this height together begin.
+static int AlignLines(const Rect& area, int height, int flags)
+{
+    const int space = area.height - height;
+    return area.y + (flags & TEXTFLAG_MIDDLE ? space / 2 : flags & TEXTFLAG_BOTTOM ? space : 0);
+}
+
 /// Draws the lines of a laid out text that lie in the visible part.
 static void DrawLayout(cairo_t* context, PangoFont& font, PangoLayout* layout, const Rect& area, const Rect& visible,
                        int flags)
 {
     const int height = font.GetHeight();
-    int y = area.y;
-    if (flags & TEXTFLAG_MIDDLE) y += (area.height - pango_layout_get_line_count(layout) * height) / 2;
+    int y = AlignLines(area, pango_layout_get_line_count(layout) * height, flags);
     for (GSList* next = pango_layout_get_lines_readonly(layout); next; next = next->next, y += height)
     {
         if (y + height <= visible.y || y >= visible.y + visible.height) continue;
@@ -327,7 +333,7 @@ void CairoCanvas::DrawText(Font& font, Text text, const Rect& area, int flags, C
     cairo_clip(context.get());
     SetColor(context.get(), color);
     const int x = breaks ? 0 : AlignLine(area, font.MeasureText(text), flags);
-    const int y = flags & TEXTFLAG_MIDDLE ? area.y + (area.height - font.GetHeight()) / 2 : area.y;
+    const int y = AlignLines(area, font.GetHeight(), flags);
     if (breaks || !pangofont.DrawPlain(context.get(), text, x, y + pangofont.GetAscent()))
         DrawLayout(context.get(), pangofont, pangofont.LayOut(text, breaks ? area.width : 0).get(), area, visible,
                    flags);

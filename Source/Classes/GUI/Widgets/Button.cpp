@@ -75,22 +75,14 @@ void Button::SelectRadioButton()
 
 // Input
 
-/// A button that is entered while the mouse drags something else stays as it is.
+/// A button that is entered while the mouse drags something else stays as it is. With the focus it also hears of a
+/// mouse that is over what covers it.
 void Button::Hover()
 {
     const auto gui = GetInterface();
-    if (hovered || (gui && gui->KeyDown(KEY_LBUTTON))) return;
+    if (hovered || !gui || gui->KeyDown(KEY_LBUTTON)) return;
+    if (gui->GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y).get() != this) return;
     hovered = true;
-    Redraw();
-}
-
-/// The GUI root does not know of a button that has appeared under a resting mouse, and could not tell it to go out.
-void Button::UpdateHover()
-{
-    Widget::UpdateHover();
-    const auto gui = GetInterface();
-    if (!hovered || !gui || gui->GetWidgetAtPoint(gui->mouseposition.x, gui->mouseposition.y).get() == this) return;
-    hovered = false;
     Redraw();
 }
 

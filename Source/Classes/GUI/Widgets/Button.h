@@ -38,7 +38,6 @@ public:
     void MouseDown(int button, int x, int y) override;
     void MouseUp(int button, int x, int y) override;
     void LoseFocus() override;
-    void UpdateHover() override;
     bool ActivateOkButton() override;
     bool ActivateCancelButton() override;
 

@@ -53,6 +53,19 @@ bool ComboBox::TextChanged(const Event& event, std::shared_ptr<Object> extra)
     return false;
 }
 
+void ComboBox::ShowSelectedText()
+{
+    const int selected = GetSelectedItem();
+    if (textfield) textfield->SetText(selected == -1 ? WString() : items[selected].text);
+}
+
+/// False when nothing is selected, or another text was typed.
+bool ComboBox::ShowsSelectedText() const
+{
+    const int selected = GetSelectedItem();
+    return selected != -1 && GetText() == items[selected].text;
+}
+
 void ComboBox::SetText(const WString& text)
 {
     if (textfield) textfield->SetText(text);
@@ -87,13 +100,17 @@ int ComboBox::AddItem(const WString& text, bool selected)
 
 void ComboBox::RemoveItem(int index)
 {
+    const bool selected = index == GetSelectedItem();
     Widget::RemoveItem(index);
+    if (selected) ShowSelectedText();
     UpdateList();
 }
 
 void ComboBox::ClearItems()
 {
+    const bool shown = ShowsSelectedText();
     Widget::ClearItems();
+    if (shown) ShowSelectedText();
     UpdateList();
 }
 
@@ -105,7 +122,17 @@ void ComboBox::SortItems()
 
 void ComboBox::SetItemText(int index, const WString& text)
 {
+    const bool shown = index == GetSelectedItem() && ShowsSelectedText();
     Widget::SetItemText(index, text);
+    if (shown) ShowSelectedText();
+    UpdateList();
+}
+
+void ComboBox::SetItemState(int index, WidgetState state)
+{
+    const int previous = GetSelectedItem();
+    Widget::SetItemState(index, state);
+    if (GetSelectedItem() != previous) ShowSelectedText();
     UpdateList();
 }
 
@@ -129,17 +156,19 @@ void ComboBox::SetFilter(const WString& text)
 
 void ComboBox::SelectItem(int index)
 {
-    if (index == GetSelectedItem()) return;
     Widget::SelectItem(index);
-    if (textfield) textfield->SetText(index == -1 ? WString() : items[index].text);
+    ShowSelectedText();
     if (open) list->SelectItem(index);
 }
 
+/// An editable one may show another text than that of its selected item.
 void ComboBox::ChooseItem(int index)
 {
-    if (index == GetSelectedItem()) return;
+    const int previous = GetSelectedItem();
+    if (index == -1 || (index == previous && !textfield)) return;
+    const WString text = GetText();
     SelectItem(index);
-    Emit(EVENT_WIDGETSELECT, index);
+    if (index != previous || GetText() != text) Emit(EVENT_WIDGETSELECT, index);
 }
 
 // The list
@@ -205,8 +234,8 @@ void ComboBox::OpenList()
 void ComboBox::CloseList()
 {
     if (!std::exchange(open, false)) return;
-    popup.Hide();
     if (ListHasFocus()) Activate();
+    popup.Hide();
     Redraw();
 }
 

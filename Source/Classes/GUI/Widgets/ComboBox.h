@@ -31,7 +31,7 @@ public:
     virtual void CloseList();
     virtual void RefreshPopupColors(); ///< takes the GUI root's colours, also while the list is open
     virtual void SetPopupColor(float r, float g, float b, float a, int index); ///< likewise
-    void ChooseItem(int index); ///< as the user does
+    void ChooseItem(int index);                                                ///< as the user does
 
     int AddItem(const WString& text, bool selected = false) override;
     void RemoveItem(int index) override;
@@ -39,6 +39,8 @@ public:
     void SortItems() override;
     void SelectItem(int index) override;
     void SetItemText(int index, const WString& text) override;
+    using Widget::SetItemState;
+    void SetItemState(int index, WidgetState state) override;
     void SetItemIcon(int index, const std::shared_ptr<Icon>& icon, float scale = 1) override;
     void SetItemPixmap(int index, const std::shared_ptr<Pixmap>& pixmap) override;
     void SetFilter(const WString& text) override;
@@ -73,6 +75,8 @@ private:
 
     void AddTextField();
     static bool TextChanged(const Event& event, std::shared_ptr<Object> extra);
+    void ShowSelectedText();
+    bool ShowsSelectedText() const;
     bool PrepareList();
     bool ListHasFocus() const;
     static bool ListFocusChanged(const Event& event, std::shared_ptr<Object> extra);

@@ -134,6 +134,7 @@ void ListBox::RemoveItem(int index)
         anchor = -1;
     else if (index < anchor)
         --anchor;
+    if (style & LISTBOX_MULTISELECT && index == selecteditem) selecteditem = -1; // its neighbour was not chosen
     Widget::RemoveItem(index);
     UpdateScrollbar();
 }
@@ -143,6 +144,12 @@ void ListBox::ClearItems()
     anchor = -1;
     Widget::ClearItems();
     UpdateScrollbar();
+}
+
+void ListBox::SortItems()
+{
+    anchor = -1;
+    Widget::SortItems();
 }
 
 void ListBox::SetItemText(int index, const WString& text)

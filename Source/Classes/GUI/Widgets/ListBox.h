@@ -31,6 +31,7 @@ public:
     int AddItem(const WString& text, bool selected = false) override;
     void RemoveItem(int index) override;
     void ClearItems() override;
+    void SortItems() override;
     void SetItemText(int index, const WString& text) override;
     using Widget::SetItemState;
     void SetItemState(int index, WidgetState state) override;

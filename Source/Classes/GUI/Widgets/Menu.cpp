@@ -100,6 +100,7 @@ bool Menu::PrepareList(bool showhidden)
         panel = std::make_shared<MenuPanel>();
         panel->Initialize(WString(), 0, 0, background->size.x, background->size.y, background, 0);
         panel->SetLayout(1, 1, 1, 1);
+        panel->AddScrollbar();
     }
     panel->ListEntries(std::static_pointer_cast<Menu>(Self()), showhidden);
     return true;
@@ -112,7 +113,7 @@ void Menu::OpenSubmenu(const std::shared_ptr<Menu>& item, int x, int y)
 
     // Below the bar or at the right of this list, else at the other side.
     const iVec4 area = GetPopupArea(iVec2(x, y), GetInterface()->GetWindow());
-    const iVec2 list = item->panel->GetListSize(), end(area.x + area.z, area.y + area.w);
+    const iVec2 list = item->panel->FitList(area.w), end(area.x + area.z, area.y + area.w);
     iVec2 other(end.x - list.x, y - size.y - list.y);
     if (popup.IsShown())
     {
@@ -191,14 +192,15 @@ void PopupMenu(const std::shared_ptr<Window>& window, const std::shared_ptr<Widg
     menu->SyncColor(-1);
     if (!menu->PrepareList(false)) return;
 
-    const iVec2 point = TransformCoord(x, y, window, nullptr), list = menu->panel->GetListSize(), other = point - list;
+    const iVec2 point = TransformCoord(x, y, window, nullptr);
     const iVec4 area = GetPopupArea(point, window);
+    const iVec2 list = menu->panel->FitList(area.w), other = point - list;
     menu->popup.Show(iVec4(iVec2(PlacePopup(point.x, other.x, list.x, area.x, area.x + area.z),
                                  PlacePopup(point.y, other.y, list.y, area.y, area.y + area.w)),
                            list));
-    menu->Activate(); // so that a press anywhere else closes it
     Interface::popupmenu = menu;
     popupextra = extra;
+    menu->Activate(); // so that a press anywhere else closes it
 }
 
 std::shared_ptr<Widget> GetPopupMenu()

@@ -1,6 +1,7 @@
 #include "GUI/Widgets/MenuPanel.h"
 
 #include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/Slider.h"
 #include "GUI/Widgets/TextLine.h"
 #include "GUI/Window.h"
 #include "Graphics/Icon.h"
@@ -47,13 +48,38 @@ int MenuPanel::GetItemHeight(int index) const
 
 int MenuPanel::GetItemPosition(int index) const
 {
-    int y = Round(Margin * GetScale());
+    int y = Round(Margin * GetScale()) - (scrollbar->hidden ? 0 : static_cast<int>(scrollbar->value));
     for (int i = 0; i < index; ++i) y += GetItemHeight(i);
     return y;
 }
 
-iVec2 MenuPanel::GetListSize() const
+int MenuPanel::GetRowsWidth() const
 {
+    return scrollbar->hidden ? size.x : scrollbar->position.x;
+}
+
+void MenuPanel::AddScrollbar()
+{
+    const int thickness = Round(Interface::ScrollbarWidth * GetScale());
+    const auto self = std::static_pointer_cast<Widget>(Self());
+    scrollbar = CreateSlider(size.x - thickness, 0, thickness, size.y, self, SLIDER_SCROLLBAR | SLIDER_VERTICAL);
+    scrollbar->SetLayout(0, 1, 1, 1);
+    scrollbar->ApplyHide();
+    ListenEvent(EVENT_WIDGETACTION, scrollbar, Scroll, self);
+}
+
+bool MenuPanel::Scroll(const Event&, std::shared_ptr<Object> extra)
+{
+    auto& panel = static_cast<MenuPanel&>(*extra);
+    panel.SetHoverItem(-1);
+    panel.Redraw();
+    return false;
+}
+
+iVec2 MenuPanel::FitList(int most)
+{
+    scrollbar->Release();
+    scrollbar->ApplyHide();
     const float scale = GetScale();
     int width = static_cast<int>(LeastWidth * scale);
     for (int i = 0; i < CountItems(); ++i)
@@ -65,14 +91,19 @@ iVec2 MenuPanel::GetListSize() const
             room += Round(ShortcutGap * scale) + GetTextWidth(shortcut);
         width = std::max(width, room);
     }
-    return iVec2(width, GetItemPosition(CountItems()) + Round(Margin * scale));
+    const int height = GetItemPosition(CountItems()) + Round(Margin * scale);
+    if (height <= most) return iVec2(width, height);
+    scrollbar->SetValue(0);
+    scrollbar->SetRange(most, height, Round(EntryHeight * scale));
+    scrollbar->ApplyShow();
+    return iVec2(width + scrollbar->size.x, most);
 }
 
 /// -1 when there is no entry, or a separator.
 int MenuPanel::GetItemAt(int x, int y) const
 {
-    if (x < 0 || x >= size.x) return -1;
-    y -= Round(Margin * GetScale());
+    if (x < 0 || x >= GetRowsWidth() || y < 0 || y >= size.y) return -1;
+    y -= GetItemPosition(0);
     for (int i = 0; i < CountItems(); ++i)
     {
         const int height = GetItemHeight(i);
@@ -93,8 +124,8 @@ void MenuPanel::SetHoverItem(int index)
     Redraw();
     const auto entry = GetEntry(index);
     if (!entry || entry->GetEntries().empty()) return;
-    const iVec2 corner =
-        TransformCoord(size.x, GetItemPosition(index) - GetItemPosition(0), GetInterface()->GetWindow(), nullptr);
+    const iVec2 corner = TransformCoord(size.x, GetItemPosition(index) - Round(Margin * GetScale()),
+                                        GetInterface()->GetWindow(), nullptr);
     owner->OpenSubmenu(entry, corner.x, corner.y);
 }
 
@@ -115,6 +146,13 @@ void MenuPanel::MouseUp(int, int x, int y)
 {
     const auto entry = GetEntry(GetItemAt(x, y));
     if (entry && entry->GetEntries().empty() && !entry->GetDisabled()) entry->Choose();
+}
+
+void MenuPanel::MouseWheel(int delta, int x, int y)
+{
+    if (scrollbar->hidden) return;
+    scrollbar->MouseWheel(delta, x - scrollbar->position.x, y - scrollbar->position.y);
+    MouseMove(x, y);
 }
 
 // Drawing
@@ -144,8 +182,8 @@ void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
     if (entry.GetDisabled()) textcolor = Mix(textcolor, entry.color[WIDGETCOLOR_POPUP], 0.5f);
     AddBlock(JoinLines(entry.text), iVec2(x, y), iVec2(size.x - x, height), textcolor, TEXT_MIDDLE);
     if (entry.shortcutkey)
-        AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(size.x - Round(ShortcutInset * scale), height), textcolor,
-                 TEXT_RIGHT | TEXT_MIDDLE);
+        AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(GetRowsWidth() - Round(ShortcutInset * scale), height),
+                 textcolor, TEXT_RIGHT | TEXT_MIDDLE);
     DrawEntryIcons(entry, y, height, textcolor);
 }
 
@@ -171,7 +209,7 @@ void MenuPanel::DrawEntryIcons(const Menu& entry, int y, int height, const Vec4&
     const Vec4 tint = owner->openitem.lock().get() == &entry
                           ? color[WIDGETCOLOR_SELECTION]
                           : Mix(color[WIDGETCOLOR_MENUBORDER], color[WIDGETCOLOR_FOREGROUND], 0.5f);
-    place(AddBlock(gui->icons.arrowright, iVec2(), 0.8f, tint), size.x - 2 * inset);
+    place(AddBlock(gui->icons.arrowright, iVec2(), 0.8f, tint), GetRowsWidth() - 2 * inset);
 }
 
 }

@@ -38,12 +38,10 @@ std::shared_ptr<Panel> CreatePanel(int x, int y, int width, int height, const st
     panel->edgedistance = iVec4(x, 0, y, 0);
     panel->style = style;
     panel->Initialize(WString(), x, y, width, height, parent, style);
-    if (style & PANEL_BORDER) panel->SetPadding(1, 1, 1, 1);
-    if (style & PANEL_GROUP)
-    {
-        panel->SetPadding(GroupPadding, GroupPadding, GroupPadding, GroupPadding);
+    if (style & PANEL_GROUP) // Rescale has set its padding
         panel->color[WIDGETCOLOR_BORDER] = Vec4(0.9f, 0.9f, 0.9f, 1);
-    }
+    else if (style & PANEL_BORDER)
+        panel->SetPadding(1, 1, 1, 1);
     panel->Redraw();
     return panel;
 }

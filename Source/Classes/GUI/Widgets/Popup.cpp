@@ -11,10 +11,7 @@ namespace Corvane
 
 Popup::~Popup()
 {
-    if (window)
-        window->SetParent(nullptr); // who would keep it
-    else if (panel)
-        panel->SetParent(nullptr);
+    if (!window && panel) panel->SetParent(nullptr);
 }
 
 bool Popup::Prepare(const std::shared_ptr<Interface>& owner)

@@ -63,8 +63,10 @@ void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
 
     view = iVec2(high ? size.x - bar : size.x, wide ? size.y - bar : size.y);
     const int step = Round(HorizontalStep * static_cast<float>(bar) / Interface::ScrollbarWidth);
+    const bool changes = horizontal->hidden == wide || vertical->hidden == high;
     Place(*horizontal, wide, iVec2(0, view.y), iVec2(view.x, bar), view.x, contentwidth, step);
     Place(*vertical, high, iVec2(view.x, 0), iVec2(bar, view.y), std::max(count(wide), 1), rows, 1);
+    if (changes) owner->Redraw(); // perhaps only a part is being painted
 }
 
 iVec2 Scrollbars::GetOffset() const

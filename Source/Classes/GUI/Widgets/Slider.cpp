@@ -109,9 +109,13 @@ void Slider::EmitChange(double before)
     if (value != before) Emit(EVENT_WIDGETACTION, static_cast<int>(value));
 }
 
+/// With the focus it also hears of a mouse that is over what covers it.
 void Slider::Hover(const iVec2& mouse)
 {
-    if (const int old = std::exchange(hoverpart, GetPart(mouse)); old != hoverpart) Redraw();
+    const auto gui = GetInterface();
+    const iVec2 point = GetPosition(true) + mouse;
+    const bool hit = gui && gui->GetWidgetAtPoint(point.x, point.y).get() == this;
+    if (const int old = std::exchange(hoverpart, hit ? GetPart(mouse) : TRACK); old != hoverpart) Redraw();
 }
 
 void Slider::MouseMove(int x, int y)
@@ -230,7 +234,7 @@ bool Slider::RepeatTick(const Event& event, std::shared_ptr<Object> extra)
     if (event.source != slider.repeattimer) return false;
     if (slider.repeattimer->interval == FirstRepeat) slider.StartRepeat(NextRepeats);
     const auto gui = slider.GetInterface();
-    if (gui && gui->KeyDown(KEY_LBUTTON))
+    if (gui && gui->KeyDown(KEY_LBUTTON) && gui->GetFocus().get() == &slider)
         slider.RepeatStep();
     else
         slider.repeattimer = nullptr;

@@ -381,13 +381,27 @@ void TextField::TripleClick(int button, int, int)
 
 // Keyboard
 
+/// Whether the key types, edits or moves the caret. All others are left to the hot keys.
+bool TextField::Uses(int key) const
+{
+    constexpr KeyCode editing[] = { KEY_BACKSPACE, KEY_ENTER, KEY_SHIFT, KEY_CONTROL, KEY_ALT,
+                                    KEY_END,       KEY_HOME,  KEY_LEFT,  KEY_RIGHT,   KEY_DELETE };
+    constexpr KeyCode commands[] = { KEY_A, KEY_C, KEY_V, KEY_X, KEY_Z }; // with Ctrl
+    const auto contains = [key](const auto& keys)
+    { return std::find(std::begin(keys), std::end(keys), key) != std::end(keys); };
+    if (contains(editing)) return true;
+    if (IsHeld(KEY_CONTROL)) return contains(commands) && !IsHeld(KEY_ALT);
+    return key == KEY_SPACE || (key >= KEY_D0 && key <= KEY_Z) || (key >= KEY_NUMPAD0 && key <= KEY_NUMPADDIVIDE) ||
+           key >= KEY_SEMICOLON;
+}
+
 bool TextField::KeyDown(int key)
 {
     if (IsReadOnly()) return false;
     const auto self = Self();
     const int length = text.GetSize();
     const iVec2 selection = GetSelection();
-    const bool shift = IsHeld(KEY_SHIFT),
+    const bool used = Uses(key), shift = IsHeld(KEY_SHIFT),
                collapse = selectionlength != 0 && !shift; // the arrows go to an end of the selection first
     switch (key)
     {
@@ -411,7 +425,7 @@ bool TextField::KeyDown(int key)
         break;
     }
     Widget::KeyDown(key);
-    return true;
+    return used;
 }
 
 void TextField::KeyChar(int character)

@@ -73,6 +73,7 @@ private:
     bool IsPassword() const { return style & TEXTFIELD_PASSWORD; }
     bool HasFocus() const;
     bool IsHeld(KeyCode key) const;
+    bool Uses(int key) const;
     int GetMargin() const;
     int GetTextLeft() const;
     iVec2 GetSelection() const; ///< its start and its end in the text
