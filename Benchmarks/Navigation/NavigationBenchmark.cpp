@@ -248,9 +248,8 @@ void Crowd(benchmark::State& state)
     Field field(16);
     field.navmesh->Build();
     const auto detour = field.CopyToDetour();
-    const dtCrowdAgentParams parameters{ 0.4f, 1.8f, 16,     3.5f,
-                                         4.8f, 12,   0.16f,  DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO,
-                                         0,    0,    nullptr };
+    constexpr int FLAGS = DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO | DT_CROWD_OBSTACLE_AVOIDANCE;
+    const dtCrowdAgentParams parameters{ 0.4f, 1.8f, 16, 3.5f, 4.8f, 12, 0.16f, FLAGS, 0, 0, nullptr };
     std::vector<std::shared_ptr<NavAgent>> agents(NavMesh::MAX_AGENTS);
     for (auto& agent : agents)
     {

@@ -60,6 +60,80 @@ TEST(NavAgent, CarriesABodyThatFallsFromRestWhenItIsLetGo)
     EXPECT_NEAR(step(120), 2.5f, 0.1f);
 }
 
+TEST(NavAgent, AFigureStandsAtItsAgentAtOnce)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto figure = CreatePivot(yard.world);
+    figure->SetPosition(0, 1, 0);
+    agent->SetPosition(Yard::SOUTH);
+    yard.world->Pause();
+    for (int times = 0; times < 2; ++times)
+    {
+        EXPECT_TRUE(figure->Attach(agent));
+        EXPECT_EQ(figure->GetPosition(), Yard::SOUTH + Vec3(0, 1, 0));
+    }
+}
+
+TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto walker = CreateNavAgent(yard.navmesh), other = CreateNavAgent(yard.navmesh);
+    const Vec3 west(-8, 0, 4), east(8, 0, 4);
+    const auto cross = [&](const Vec3& start, bool walks)
+    {
+        walker->SetPosition(west);
+        other->SetPosition(start);
+        EXPECT_TRUE(walker->Navigate(east) && (!walks || other->Navigate(west)));
+        for (int step = 0; step < 420; step++) yard.navmesh->Update(1 / 60.0f);
+        EXPECT_LT(walker->GetPosition().DistanceToPoint(east), 0.1f);
+        return other->GetPosition();
+    };
+    EXPECT_LT(cross(east, true).DistanceToPoint(west), 0.1f);
+    EXPECT_LT(cross({ 0, 0, 4 }, false).DistanceToPoint({ 0, 0, 4 }), 1);
+}
+
+TEST(NavAgent, ACrowdComesToRestSideBySide)
+{
+    for (const bool asksagain : { false, true })
+    {
+        Yard yard;
+        yard.navmesh->Build();
+        std::vector<std::shared_ptr<NavAgent>> agents(60);
+        for (size_t n = 0; n < agents.size(); ++n)
+        {
+            agents[n] = CreateNavAgent(yard.navmesh);
+            agents[n]->SetPosition(n % 2 ? Vec3(-15.0f + n / 2, 0, 10) : Yard::NORTH); // half of them in one place
+        }
+        const auto pass = [&](int steps)
+        {
+            while (steps--)
+            {
+                if (asksagain || !agents[0]->IsInCrowd())
+                {
+                    for (const auto& agent : agents) ASSERT_TRUE(agent->Navigate(Yard::SOUTH));
+                }
+                yard.navmesh->Update(1 / 60.0f);
+            }
+        };
+        pass(30 * 60);
+        std::vector<Vec3> places;
+        for (const auto& agent : agents) places.push_back(agent->GetPosition());
+        pass(60);
+        for (size_t n = 0; n < agents.size(); ++n)
+        {
+            ASSERT_LT(agents[n]->GetPosition().DistanceToPoint(places[n]), 0.02f) << n;
+            EXPECT_LT(places[n].DistanceToPoint(Yard::SOUTH), 6) << n;
+            for (size_t k = 0; k < n; ++k) ASSERT_GT(places[k].DistanceToPoint(places[n]), 0.75f) << k << " " << n;
+        }
+        agents.erase(agents.begin(), agents.end() - 1);
+        pass(300);
+        EXPECT_LT(agents[0]->GetPosition().DistanceToPoint(Yard::SOUTH), 0.1f) << "now there is room";
+    }
+}
+
 TEST(NavAgent, RefusesWhatItCannotReachAndWalksOn)
 {
     Yard yard;
@@ -137,7 +211,7 @@ TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
     EXPECT_EQ(agent->GetPosition(), halt);
 
     put(0);
-    step(300);
+    step(420);
     EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::NORTH), 0.15f);
 
     put(1.6f);

@@ -4,6 +4,9 @@
 #include "Physics/Collider.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/Terrain.h"
+#include "World/Scenes/Scene.h"
+
+#include <unistd.h>
 
 using namespace Corvane;
 
@@ -50,6 +53,7 @@ TEST(NavMesh, FollowsWhatHappensToAnObstacle)
 
         const auto collider = crate->GetCollider();
         const std::shared_ptr<Entity> pivot = CreatePivot(yard.world), holder = CreateModel(yard.world);
+        pivot->SetNavObstacle(false);
         std::shared_ptr<NavAgent> agent;
         const auto carry = [&]
         {
@@ -68,6 +72,8 @@ TEST(NavMesh, FollowsWhatHappensToAnObstacle)
               },
               putback },
             { "collider", [&] { crate->SetCollider(); }, [&] { crate->SetCollider(collider); } },
+            { "trigger", [&] { crate->SetCollisionType(COLLISION_TRIGGER); },
+              [&] { crate->SetCollisionType(COLLISION_SCENE); } },
             { "flag", [&] { crate->SetNavObstacle(false); }, [&] { crate->SetNavObstacle(true); } },
             { "parent", [&] { crate->SetParent(pivot); }, [&] { crate->SetParent(holder); } },
             { "parent's flag", [&] { holder->SetNavObstacle(false); }, [&] { holder->SetNavObstacle(true); } },
@@ -87,6 +93,81 @@ TEST(NavMesh, FollowsWhatHappensToAnObstacle)
         crate.reset();
         EXPECT_TRUE(yard.IsOpenOnceSettled());
     }
+}
+
+TEST(NavMesh, EachPartOfAGroupCountsByItsOwnFlag)
+{
+    Yard yard;
+    yard.AddWall();
+    const auto crate = yard.AddBox(Yard::GAP, { 4, 3, 1 });
+    const std::shared_ptr<Entity> level = CreatePivot(yard.world), walls = CreatePivot(yard.world);
+    walls->SetParent(level);
+    for (const auto& box : yard.boxes) box->SetParent(box == yard.floor ? level : walls);
+    const auto isopen = [&]
+    {
+        EXPECT_TRUE(yard.navmesh->IntersectsPoint(Yard::SOUTH, 0.1f, 0.2f)) << "the floor counts";
+        return !yard.Path().empty();
+    };
+    yard.navmesh->Build();
+    EXPECT_FALSE(isopen());
+
+    crate->SetCollisionType(COLLISION_NONE);
+    yard.Settle();
+    EXPECT_TRUE(isopen());
+    crate->SetNavObstacle(true); // it need not be solid for that
+    yard.Settle();
+    EXPECT_FALSE(isopen());
+
+    walls->SetNavObstacle(false);
+    yard.Settle();
+    EXPECT_TRUE(isopen());
+    walls->SetNavObstacle(true);
+
+    for (const bool told : { true, false })
+    {
+        const auto scene = CreateScene();
+        const auto pivot = CreatePivot(yard.world);
+        if (told) pivot->SetNavObstacle(false);
+        scene->AddEntity(pivot);
+        const std::string file = testing::TempDir() + "pivot-" + std::to_string(getpid()) + ".map";
+        ASSERT_TRUE(scene->Save(WString(file)));
+        const auto loaded = LoadMap(yard.world, WString(file));
+        std::remove(file.c_str());
+        crate->SetParent(loaded->entities.at(0));
+        yard.Settle();
+        EXPECT_EQ(isopen(), told) << "a map tells the two apart";
+        crate->SetParent(nullptr);
+    }
+}
+
+TEST(NavMesh, HasNoGroundInTheHolesOfATerrain)
+{
+    const auto world = CreateWorld();
+    const auto terrain = CreateTerrain(world, 64);
+    terrain->SetPosition(0, 3, 0);
+    const auto ramp = CreateBox(world, 4, 0.2f, 10), floor = CreateBox(world, 4, 0.2f, 6);
+    ramp->SetPosition(0, 1.5f, -3.5f);
+    ramp->SetRotation(20, 0, 0);
+    floor->SetPosition(0, -0.2f, 3.5f);
+    const auto navmesh = CreateNavMesh(world, 20, 4, 4);
+    const Vec3 south(0, 3, -11), north(0, 3, 11), cellar(0, 0, 4);
+    const auto settle = [&]
+    {
+        for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+    };
+    navmesh->Build();
+    EXPECT_FALSE(navmesh->PlotPath(south, north).empty());
+    EXPECT_TRUE(navmesh->PlotPath(south, cellar).empty());
+
+    for (int x = 0; x < 64; ++x) terrain->SetTileHidden(x, 40, true); // a trench
+    for (int x = 30; x < 34; ++x)
+        for (int z = 24; z < 38; ++z) terrain->SetTileHidden(x, z, true);
+    settle();
+    EXPECT_TRUE(navmesh->PlotPath(south, north).empty());
+    EXPECT_FALSE(navmesh->PlotPath(south, cellar).empty());
+    for (int x = 0; x < 64; ++x) terrain->SetTileHidden(x, 40, false);
+    settle();
+    EXPECT_FALSE(navmesh->PlotPath(south, north).empty());
 }
 
 TEST(NavMesh, HiddenObstaclesCount)

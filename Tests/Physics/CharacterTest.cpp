@@ -5,6 +5,8 @@
 #include "Physics/TriangleSource.h"
 #include "Tests/Physics/Simulation.h"
 
+#include <random>
+
 using namespace Corvane;
 using namespace Corvane::Physics;
 
@@ -62,6 +64,43 @@ struct Course : Simulation
     const Stuff stuff;
     Body floor = AddBlock({ 200, 1, 200 }, { 0, -0.5f, 0 });
     Body player = AddPlayer({ 0, 0, 0.3f });
+};
+
+/// Characters around a spot at a wall, who all want to stand there.
+struct Throng : Simulation
+{
+    static constexpr Vec3 SPOT{ 0, 0, 4.1f };
+    static constexpr float SPEED = 4;
+
+    Throng(int count, int seed) : random(seed)
+    {
+        AddFloor();
+        Add(CreateBoxCollider(100, 4, 1), 0, { 0, 2, 5 });
+        while (count--) players.push_back(AddPlayer({ Between(-10, 10), 0, Between(-10, 4) }));
+    }
+
+    float Between(float low, float high) { return std::uniform_real_distribution<float>(low, high)(random); }
+
+    void WalkToTheSpot()
+    {
+        for (const Body& player : players)
+        {
+            const Vec3 way = SPOT - player->GetPosition();
+            player->SetInput(std::atan2(way.x, way.z) / RADIANS, SPEED);
+        }
+    }
+
+    float GetLeastDistance() const
+    {
+        float least = INFINITY;
+        for (size_t i = 0; i < players.size(); ++i)
+            for (size_t j = 0; j < i; ++j)
+                least = std::min(least, players[i]->GetPosition().DistanceToPoint(players[j]->GetPosition()));
+        return least;
+    }
+
+    std::mt19937 random;
+    std::vector<Body> players;
 };
 
 using OnAnyGround = testing::TestWithParam<Stuff>;
@@ -367,6 +406,62 @@ TEST(Character, IsNotThrownByWhatItOverlaps)
     course.AddBlock({ 2, 4, 4 }, { -1.05f, 2, 0 });
     course.Walk(1, 0);
     EXPECT_NEAR(course.Where().x, 0.35f, 0.03f);
+}
+
+TEST(Character, LeavesAnotherThatItIsInsideOf)
+{
+    for (int seed = 1; seed <= 4; ++seed)
+    {
+        Throng throng(12, seed);
+        throng.Pass(10, [&] { throng.WalkToTheSpot(); });
+        for (const auto& player : throng.players) EXPECT_TRUE(player->GetPosition().z < 4.12f) << "in the wall";
+        throng.Pass(1,
+                    [&]
+                    {
+                        for (const auto& player : throng.players) player->SetInput(180, Throng::SPEED);
+                    });
+        EXPECT_GT(throng.GetLeastDistance(), 0.78f) << seed;
+    }
+    for (const bool crouched : { false, true })
+    {
+        Throng throng(0, 0); // in a corner, all in one place
+        throng.Add(CreateBoxCollider(1, 4, 50), 0, { 5, 2, 0 });
+        for (int n = 0; n < 3; ++n) throng.players.push_back(throng.AddPlayer({ 4.1f, 0, 4.1f }));
+        throng.Pass(1,
+                    [&]
+                    {
+                        for (const auto& player : throng.players)
+                        {
+                            player->SetInput(0, 0, 0, 0, crouched);
+                            const Vec3 place = player->GetPosition();
+                            EXPECT_TRUE(place.x < 4.12f && place.y < 0.01f && place.z < 4.12f);
+                        }
+                    });
+        EXPECT_GT(throng.GetLeastDistance(), 0.78f);
+    }
+}
+
+TEST(Character, ACrowdShootsNoCrateAway)
+{
+    for (const int seed : { 6, 9 })
+    {
+        Throng throng(30, seed);
+        std::vector<Simulation::Body> crates;
+        for (int n = 0; n < 10; ++n)
+        {
+            const Vec3 place(throng.Between(-3, 3), 0.3f, throng.Between(-2, 4));
+            crates.push_back(throng.Add(CreateBoxCollider(0.6f, 0.6f, 0.6f), 10, place));
+        }
+        throng.Pass(0.2f);
+        float fastest = 0;
+        throng.Pass(6,
+                    [&]
+                    {
+                        throng.WalkToTheSpot();
+                        for (const auto& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+                    });
+        EXPECT_LT(fastest, 2 * Throng::SPEED) << seed;
+    }
 }
 
 TEST(Character, DoesNotDriveTheCrateThatItStepsOn)

@@ -47,12 +47,14 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const WString& bonename
 
 bool Entity::Attach(const std::shared_ptr<NavAgent>& agent)
 {
+    if (agent && agent == navagent.lock()) return true;
     Detach();
     if (!agent) return false;
     agent->entities.push_back(GetSelf());
     navagent = agent;
     navoffset = GetMatrix(false);
-    UpdateNavHierarchy(); // what walks is no obstacle
+    UpdateNavHierarchy();                       // what walks is no obstacle
+    std::shared_ptr(agent)->PlaceEntity(*this); // a move runs scripts, which may drop the agent
     return true;
 }
 

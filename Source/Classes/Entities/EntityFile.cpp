@@ -96,6 +96,7 @@ void WritePlace(Entity& entity, Json& object)
     const Quat& q = entity.quaternion;
     if (!entity.prefabuuid.empty()) object["prefabuuid"] = std::string(entity.prefabuuid);
     object["navobstacle"] = entity.GetNavObstacle();
+    if (entity.gltfextras.contains("navobstacle")) object["ownnavobstacle"] = true;
     object["uuid"] = std::string(entity.GetUuid());
     object["position"] = ToBitTexts(entity.position);
     object["rotation"] = ToBitTexts(entity.rotation);
@@ -251,9 +252,17 @@ void ReadMass(Entity& entity, const Json& object)
     entity.SetMass(mass, center.x, center.y, center.z, inertia.x, inertia.y, inertia.z);
 }
 
+/// Maps hold the flag of every entity, but only one that a script has set may speak for others.
+void ReadNavObstacle(Entity& entity, const Json& object)
+{
+    const Json& flag = Member(object, "navobstacle");
+    if (flag.is_boolean() && (flag != entity.GetNavObstacle() || Member(object, "ownnavobstacle") == true))
+        entity.SetNavObstacle(flag);
+}
+
 void ReadPhysics(Entity& entity, const Json& object)
 {
-    if (const Json& v = Member(object, "navobstacle"); v.is_boolean()) entity.SetNavObstacle(v);
+    ReadNavObstacle(entity, object);
     if (const Json& v = Member(object, "friction"); IsPair(v)) entity.SetFriction(v[0], v[1]);
     if (const Json& v = Member(object, "damping"); IsPair(v)) entity.SetDamping(v[0], v[1]);
     if (const Json& v = Member(object, "gravity"); v.is_boolean()) entity.SetGravityMode(v);

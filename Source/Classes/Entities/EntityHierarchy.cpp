@@ -115,7 +115,7 @@ void Entity::SettleUnderParent(bool global)
     QueueShadowUpdate(); // the former parent may have kept it from casting
     UpdateOctree();
     UpdatePhysicsHidden();
-    if (navobstacle) UpdateNavHierarchy();
+    UpdateNavHierarchy();
 }
 
 /// From the destructor. Kids that somebody else owns live on where they are, and what was hidden with this stays so.

@@ -352,6 +352,7 @@ void Entity::SetCollisionType(int type, bool recursive)
     {
         PostToBody(*this, &PhysicsNode::SetCollisionType, type);
         gltfextras["collisiontype"] = type;
+        if (navobstacle) UpdateNavObstacle();
     }
     if (!recursive) return;
     for (const auto& kid : kids) kid->SetCollisionType(type, true);
@@ -502,10 +503,8 @@ void Entity::SetInput(float angle, float move, float strafe, float jump, bool cr
 
 void Entity::SetNavObstacle(bool enable)
 {
-    if (enable == navobstacle) return;
-    navobstacle = enable;
-    UpdateNavHierarchy();
-    gltfextras["navobstacle"] = enable;
+    const bool first = gltfextras.insert_or_assign("navobstacle", enable).second; // it counts that it was told
+    if (std::exchange(navobstacle, enable) != enable || first) UpdateNavHierarchy();
 }
 
 /// The old place is known by the tiles that were built around it, the new one when the world works off its queue.
@@ -521,8 +520,7 @@ void Entity::UpdateNavHierarchy()
 {
     if (const auto home = GetWorld(); !home || home->navmeshes.Empty()) return;
     UpdateNavObstacle();
-    for (const auto& kid : kids)
-        if (kid->navobstacle) kid->UpdateNavHierarchy();
+    for (const auto& kid : kids) kid->UpdateNavHierarchy();
 }
 
 void Entity::InvalidateNavTiles()

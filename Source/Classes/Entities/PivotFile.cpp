@@ -12,7 +12,8 @@ namespace
 {
 
 // What a lost entity cannot follow: without its shape, a body would fall out of the world.
-constexpr const char* KEPT[] = { "mass", "model", "omega", "physicsmode", "prefab", "velocity" };
+constexpr const char* KEPT[] = { "mass",           "model",       "navobstacle", "omega",
+                                 "ownnavobstacle", "physicsmode", "prefab",      "velocity" };
 constexpr const char* MOTION[] = { "mass", "omega", "physicsmode", "velocity" };
 
 // The rest of a prefab's member says only what its instance has changed, and so means nothing without the prefab.

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <span>
 
 namespace Corvane
 {
@@ -21,7 +22,10 @@ constexpr float TURNING_SPEED = 0.25f; // below it the heading stays
 constexpr float TURNING_LAG = 0.05f;   // the share of the old heading in the new one
 constexpr float FREE_SEARCH_DISTANCE = 10;
 constexpr float SAME_PLACE = 0.001f;
-constexpr float LARGEST_RADIUS = 64; // in those of the mesh
+constexpr float LARGEST_RADIUS = 64;                  // in those of the mesh
+constexpr float FARTHEST_LOOK = 12, NEAREST_LOOK = 3; // in its own, for others to evade
+constexpr float TOUCHING = 1.3f;                      // of the distance at which two meet
+constexpr int PATIENCE = 30;                          // steps
 
 Vec3 ToVec3(const float* values)
 {
@@ -54,7 +58,7 @@ NavAgent::~NavAgent()
         if (const auto entity = entry.lock()) entity->UpdateNavHierarchy(); // it is in the way again
 }
 
-dtCrowdAgentParams NavAgent::GetParameters() const
+dtCrowdAgentParams NavAgent::GetParameters()
 {
     // The crowd divides by the radius, and in each step visits every cell of its grid within twelve of them.
     const Navigation::NavSettings& settings = navmesh->settings;
@@ -65,10 +69,11 @@ dtCrowdAgentParams NavAgent::GetParameters() const
     parameters.height = height;
     parameters.maxAcceleration = maxacceleration;
     parameters.maxSpeed = maxspeed;
-    parameters.collisionQueryRange = 12 * size;
+    parameters.collisionQueryRange = FARTHEST_LOOK * size;
     parameters.pathOptimizationRange = 30 * size;
     parameters.separationWeight = size * size;
-    parameters.updateFlags = DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO;
+    parameters.updateFlags = DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO | DT_CROWD_OBSTACLE_AVOIDANCE;
+    parameters.userData = this;
     return parameters;
 }
 
@@ -128,19 +133,23 @@ bool NavAgent::Navigate(const Vec3& target, int maxpoints, float distance)
     const auto place = navmesh->detour->FindNearest(local, extents);
     if (!place) return false;
     if (strict && place->point.DistanceToPoint(local) > distance) return false;
+    const bool again = place->point.DistanceToPoint(destination) < radius; // some ask in every step
+    if (settled && again) return navigating = true;
     if (strict && navmesh->PlotPath(GetPosition(), target, maxpoints, distance).empty()) return false;
     if (strict && !FindGround(extents)) return false;
     if (!navmesh->detour->crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x)) return false;
 
     destination = place->point;
-    navigating = true;
-    return true;
+    settled = false;
+    if (!again) nearest = INFINITY;
+    return navigating = true;
 }
 
 void NavAgent::Stop()
 {
     if (IsInCrowd()) navmesh->detour->crowd.resetMoveTarget(crowdindex);
-    navigating = false;
+    navigating = settled = false;
+    nearest = INFINITY;
 }
 
 Vec3 NavAgent::GetDestination(bool global) const
@@ -218,6 +227,64 @@ void NavAgent::SetLimit(float& limit, float value)
     if (IsInCrowd()) navmesh->detour->crowd.updateAgentParameters(crowdindex, &parameters);
 }
 
+/// Helps the crowd where it is dense. That finds only 32 of those within an agent's look, be they the nearest or not,
+/// and does not part two that stand in one place.
+void NavAgent::MindNeighbours()
+{
+    dtCrowdAgent& member = GetCrowdAgent();
+    const float size = member.params.radius;
+    float& look = member.params.collisionQueryRange;
+    const bool dense = member.nneis == DT_CROWDAGENT_MAX_NEIGHBOURS;
+    const float wanted = dense ? std::sqrt(member.neis[member.nneis - 1].dist) + size : 1.5f * look;
+    look = std::max(NEAREST_LOOK * size, std::min(wanted, FARTHEST_LOOK * size));
+
+    if (member.nneis == 0 || member.neis[0].dist > SAME_PLACE * SAME_PLACE) return;
+    member.npos[0] += 0.01f * size * std::cos(static_cast<float>(crowdindex));
+    member.npos[2] += 0.01f * size * std::sin(static_cast<float>(crowdindex));
+}
+
+/// Whether it touches one that stands at its destination, or has settled there.
+bool NavAgent::IsHeldUp() const
+{
+    const dtCrowdAgent& member = GetCrowdAgent();
+    const bool arrived = position.DistanceToPoint(destination) < member.params.radius;
+    for (const dtCrowdNeighbour& neighbour : std::span(member.neis, member.nneis))
+    {
+        const dtCrowdAgent& other = *navmesh->detour->crowd.getAgent(neighbour.idx);
+        const float reach = member.params.radius + other.params.radius;
+        if (!other.active || dtVdist2D(member.npos, other.npos) > TOUCHING * reach) continue;
+        const auto& agent = *static_cast<const NavAgent*>(other.params.userData);
+        const Vec3 place = agent.settled ? agent.destination : ToVec3(other.npos);
+        if (arrived || place.DistanceToPoint(destination) < reach) return true;
+    }
+    return false;
+}
+
+/// Comes to rest beside those who stand at its destination, and goes on when they have left.
+void NavAgent::Settle()
+{
+    dtCrowd& crowd = navmesh->detour->crowd;
+    const bool heldup = IsHeldUp();
+    const float distance = position.DistanceToPoint(destination);
+    if (settled)
+    {
+        if (heldup) return;
+        const auto place = navmesh->detour->FindNearest(destination, Vec3(radius, height, radius));
+        settled = !place || !crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x);
+        nearest = INFINITY;
+    }
+    else if (!heldup || distance < nearest - radius / 10)
+    {
+        nearest = distance;
+        patience = PATIENCE;
+    }
+    else if (--patience <= 0)
+    {
+        settled = true;
+        crowd.resetMoveTarget(crowdindex);
+    }
+}
+
 void NavAgent::Sync()
 {
     if (!IsInCrowd())
@@ -225,10 +292,15 @@ void NavAgent::Sync()
         AddToCrowd();
         return;
     }
+    MindNeighbours();
     const dtCrowdAgent& member = GetCrowdAgent();
     position = ToVec3(member.npos);
     velocity = member.state == DT_CROWDAGENT_STATE_INVALID ? Vec3() : ToVec3(member.vel);
-    if (navigating) Activate(); // its ground may come back
+    if (navigating)
+    {
+        Activate(); // its ground may come back
+        Settle();
+    }
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);
     UpdateEntities();
@@ -243,11 +315,15 @@ void NavAgent::UpdateEntities()
     for (const auto& entry : std::vector(entities))
     {
         const auto entity = entry.lock();
-        if (!entity || entity->navagent.lock() != self) continue;
-        const Mat4 offset = entity->navoffset;
-        entity->SetPosition(GetPosition() + offset.GetTranslation(), true);
-        entity->SetRotation(offset.GetQuaternion() * GetQuaternion(), true); // its own pose first, then the heading
+        if (entity && entity->navagent.lock() == self) PlaceEntity(*entity);
     }
+}
+
+void NavAgent::PlaceEntity(Entity& entity) const
+{
+    const Mat4 offset = entity.navoffset;
+    entity.SetPosition(GetPosition() + offset.GetTranslation(), true);
+    entity.SetRotation(offset.GetQuaternion() * GetQuaternion(), true); // its own pose first, then the heading
 }
 
 }

@@ -49,7 +49,8 @@ public:
     void SetMaxAcceleration(float acceleration);
 
     bool IsInCrowd() const { return crowdindex >= 0; }
-    void Sync(); ///< the mesh's call after each step of the crowd
+    void Sync();                            ///< the mesh's call after each step of the crowd
+    void PlaceEntity(Entity& entity) const; ///< one that is attached to it
 
     void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
@@ -64,8 +65,11 @@ private:
     void Activate();
     bool FindGround(const Vec3& extents);
     dtCrowdAgent& GetCrowdAgent() const;
-    dtCrowdAgentParams GetParameters() const;
+    dtCrowdAgentParams GetParameters();
     void SetLimit(float& limit, float value);
+    void MindNeighbours();
+    bool IsHeldUp() const;
+    void Settle();
     void UpdateEntities();
 
     int crowdindex = -1;
@@ -73,6 +77,10 @@ private:
     float yaw = 0;
     float maxspeed = 3.5f, maxacceleration = 16;
     bool navigating = false;
+
+    bool settled = false;     // it rests beside others who stand at its destination
+    float nearest = INFINITY; // that it has come to it since it met them
+    int patience = 0;         // steps until it settles, unless it gets nearer
 };
 
 /// A radius or height of 0 is the mesh's. Empty without a mesh.

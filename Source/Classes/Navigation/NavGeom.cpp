@@ -16,9 +16,21 @@ namespace Corvane::Navigation
 namespace
 {
 
+/// Else its flag is only the one that its kind starts with.
+bool WasTold(const Entity& entity)
+{
+    return entity.gltfextras.contains("navobstacle");
+}
+
 bool IsOwnObstacle(const Entity& entity)
 {
-    return entity.GetNavObstacle() && entity.navagent.expired();
+    const int type = entity.GetCollisionType();
+    return entity.GetNavObstacle() && (WasTold(entity) || (type != COLLISION_NONE && type != COLLISION_TRIGGER));
+}
+
+bool TakesOutAllBelow(const Entity& entity)
+{
+    return !entity.navagent.expired() || (!entity.GetNavObstacle() && WasTold(entity));
 }
 
 /// The part of the world that bears on one tile.
@@ -26,11 +38,13 @@ class TileArea
 {
 public:
     TileArea(const NavMesh& navmesh, const NavTile& tile)
-        : box(navmesh.GetSettings().GrowByReach(tile.bounds)), matrix(navmesh.GetMatrix()), inverse(matrix.Inverse())
+        : box(navmesh.GetSettings().GrowByReach(tile.bounds)), matrix(navmesh.GetMatrix()), inverse(matrix.Inverse()),
+          worldbox(GetBox(Mat4()))
     {
     }
 
     Aabb GetBox(const Mat4& space) const { return TransformAabb(box, matrix, space, true); }
+    const Aabb& GetWorldBox() const { return worldbox; }
 
     /// Takes a mesh that a matrix places in the world, if it reaches in here.
     void Offer(std::shared_ptr<const Mesh> mesh, const Mat4& place, std::vector<NavGeom>& geometry) const
@@ -45,6 +59,7 @@ public:
 private:
     const Aabb box;
     const Mat4 matrix, inverse;
+    const Aabb worldbox;
 };
 
 std::shared_ptr<Mesh> GetTriangles(const std::shared_ptr<Collider>& collider)
@@ -61,12 +76,15 @@ std::shared_ptr<Mesh> GetTriangles(const Terrain& terrain, const TileArea& area)
 void GatherHierarchy(Entity& entity, const TileArea& area, const std::shared_ptr<NavTile>& tile,
                      std::vector<NavGeom>& geometry)
 {
-    if (!IsOwnObstacle(entity)) return;
-    const size_t before = geometry.size();
-    area.Offer(GetTriangles(entity.collider), entity.matrix, geometry);
-    if (const auto* terrain = dynamic_cast<const Terrain*>(&entity))
-        area.Offer(GetTriangles(*terrain, area), entity.matrix, geometry);
-    if (geometry.size() > before) entity.navtiles.insert(tile);
+    if (TakesOutAllBelow(entity) || !entity.GetRecursiveBounds().IntersectsAabb(area.GetWorldBox())) return;
+    if (IsOwnObstacle(entity))
+    {
+        const size_t before = geometry.size();
+        area.Offer(GetTriangles(entity.collider), entity.matrix, geometry);
+        if (const auto* terrain = dynamic_cast<const Terrain*>(&entity))
+            area.Offer(GetTriangles(*terrain, area), entity.matrix, geometry);
+        if (geometry.size() > before) entity.navtiles.insert(tile);
+    }
     for (const auto& kid : entity.kids) GatherHierarchy(*kid, area, tile, geometry);
 }
 
@@ -85,8 +103,8 @@ void GatherInstances(const MeshLayer& layer, const TileArea& area, std::vector<N
 bool IsObstacle(const Entity& entity)
 {
     for (const Entity* member = &entity; member; member = member->parent)
-        if (!IsOwnObstacle(*member)) return false;
-    return true;
+        if (TakesOutAllBelow(*member)) return false;
+    return IsOwnObstacle(entity);
 }
 
 bool HasGeometry(const Entity& entity)
@@ -100,12 +118,10 @@ std::vector<NavGeom> GatherObstacles(const NavMesh& navmesh, const std::shared_p
     const auto world = navmesh.GetWorld();
     if (!world) return geometry;
     const TileArea area(navmesh, *tile);
-    const Aabb box = area.GetBox(Mat4());
-    for (const auto& entity : world->GetEntitiesInArea(box.min, box.max))
+    for (const auto& entity : world->GetEntitiesInArea(area.GetWorldBox().min, area.GetWorldBox().max))
         GatherHierarchy(*entity, area, tile, geometry);
     for (const auto& entity : world->hiddenroots.Lock())
-        if (entity->hidden && !entity->parent && entity->GetRecursiveBounds().IntersectsAabb(box))
-            GatherHierarchy(*entity, area, tile, geometry);
+        if (entity->hidden && !entity->parent) GatherHierarchy(*entity, area, tile, geometry);
     return geometry;
 }
 

@@ -24,7 +24,8 @@ struct NavGeom
     Mat4 matrix;                      // into the navigation mesh's space
 };
 
-/// It and all its ancestors are obstacles, and none of them is attached to an agent.
+/// By its own flag. What lets everybody through is none, unless it was told to be one. Whatever walks with an agent or
+/// was told to be none takes out all below it.
 bool IsObstacle(const Entity& entity);
 bool HasGeometry(const Entity& entity); ///< it has a collider or is a terrain
 

@@ -113,7 +113,7 @@ public:
     float GetSlope(const Vec3& position) const;
     float GetSlope(float x, float y, float z) const { return GetSlope(Vec3(x, y, z)); }
 
-    /// The cells under a box of the terrain's own space, holes included, in that space. Empty without any.
+    /// The cells under a box of the terrain's own space, without the holes, in that space. Empty without any.
     std::shared_ptr<Mesh> ExtractMesh(const Aabb& box) const;
 
     // Holes. A hidden point takes away the cell from (x, y) to (x + 1, y + 1).

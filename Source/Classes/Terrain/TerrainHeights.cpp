@@ -122,13 +122,14 @@ std::shared_ptr<Mesh> Terrain::ExtractMesh(const Aabb& box) const
     {
         for (int y = y0; y < y1; ++y)
         {
+            if (ground->IsHidden(x, y)) continue;
             for (const uint32_t corner : { 2, 1, 0, 0, 3, 2 }) indices.push_back(uint32_t(vertices.size()) + corner);
             for (const auto& [i, j] : { std::pair(x, y), { x + 1, y }, { x + 1, y + 1 }, { x, y + 1 } })
                 vertices.emplace_back(Vec3(i - resolution.x / 2, heights(i, j), j - resolution.y / 2), Vec3(), Vec2(),
                                       1);
         }
     }
-    return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
+    return indices.empty() ? nullptr : CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
 }
 
 // Sculpting

@@ -189,6 +189,7 @@ void Terrain::MarkVisibility(const TerrainRegion& points)
     {
         user->physicsvisibilityregion.Merge(points);
         user->RequestPhysicsSync();
+        user->MarkNavigation(points);
     }
 }
 

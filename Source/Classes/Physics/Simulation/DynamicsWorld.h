@@ -76,6 +76,7 @@ private:
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void RepeatDetections();
+    std::map<const btCollisionObject*, float> FindShovedBodies(float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
     bool HoldAtGround(const PhysicsNode& node, btTransform& end);

@@ -464,11 +464,25 @@ void PhysicsPlayer::ResolveContacts()
     }
 }
 
-void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push)
+/// From a character that it is inside of. Of two in the very same place, the older goes one way and the other back.
+Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
+{
+    const Vec3 way = Flat(position - character.matrix.GetTranslation());
+    if (way.Length() > TINY) return way.Normalize();
+    const auto oldest = std::ranges::find_if(world->players, [&](const PhysicsNode* player)
+                                             { return player == this || player == character.node; });
+    return Vec3(1, 0, 1).Normalize() * (*oldest == this ? 1 : -1); // neither straight into a wall nor along it
+}
+
+void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push)
 {
     PhysicsNode& node = *obstacle.node;
     const Vec3& point = contact.point;
-    if ((push.center - point).Dot(contact.normal) < 0) return;
+    if ((push.center - point).Dot(contact.normal) < 0)
+    {
+        if (!node.IsCharacter()) return;
+        contact.normal = GetWayOut(obstacle);
+    }
 
     // Up to the height of a step, everything is either floor or wall.
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;

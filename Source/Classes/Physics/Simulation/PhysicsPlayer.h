@@ -79,7 +79,8 @@ private:
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
     void Land(const Hit& floor);
     void ResolveContacts();
-    void ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push);
+    void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
+    Vec3 GetWayOut(const Obstacle& character) const;
     void Detect(const Obstacle& obstacle);
     void ReportPush(const Hit& hit, const Vec3& normal);
     void ReportContact(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float speed, int attribute);

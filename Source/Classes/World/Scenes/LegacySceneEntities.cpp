@@ -242,7 +242,7 @@ void LegacyScene::ApplySettings(Reading& reading, const LegacyRecord& record, En
     if (record.physicsmode != 0) entity.SetPhysicsMode(PhysicsMode(record.physicsmode));
     entity.SetCollisionType(record.collisiontype);
     entity.SetFloatValue(record.floatvalue);
-    entity.SetNavObstacle(record.navobstacle);
+    if (record.navobstacle != entity.GetNavObstacle()) entity.SetNavObstacle(record.navobstacle);
     if (version >= 19) entity.SetOcclusionCulling(record.occlusionculling, true);
     entity.dissolve = record.dissolve;
     entity.name = record.name;
