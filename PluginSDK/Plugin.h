@@ -9,7 +9,8 @@
 ///         return std::snprintf(buffer, capacity + 1, R"({"plugin": {"title": "Voxel models"}})");
 ///     }
 ///
-/// Build it as a shared library. Texts end with a zero. What a function returns stays the plug-in's, and must stay
+/// Build it as a shared library. Other libraries that lie beside it are found when it is linked with
+/// `-Wl,-rpath,'$ORIGIN'`. Texts end with a zero. What a function returns stays the plug-in's, and must stay
 /// valid until its context is freed; without `CreateContext` the context is null. The engine makes one call at a time
 /// unless the description says "threadSafe": true. No exception may leave an export.
 namespace PluginSDK

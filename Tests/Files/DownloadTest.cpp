@@ -6,6 +6,8 @@
 
 #include <atomic>
 
+#include <sys/resource.h>
+
 namespace Corvane
 {
 
@@ -58,6 +60,12 @@ protected:
                                               });
             });
         get("/endless", SendEndlessly);
+        get("/slow",
+            [](const Request&, Response& response)
+            {
+                Sleep(10);
+                response.set_content("done", "text/plain");
+            });
         get(".*/a.lua", [](const Request&, Response& response) { response.set_content("x = 1", "text/plain"); });
         get("/away.lua", [](const Request&, Response& response) { response.set_redirect("http://192.0.2.1/a.lua"); });
         get("/moved", [](const Request&, Response& response) { response.set_redirect("/echo/here"); });
@@ -192,6 +200,24 @@ TEST_F(DownloadTest, DownloadsRunBeside)
     EXPECT_FALSE(AsyncDownloadFile(At("/large"), u"folder"));
     AsyncDownloadFile(At("/large"), u"dropped"); // goes on without an owner
     while (!std::filesystem::exists("dropped")) Sleep(1);
+}
+
+TEST_F(DownloadTest, ManyDownloadsWaitForTheirTurn)
+{
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit few{ 300, before.rlim_max };
+    setrlimit(RLIMIT_NOFILE, &few);
+    std::vector<std::shared_ptr<AsyncDownloadFileInfo>> downloads;
+    for (int i = 0; i < 400; ++i) downloads.push_back(AsyncDownloadFile(At("/slow"), WString(i)));
+    int finished = 0;
+    for (const auto& download : downloads)
+    {
+        while (download->GetStatus() == DOWNLOAD_INPROGRESS) Sleep(1);
+        finished += download->GetStatus() == DOWNLOAD_FINISHED;
+    }
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(finished, 400);
 }
 
 TEST_F(DownloadTest, TheWebCacheAsksOnce)

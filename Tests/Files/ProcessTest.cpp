@@ -230,6 +230,17 @@ TEST_F(WatcherTest, EveryKindOfChangeIsTold)
     EXPECT_FALSE(CreateFileSystemWatcher(u"missing"));
 }
 
+TEST_F(WatcherTest, ListenersRunOnTheMainThread)
+{
+    FlushEvents();
+    const auto watcher = CreateFileSystemWatcher(u".");
+    std::thread::id caller;
+    ListenEvent(EVENT_FILECREATE, watcher, [&] { caller = std::this_thread::get_id(); });
+    Put("new", "1");
+    EXPECT_EQ(Collect(2), (std::vector<std::string>{ "create new", "change new" }));
+    EXPECT_EQ(caller, std::this_thread::get_id());
+}
+
 TEST_F(WatcherTest, SubfoldersCanBeLeftOut)
 {
     fs::create_directory("sub");

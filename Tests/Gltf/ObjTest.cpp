@@ -73,11 +73,52 @@ TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
     EXPECT_FALSE(model->GetMesh(3)->GetMaterial());
 }
 
+TEST_F(Obj, FacesWithoutNormalsAreFlat)
+{
+    Put("a.obj", "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0 0 1\nvn 1 0 0\n"
+                 "f 1 2 3\nf 1 3 4\nf 5 2 1\nf 1 2 3 4\nf 5 4 3 2 1\nf 1//1 2//1 3//1");
+    const auto model = Load("a.obj");
+    ASSERT_EQ(model->CountMeshes(), 2);
+    for (const auto& mesh : model->lods[0]->meshes)
+    {
+        for (int p = 0; p < std::min(mesh->CountPrimitives(), 3); p++)
+            for (int corner = 0; corner < mesh->type; corner++)
+                EXPECT_LT(mesh->GetVertexNormal(mesh->GetPrimitiveVertex(p, corner))
+                              .DistanceToPoint(mesh->GetPrimitiveNormal(p)),
+                          1e-5f);
+    }
+    EXPECT_EQ(model->GetMesh(0)->GetVertexNormal(0), Vec3(0, 0, 1));
+    EXPECT_EQ(model->GetMesh(0)->CountVertices(), 4 + 3 + 5 + 3) << "neighbours in one plane share theirs";
+    EXPECT_EQ(model->GetMesh(0)->vertices.back().normal, Vec3(-1, 0, 0));
+}
+
+TEST_F(Obj, OpacityIsSeenAndComesBackUnderAnyName)
+{
+    const std::tuple<const char*, float, bool> cases[] = {
+        { "d 0.25 # glass", 0.25f, true }, { "Tr 0.75", 0.25f, true },   { "d -halo 0.25", 0.25f, true },
+        { "d 1\nTr 1", 1.0f, false },      { "Tr 1\nd 1", 1.0f, false },
+    };
+    for (const auto& [lines, opacity, transparent] : cases)
+    {
+        SCOPED_TRACE(lines);
+        Put("a.mtl", std::string("newmtl glass\n") + lines + "\nnewmtl other\nTr 0.5");
+        Put("a.obj", POSITIONS + "mtllib a.mtl # its materials\nusemtl glass\nf 1 2 3");
+        ASSERT_TRUE(Load("a.obj")->Save(u"level #2  b.obj"));
+        for (const char* name : { "a.obj", "level #2  b.obj" })
+        {
+            const auto material = Load(name)->GetMesh(0)->GetMaterial();
+            ASSERT_TRUE(material) << name;
+            EXPECT_EQ(material->GetColor().w, opacity);
+            EXPECT_EQ(material->GetTransparent(), transparent);
+        }
+    }
+}
+
 TEST_F(Obj, TheWrittenTextIsAsOtherProgramsExpectIt)
 {
     Put("a.mtl", "newmtl Brick Wall\nKd 1 0.5 0\nd 0.5");
-    Put("a.obj",
-        "mtllib a.mtl\nv 1 0 0\nv 0 1.23456789 0\nv 0 0 1e10\nusemtl Brick Wall\nf 3 2 1\no\nmtllib none\nf 3 2 1");
+    Put("a.obj", "mtllib a.mtl\nv 1 0 0\nv 0 1.23456789 0\nv 0 0 1e10\nvn 0 0 0\nusemtl Brick Wall\nf 3//1 2//1 1//1\n"
+                 "o\nmtllib none\nf 3//1 2//1 1//1");
     ASSERT_TRUE(Load("a.obj")->Save(u"b.obj"));
     const std::string vertices =
         "v 1 0 0\r\nv 0 1.23457 0\r\nv 0 0 1e+10\r\nvn 0 0 0\r\nvn 0 0 0\r\nvn 0 0 0\r\nvt 0 1\r\nvt 0 1\r\nvt 0 1\r\n";

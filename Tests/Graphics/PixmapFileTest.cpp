@@ -39,6 +39,47 @@ std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_lis
            Numbers(masks) + std::string(start - 14 - known, '\7') + pixels;
 }
 
+/// One of 2 x 1 texels in runs of 8 bits. The line has an end, and so has the picture.
+const std::string PackedBitmap = "BM" +
+                                 Numbers({ 70, 0, 62, 40, 2, 1, 1 | 8 << 16, 1, 8, 0, 0, 2, 0, 0x010203, 0x040506 }) +
+                                 std::string("\1\0\1\1\0\0\0\1", 8);
+
+/// A TIFF file of 2 x 1 texels that does not say how many samples each has. 1 is grey, 3 a palette.
+std::string MakeTiff(int kind, const std::string& pixels)
+{
+    constexpr int isshort = 3 << 16, start = 122;
+    return std::string("II*\0\10\0\0\0\11\0", 10) +
+           Numbers({ 256 | isshort,
+                     1,
+                     2,
+                     257 | isshort,
+                     1,
+                     1,
+                     258 | isshort,
+                     1,
+                     8,
+                     259 | isshort,
+                     1,
+                     1,
+                     262 | isshort,
+                     1,
+                     kind,
+                     273 | isshort,
+                     1,
+                     start,
+                     278 | isshort,
+                     1,
+                     1,
+                     279 | isshort,
+                     1,
+                     2,
+                     320 | isshort,
+                     768,
+                     start + 2,
+                     0 }) +
+           pixels + std::string(1536, '\x41');
+}
+
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
 const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
 
@@ -142,6 +183,9 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(32, std::string(8, '\0'), { 0xFF0000, 0xFF00, 0xFF, int(0xFF000000) }, 108),
           TEXTURE_BGRA,
           { 0, 0 } },
+        { PackedBitmap, TEXTURE_BGRA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
+        { MakeTiff(1, "\x10\x20"), TEXTURE_BGRA, { Rgba(16, 16, 16, 255), Rgba(32, 32, 32, 255) } },
+        { MakeTiff(3, "\x10\x20"), TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { OverlongTarga, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
           TEXTURE_R16_UNORM,

@@ -417,6 +417,19 @@ TEST_F(Maps, AFailedSaveLeavesTheOldFile)
     EXPECT_THAT(List(), ElementsAre("a.map"));
 }
 
+TEST_F(Maps, WhatASaveWroteLoadsUnderAnyName)
+{
+    for (const char16_t* name : { u"castle", u"castle.sav" })
+    {
+        ASSERT_TRUE(MakeScene({ CreateBox(world) })->Save(name));
+        const auto scene = LoadMap(CreateWorld(), name);
+        EXPECT_TRUE(scene && scene->entities.size() == 1);
+    }
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
+    ASSERT_TRUE(CreateBox(world)->SaveGltf(u"box.gltf"));
+    EXPECT_FALSE(LoadMap(world, u"box.gltf"));
+}
+
 TEST_F(Maps, ALongChainOfKidsIsRefusedWithLittleStack)
 {
     std::vector<std::shared_ptr<Entity>> chain{ CreatePivot(world) };

@@ -93,6 +93,8 @@ TEST_F(Materials, UploadsAreCheckedCopiedAndLetGo)
     EXPECT_ERROR(texture->SetPixels(CreatePixmap(8, 8, TEXTURE_BGRA)), "Pixmap format does not match texture format");
     EXPECT_ERROR(texture->SetSubPixels(pixmap, 0, 0, 8, 8, 0, 0, 1), "Pixmap size does not match mipmap size");
     EXPECT_ERROR(CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, { pixmap }), "Mipmap is incorrect size.");
+    EXPECT_ERROR(CreateTexture(TEXTURE_2D, 8, 8, TEXTURE_RGBA, pixmap->BuildMipchain()),
+                 "The pixmaps are a mipmap chain, but TEXTURE_MIPMAPS is not included in texture flags.");
 
     const std::string before = GetBytes(pixmap);
     texture->SetPixels(pixmap);

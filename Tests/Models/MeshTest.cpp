@@ -114,7 +114,7 @@ TEST(Mesh, EveryEditOfTheShapeReachesPicksAndTheNextFrame)
         { "Translate", [](Mesh& m) { m.Translate(5, 0, 0); } },
         { "Rotate", [](Mesh& m) { m.Rotate(0, 180, 0); } },
         { "Recenter", [](Mesh& m) { m.Recenter(false, false, true); } },
-        { "BakeScale", [](Mesh& m) { m.BakeScale(Vec3(0.5f)); } },
+        { "BakeMatrix", [](Mesh& m) { m.BakeMatrix(Mat4(Vec3(), Vec3(), Vec3(0.5f))); } },
     };
     for (const auto& [name, edit] : edits)
     {

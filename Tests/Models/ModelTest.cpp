@@ -143,6 +143,48 @@ TEST(Model, BakingAMirroringScaleKeepsTheOutside)
     EXPECT_NEAR(GetVolume(*model->GetMesh(0)), 24, 1e-4);
 }
 
+TEST(Model, BakingTheScaleOfATreeChangesNothingThatIsSeen)
+{
+    const auto root = CreateMeshBox(nullptr), turned = CreateMeshBox(nullptr);
+    const auto instantiate = [&] { return std::static_pointer_cast<Model>(turned->Instantiate(nullptr)); };
+    const auto outsider = instantiate(), kid = instantiate();
+    turned->GetMesh(0)->SetRenderLayers(2);
+    root->SetCollider(CreateBoxCollider(Vec3(1)));
+    root->SetPosition(10, 0, 0);
+    root->SetRotation(10, 20, 30);
+    root->SetScale(-2, 3, 1);
+    turned->SetParent(root, false);
+    turned->SetPosition(1, 2, 3);
+    turned->SetRotation(0, 0, 40);
+    turned->SetScale(2);
+    kid->SetParent(turned, false);
+    kid->SetPosition(0, 1, 0);
+    kid->SetScale(1, -1, 0.5f);
+
+    const auto look = [&]
+    {
+        const auto merged = std::static_pointer_cast<Model>(root->Instantiate(nullptr));
+        merged->Collapse();
+        const auto seen = CreateMesh();
+        merged->GetMesh(0)->AppendTo(seen, merged->matrix);
+        return seen;
+    };
+    const auto before = look();
+    root->BakeScale();
+    const auto after = look();
+    ASSERT_EQ(after->CountVertices(), before->CountVertices());
+    for (int i = 0; i < after->CountVertices(); i++)
+    {
+        EXPECT_THAT(after->GetVertexPosition(i), IsAt(before->GetVertexPosition(i)));
+        EXPECT_THAT(after->GetVertexNormal(i), IsAt(before->GetVertexNormal(i)));
+    }
+    EXPECT_NEAR(GetVolume(*after), 6 * (1 + 8 + 4), 1e-2);
+    for (const auto& model : { root, turned, kid }) EXPECT_THAT(model->GetScale(true), IsAt(Vec3(1)));
+    EXPECT_THAT(root->GetCollider()->GetBounds().size, IsAt(Vec3(2, 3, 1)));
+    EXPECT_NEAR(GetVolume(*outsider->GetMesh(0)), 1, 1e-4) << "it shares the kids' mesh";
+    EXPECT_EQ(kid->GetMesh(0)->GetRenderLayers(), 2);
+}
+
 TEST(Model, NormalsStayUprightUnderUnevenScale)
 {
     const auto model = CreateModel(nullptr);

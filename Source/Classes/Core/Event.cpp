@@ -247,11 +247,12 @@ struct Core::EventSystem
 bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
 {
     const bool onmainthread = GameEngine::Get()->IsMainThread();
+    const bool handsover = subject && !onmainthread; // what the engine tells, listeners may answer with anything
     Listeners later;
     bool passed = true;
     for (const auto& listener : registry.Find(event))
     {
-        if (listener->mainthread && !onmainthread)
+        if (handsover || (listener->mainthread && !onmainthread))
             later.push_back(listener);
         else if (onmainthread ? !CallListener(*listener, event) : !listener->function(event))
         {
@@ -261,7 +262,7 @@ bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
     }
 
     queued = queued && passed;
-    if (!later.empty())
+    if (!later.empty() || handsover) // also without listeners, or it would overtake those before it
         handedover.Add({ { event, subject }, std::move(later), queued, subject });
     else if (queued)
         queue.Add({ event, subject });

@@ -42,8 +42,8 @@ struct EngineSettings
 /// Has an effect only before the first `GameEngine::Get`.
 bool SetEngineSettings(const EngineSettings& settings);
 
-/// Ends the process at once with this exit code: output is flushed, no destructor runs, no thread is waited for.
-/// A program that returns from `main` or calls `exit` ends this way too, once the engine exists.
+/// Ends the process at once: output is flushed, no thread is waited for, no destructor runs. A global `std::ofstream`
+/// loses its text, also when a program returns from `main` or calls `exit` once the engine exists: close it before.
 [[noreturn]] void EndProcess(int code);
 
 namespace Animation

@@ -32,4 +32,11 @@ struct Decomposition
     Vec3 scale;
 };
 
+/// What a matrix does to a shape that a part of it does not, wherever the two place it.
+inline Mat4 TakeOut(const Mat4& part, const Mat4& matrix)
+{
+    const auto getaxes = [](const Mat4& m) { return Mat4(m.i.xyz(), m.j.xyz(), m.k.xyz(), Vec3()); };
+    return getaxes(part).Inverse() * getaxes(matrix);
+}
+
 }

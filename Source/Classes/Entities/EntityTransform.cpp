@@ -1,7 +1,9 @@
 #include "Entities/Decomposition.h"
-#include "Entities/Entity.h"
+#include "Entities/Pivot.h"
 #include "Math/Math.h"
 #include "Math/RotationFunctions.h"
+#include "Models/Model.h"
+#include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 
 #include <optional>
@@ -45,6 +47,13 @@ std::optional<Mat4> GetWorldToParent(const Entity& parent)
 {
     const Mat4 inverse = parent.matrix.Inverse();
     return IsFinite(inverse) ? std::optional(inverse) : std::nullopt;
+}
+
+/// The others, such as sprites, would shrink without their scale. So would what a pivot stands in for.
+bool CanBakeScale(const Entity& entity)
+{
+    const auto* const pivot = dynamic_cast<const Pivot*>(&entity);
+    return pivot ? !pivot->lost : dynamic_cast<const Model*>(&entity) != nullptr;
 }
 
 /// Asks for the memory that a move touches. Down a chain, the processor cannot guess where the next entity lies.
@@ -318,13 +327,20 @@ void Entity::SetScale(float x, float y, float z)
 
 void Entity::BakeScale()
 {
-    const Vec3 factor = GetScale(true);
-    for (const auto& kid : kids)
+    if (isstatic || !CanBakeScale(*this) || (parent && !GetWorldToParent(*parent))) return;
+    if (updatelock > 0) Start();
+    const Mat4 before = matrix;
+    std::vector<std::pair<std::shared_ptr<Entity>, Mat4>> places;
+    for (const auto& kid : kids) places.emplace_back(kid, kid->matrix);
+
+    scale = Vec3(1);
+    Start();
+    if (collider && matrix != before) SetCollider(CreateCompoundCollider({ collider }, { TakeOut(matrix, before) }));
+    for (const auto& [kid, place] : places)
     {
+        if (matrix != before) kid->SetMatrix(place, true);
         kid->BakeScale();
-        kid->SetPosition(kid->position * factor);
     }
-    SetScale(1);
 }
 
 }

@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <vector>
@@ -56,6 +57,54 @@ public:
 private:
     std::mutex mutex;
     std::vector<CURL*> handles;
+};
+
+/// Downloads that run beside the program. Each takes a thread and some handles, so they wait for their turn.
+class DownloadQueue
+{
+public:
+    /// False when the system has no thread for it.
+    bool Add(std::function<void()> download)
+    {
+        const std::lock_guard guard(mutex);
+        waiting.push_back(std::move(download));
+        if (workers == MOST_AT_ONCE) return true;
+        if (Platform::Thread().Start([this] { Work(); })) workers++;
+        if (workers == 0) waiting.pop_back();
+        return workers > 0;
+    }
+
+    static DownloadQueue& Get()
+    {
+        static auto* queue = new DownloadQueue;
+        return *queue;
+    }
+
+private:
+    static constexpr int MOST_AT_ONCE = 32;
+
+    void Work()
+    {
+        while (const auto download = Take()) download();
+    }
+
+    /// Empty for a worker that is no longer needed.
+    std::function<void()> Take()
+    {
+        const std::lock_guard guard(mutex);
+        if (waiting.empty())
+        {
+            workers--;
+            return nullptr;
+        }
+        auto next = std::move(waiting.front());
+        waiting.pop_front();
+        return next;
+    }
+
+    std::mutex mutex;
+    std::deque<std::function<void()>> waiting;
+    int workers = 0;
 };
 
 /// One request and the redirects that it leads to.
@@ -316,8 +365,7 @@ std::shared_ptr<AsyncDownloadFileInfo> AsyncDownloadFile(const WString& address,
     auto download = std::make_shared<AsyncDownloadFileInfo>();
     download->remotepath = address;
     download->localpath = RealPath(path);
-    const bool started = Platform::Thread().Start([download] { download->Run(); });
-    if (!started) download->status = DOWNLOAD_FAILED;
+    if (!DownloadQueue::Get().Add([download] { download->Run(); })) download->status = DOWNLOAD_FAILED;
     return download;
 }
 

@@ -41,7 +41,7 @@ enum AsyncDownloadFileStatus : int32_t
     DOWNLOAD_FINISHED = 1,
 };
 
-/// A download that runs on a thread of its own.
+/// A download that runs beside the program. Of very many, some wait for the others.
 ///
 ///     auto download = AsyncDownloadFile(address, u"update.zip");
 ///     while (download->GetStatus() == DOWNLOAD_INPROGRESS) ShowProgress(download->GetProgress());

@@ -95,7 +95,8 @@ private:
 std::shared_ptr<Process> CreateProcess(const WString& path, const WString& arguments = WString());
 
 /// Tells what happens in a folder: emits `EVENT_FILECREATE`, `EVENT_FILEDELETE` and `EVENT_FILECHANGE` with itself as
-/// the source and the full path as the text, for as long as it lives.
+/// the source and the full path as the text, for as long as it lives. Listeners run on the main thread, within the next
+/// `WaitEvent` or `PeekEvent`.
 class FileSystemWatcher : public Object
 {
 public:

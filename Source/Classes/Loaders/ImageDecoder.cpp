@@ -71,12 +71,17 @@ constexpr uint64_t LARGEST_PICTURE = 16384 * 16384; // in texels, unless the fil
 constexpr uint64_t BEST_DEFLATION = 1032;
 
 /// Damaged headers claim pictures that would fill the memory before their pixels turn out to be missing.
-bool IsPlausible(FIBITMAP* header, uint64_t filesize)
+bool IsPlausible(uint64_t width, uint64_t height, uint64_t filesize)
 {
     constexpr uint64_t large = 1 << 26, highest = 8 * BEST_DEFLATION, usual = 8; // texels for each byte
-    const uint64_t width = FreeImage_GetWidth(header), height = FreeImage_GetHeight(header), size = width * height;
+    const uint64_t size = width * height;
     if (width > LARGEST_SIDE || height > LARGEST_SIDE) return false;
     return size <= large || size / (size <= LARGEST_PICTURE ? highest : usual) <= filesize;
+}
+
+bool IsPlausible(FIBITMAP* header, uint64_t filesize)
+{
+    return IsPlausible(FreeImage_GetWidth(header), FreeImage_GetHeight(header), filesize);
 }
 
 /// An EXR file's header alone makes the library fill tables for every line that it claims.
@@ -92,7 +97,7 @@ bool IsExrSound(std::string_view file)
 }
 
 constexpr uint32_t BMP_INFO = 14, BMP_MASKS = 54; // places in a BMP file
-constexpr uint32_t BMP_HAS_MASKS = 3;
+constexpr uint32_t BMP_HAS_RUNS = 1, BMP_HAS_MASKS = 3;
 
 /// FreeImage takes texels of 32 bits for blue, green, red and alpha, whatever the masks of the file say.
 void SortBitmapChannels(std::span<char> file, uint32_t pixels, bool hasalpha)
@@ -127,6 +132,45 @@ void SimplifyBitmap(std::span<char> file)
     std::memmove(file.data() + known, file.data() + next, file.size() - next);
     Poke(file, 10, pixels - (next - known));
     Poke(file, BMP_INFO, sizeof(info));
+}
+
+/// FreeImage fails on runs of 8 bits when the last line has an end, as nearly all have, so it gets the picture without
+/// them. Empty when the file is cut off.
+std::span<char> UnpackBitmap(std::span<char> file, std::string& plain)
+{
+    constexpr uint8_t endofline = 0, endofpicture = 1, move = 2; // for a length of 0; else so many texels follow
+    const auto pixels = Peek<uint32_t>(file, 10);
+    auto info = Peek<BITMAPINFOHEADER>(file, BMP_INFO);
+    if (info.biSize != sizeof(info) || info.biCompression != BMP_HAS_RUNS || info.biBitCount != 8) return file;
+    const size_t width = info.biWidth, height = info.biHeight, pitch = (width + 3) / 4 * 4;
+    if (info.biWidth < 1 || info.biHeight < 1 || !IsPlausible(width, height, file.size())) return {};
+    if (pixels < BMP_INFO + sizeof(info) || pixels > file.size()) return {};
+
+    info.biCompression = info.biSizeImage = 0;
+    plain.assign(file.data(), pixels);
+    std::memcpy(plain.data() + BMP_INFO, &info, sizeof(info));
+    plain.resize(pixels + pitch * height);
+    size_t place = pixels, x = 0, y = 0;
+    const auto take = [&] { return Peek<uint8_t>(file, place++); };
+    while (y < height)
+    {
+        const uint8_t length = take(), value = take();
+        if (length == 0 && value == endofpicture) break;
+        if (length == 0 && value == endofline)
+            x = 0, y++;
+        else if (length == 0 && value == move)
+            x = std::min(x + take(), width), y += take();
+        else
+        {
+            for (int i = 0; i < (length > 0 ? length : value); i++)
+            {
+                const uint8_t texel = length > 0 ? value : take();
+                if (x < width) plain[pixels + y * pitch + x++] = static_cast<char>(texel);
+            }
+            if (length == 0) place += value % 2;
+        }
+    }
+    return plain;
 }
 
 /// FreeImage trusts the first icon's number of bits and writes beyond its memory.
@@ -184,6 +228,46 @@ std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
         place += length;
     }
     return plain;
+}
+
+/// Without the number of samples, which may be left out when it is 1, FreeImage takes whatever lies in its memory.
+/// Gives the file another directory at its end, which has it.
+std::span<char> CountTiffSamples(std::span<char> file, std::string& longer)
+{
+    constexpr uint16_t plain = 42, samples = 277, isshort = 3;
+    constexpr size_t entrysize = 12;
+    const bool swapped = Peek<char>(file, 0) == 'M';
+    const auto sort = [&](auto value)
+    {
+        if (swapped) std::ranges::reverse(std::span(reinterpret_cast<char*>(&value), sizeof value));
+        return value;
+    };
+    if (sort(Peek<uint16_t>(file, 2)) != plain) return file;
+    const size_t directory = sort(Peek<uint32_t>(file, 4)), first = directory + 2;
+    const uint16_t count = sort(Peek<uint16_t>(file, directory));
+    const size_t end = first + count * entrysize;
+    size_t place = first; // the entries are in order
+    for (size_t entry = first; entry < end; entry += entrysize)
+    {
+        const uint16_t tag = sort(Peek<uint16_t>(file, entry));
+        if (tag == samples) return file;
+        if (tag < samples) place = entry + entrysize;
+    }
+    const auto next = Peek<uint32_t>(file, end);
+
+    const auto add = [&](auto value) { longer.append(reinterpret_cast<const char*>(&value), sizeof value); };
+    longer.assign(file.data(), file.size());
+    longer.resize((longer.size() + 1) / 2 * 2);
+    const uint32_t start = sort(static_cast<uint32_t>(longer.size()));
+    add(sort(uint16_t(count + 1)));
+    longer.append(file.data() + first, place - first);
+    for (const uint16_t part : { samples, isshort }) add(sort(part));
+    add(sort(uint32_t(1)));
+    for (const uint16_t part : { 1, 0 }) add(sort(part));
+    longer.append(file.data() + place, end - place);
+    add(next);
+    Poke(longer, 4, start);
+    return longer;
 }
 
 /// FreeImage takes the texels that a PCX file's lines do not hold from whatever lies in the memory behind them.
@@ -302,6 +386,8 @@ std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std
     case FIF_ICO: return IsIconSound(file) ? file : std::span<char>();
     case FIF_EXR: return IsExrSound({ file.data(), file.size() }) ? file : std::span<char>();
     case FIF_PCX: return IsPcxSound(file) ? file : std::span<char>();
+    case FIF_BMP: return UnpackBitmap(file, unpacked);
+    case FIF_TIFF: return CountTiffSamples(file, unpacked);
     case FIF_PSD: return unpacked = UnpackPsd({ file.data(), file.size() });
     case FIF_TARGA: return UnpackTarga(file, unpacked);
     case FIF_PNG: return CleanPng(file);

@@ -150,7 +150,7 @@ public:
     void Scale(float x, float y, float z);
     void Recenter(bool x, bool y, bool z);
     void FlipFaces();
-    void BakeScale(const Vec3& scale); ///< it looks as a model with that scale does, also when that mirrors
+    void BakeMatrix(const Mat4& matrix); ///< it looks as in a model with that matrix, also when that mirrors
 
     /// Adds this geometry to a mesh of the same type, which may be this one. The forms with two spaces and with doubles
     /// leave colour, texture-space scale, alternate normal and parameters behind, unless the spaces are equal.

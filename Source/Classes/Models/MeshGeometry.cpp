@@ -1,7 +1,6 @@
 #include "Entities/PickInfo.h"
 #include "Math/Mat3.h"
 #include "Math/Math.h"
-#include "Math/Transform.h"
 #include "Models/Mesh.h"
 #include "Models/RequireIndex.h"
 #include "Physics/MeshCollider.h"
@@ -265,21 +264,6 @@ void Mesh::FlipFaces()
     RequireIndex(2, type);
     ReverseCorners(0);
     for (Vertex& vertex : vertices) vertex.normal = -vertex.normal;
-    GeometryChanged();
-}
-
-void Mesh::BakeScale(const Vec3& scale)
-{
-    Mat4 matrix;
-    matrix.MakeScale(scale);
-    for (Vertex& vertex : vertices)
-    {
-        vertex.position *= scale;
-        for (Vec3* normal : { &vertex.normal, &vertex.altnormal }) *normal = TransformSurfaceNormal(*normal, matrix);
-        for (Vec3* direction : { &vertex.tangent, &vertex.bitangent }) *direction = (*direction * scale).Normalize();
-    }
-    if (matrix.Determinant() < 0) ReverseCorners(0);
-    ComputeBounds();
     GeometryChanged();
 }
 

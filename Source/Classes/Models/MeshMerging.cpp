@@ -88,6 +88,14 @@ void AddTriangles(const Mesh& quads, Mesh& triangles)
 
 }
 
+void Mesh::BakeMatrix(const Mat4& matrix)
+{
+    for (Vertex& vertex : vertices) Carry(vertex, matrix);
+    if (matrix.Determinant() < 0) ReverseCorners(0);
+    ComputeBounds();
+    GeometryChanged();
+}
+
 /// Takes over the source's vertices and primitives as they are. Gives the number of the first new vertex.
 size_t Mesh::Append(const Mesh& source, bool mirrored)
 {

@@ -1,3 +1,4 @@
+#include "Entities/Decomposition.h"
 #include "Models/Model.h"
 
 #include <unordered_map>
@@ -36,6 +37,17 @@ void CollectLevels(const Entity& entity, std::vector<const Levels*>& found)
         if (const auto model = dynamic_cast<const Model*>(kid.get())) found.push_back(&model->lods);
         CollectLevels(*kid, found);
     }
+}
+
+/// The mesh itself, or one that looks the same when others draw it too.
+std::shared_ptr<Mesh> MakeOwn(const std::shared_ptr<Mesh>& mesh)
+{
+    if (mesh->users.Lock().empty()) return mesh;
+    auto copy = mesh->Copy();
+    copy->name = mesh->name;
+    copy->SetRenderLayers(mesh->GetRenderLayers());
+    copy->SetTessellation(mesh->GetTessellation());
+    return copy;
 }
 
 }
@@ -124,9 +136,28 @@ void Model::ScaleMeshes(float x, float y, float z)
 
 void Model::BakeScale()
 {
-    if (isstatic) return; // it would keep its scale
-    for (Mesh* mesh : GetAllMeshes()) mesh->BakeScale(scale);
+    if (skeleton) return; // its bones would keep their places
+    if (updatelock > 0) Start();
+    const Mat4 before = matrix;
     Entity::BakeScale();
+    if (matrix == before) return;
+
+    const auto levels = lods;
+    Clear();
+    std::unordered_map<const Mesh*, std::shared_ptr<Mesh>> baked;
+    for (int lod = 0; lod < std::ssize(levels); lod++)
+    {
+        for (const auto& mesh : levels[lod]->meshes)
+        {
+            auto& own = baked[mesh.get()];
+            if (!own)
+            {
+                own = MakeOwn(mesh);
+                own->BakeMatrix(TakeOut(matrix, before));
+            }
+            AddMesh(own, lod);
+        }
+    }
     MeshesMoved();
 }
 

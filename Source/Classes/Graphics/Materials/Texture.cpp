@@ -58,6 +58,8 @@ std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, 
     const int mipcount = type == TEXTURE_CUBE && !mipchain.empty() ? levels : -1;
     auto texture = MakeTexture(type, width, height, format, layers, flags, filter, samples, mipcount);
     if (!texture) return nullptr;
+    if (levels > texture->CountMipmaps() && !(flags & TEXTURE_MIPMAPS))
+        RuntimeError(u"The pixmaps are a mipmap chain, but TEXTURE_MIPMAPS is not included in texture flags.");
     if (flags & TEXTURE_MIPMAPS && !(flags & TEXTURE_GENMIPMAPS) && texture->CountMipmaps() != levels)
         return Refuse("Error: Mipmap chain is incorrect size and TEXTURE_GENMIPMAPS is not included in texture flags.");
 

@@ -75,9 +75,15 @@ void ForEachLine(Stream& stream, Function function)
     }
 }
 
+/// The text of a line from a word on, as it stands there.
+std::string_view GetRest(const Words& words, size_t first)
+{
+    return { words[first].begin(), words.back().end() };
+}
+
 void CutComment(Words& words)
 {
-    const std::string_view line(words.front().begin(), words.back().end());
+    const std::string_view line = GetRest(words, 0);
     const size_t place = line.find('#');
     if (place == line.npos) return;
     const char* const mark = line.data() + place;
@@ -93,13 +99,13 @@ std::string JoinArguments(const Words& words)
 }
 
 /// Without the options that may come first, such as "-bm 0.5" and "-clamp on".
-std::string GetTextureName(Words words)
+std::string GetValue(Words words)
 {
     const auto isvalue = [](std::string_view word)
     { return word == "on"sv || word == "off"sv || word.find_first_not_of("+-.0123456789") == word.npos; };
     while (words.size() > 2 && words[1].starts_with('-'))
         words.erase(words.begin() + 1, std::find_if_not(words.begin() + 2, words.end() - 1, isvalue));
-    return JoinArguments(words);
+    return std::string(GetRest(words, 1));
 }
 
 /// 0 for what is no number.
@@ -115,28 +121,36 @@ Vec3 ParseVector(const Words& words)
     return { ParseFloat(words[1]), ParseFloat(words[2]), ParseFloat(words[3]) };
 }
 
+void SetOpacity(Material& material, float opacity)
+{
+    material.SetColor(Vec4(material.GetColor().xyz(), opacity));
+    material.SetTransparent(opacity < 1);
+}
+
 void ReadMaterialLine(const Words& words, Material& material, const WString& modelpath)
 {
     const std::string_view keyword = words[0];
     const Vec4 color = material.GetColor();
     if (keyword == "Kd"sv && words.size() > 3) material.SetColor(Vec4(ParseVector(words), color.w));
     if (keyword == "Ke"sv && words.size() > 3) material.SetEmission(ParseVector(words));
-    if (keyword == "d"sv) material.SetColor(Vec4(color.xyz(), ParseFloat(words[1])));
-    if (keyword == "Tr"sv) material.SetColor(Vec4(color.xyz(), 1 - std::clamp(ParseFloat(words[1]), 0.0f, 1.0f)));
+    if (keyword == "d"sv) SetOpacity(material, ParseFloat(GetValue(words)));
+    if (keyword == "Tr"sv) SetOpacity(material, 1 - std::clamp(ParseFloat(words[1]), 0.0f, 1.0f));
     for (const auto& [name, slot] : TEXTURE_KEYWORDS)
     {
         if (keyword != name) continue;
-        const WString file = GetTextureName(words);
+        const WString file = GetValue(words);
         material.SetNamedTexture(LoadModelTexture(modelpath, file), ResolveModelFile(modelpath, file), slot);
     }
 }
 
-void ReadLibrary(const WString& modelpath, const WString& name, Materials& materials)
+/// False when there is no such file.
+bool ReadLibrary(const WString& modelpath, const WString& name, Materials& materials)
 {
     const WString path = ResolveModelFile(modelpath, name);
     const auto file = path.empty() ? nullptr : ReadFile(path);
-    if (!file) return;
+    if (!file) return false;
     std::shared_ptr<Material> material;
+    bool hasopacity = false; // then "Tr" does not count: some programs mean the opacity by it
     const auto read = [&](const Words& words)
     {
         if (words.size() < 2) return;
@@ -144,20 +158,23 @@ void ReadLibrary(const WString& modelpath, const WString& name, Materials& mater
         {
             materials[JoinArguments(words)] = material = CreateMaterial();
             material->name = JoinArguments(words);
+            hasopacity = false;
         }
-        if (material) ReadMaterialLine(words, *material, modelpath);
+        if (material && !(hasopacity && words[0] == "Tr"sv)) ReadMaterialLine(words, *material, modelpath);
+        if (words[0] == "d"sv) hasopacity = true;
     };
     ForEachLine(*file, read);
+    return true;
 }
 
-/// The numbers of a corner's position, texture coordinates and normal, from 0.
+/// The numbers of a corner's position, texture coordinates and normal, from 0. Without a normal it has its face's.
 struct Corner
 {
     static constexpr int MISSING = -1;
 
     auto operator<=>(const Corner&) const = default;
 
-    int position = MISSING, texcoords = MISSING, normal = MISSING;
+    int position = MISSING, texcoords = MISSING, normal = MISSING, facenormal = MISSING;
 };
 
 /// A mesh in the making.
@@ -216,19 +233,22 @@ public:
 private:
     void ReadLine(Words& words);
     void UseMaterial(const std::string& name);
+    bool UseLibrary(const Words& words);
     bool ParseCorner(std::string_view word, Corner& corner) const;
+    void AddFaceNormal();
     void AddFace(const Words& words);
     std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
 
     const WString path;
-    LongList<Vec3> positions, normals;
+    LongList<Vec3> positions, normals, facenormals;
     LongList<Vec2> texcoords;
     Materials materials;
     std::shared_ptr<Material> material;
     LongList<Surface> surfaces;
     std::map<std::pair<const Material*, int>, int> open; // the surfaces of the current object, by material and type
     VertexTable table;
-    std::vector<uint32_t> face;
+    std::vector<Corner> corners; // of the current face, the last one first
+    std::vector<uint32_t> face;  // their vertices
 };
 
 bool IsKeyword(std::string_view word, std::string_view lower)
@@ -238,9 +258,10 @@ bool IsKeyword(std::string_view word, std::string_view lower)
 
 void ObjReader::ReadLine(Words& words)
 {
-    // Some programs put a "#" into the names of materials.
+    // The names of materials and files may have a "#".
     if (IsKeyword(words[0], "usemtl") && materials.contains(JoinArguments(words)))
         return UseMaterial(JoinArguments(words));
+    if (IsKeyword(words[0], "mtllib") && UseLibrary(words)) return;
     CutComment(words);
     const auto is = [&](std::string_view keyword, size_t arguments)
     { return words.size() > arguments && IsKeyword(words[0], keyword); };
@@ -261,16 +282,19 @@ void ObjReader::ReadLine(Words& words)
     else if (is("usemtl", 1))
         UseMaterial(JoinArguments(words));
     else if (is("mtllib", 1))
-    {
-        ReadLibrary(path, JoinArguments(words), materials);
-        material = nullptr;
-    }
+        UseLibrary(words);
 }
 
 void ObjReader::UseMaterial(const std::string& name)
 {
     material = materials[name];
     if (!material) Print(u"Error: Material \"" + WString(name) + u"\" not found");
+}
+
+bool ObjReader::UseLibrary(const Words& words)
+{
+    material = nullptr;
+    return words.size() > 1 && ReadLibrary(path, std::string(GetRest(words, 1)), materials);
 }
 
 /// False when a number lies outside its list. Negative ones count back from the list's end.
@@ -293,6 +317,18 @@ bool ObjReader::ParseCorner(std::string_view word, Corner& corner) const
            take(normals.size(), corner.normal) && corner.position != Corner::MISSING;
 }
 
+/// For corners that have none. Neighbours in one plane share it, and with it their vertices.
+void ObjReader::AddFaceNormal()
+{
+    const auto edge = [this](size_t i) { return positions[corners[i].position] - positions[corners[0].position]; };
+    Vec3 sum;
+    for (size_t i = 2; i < corners.size(); i++) sum += edge(i - 1).Cross(edge(i));
+    const Vec3 normal = sum.Normalize();
+    if (normal != Vec3() && (facenormals.empty() || normal != facenormals.back())) facenormals.push_back(normal);
+    for (Corner& corner : corners)
+        if (corner.normal == Corner::MISSING) corner.facenormal = static_cast<int>(facenormals.size()) - 1;
+}
+
 void ObjReader::AddFace(const Words& words)
 {
     const int type = words.size() == 5 ? MESH_QUADS : MESH_TRIANGLES;
@@ -300,16 +336,19 @@ void ObjReader::AddFace(const Words& words)
     if (added) surfaces.push_back({ type, material });
     Surface& surface = surfaces[entry->second];
 
-    face.clear();
+    corners.clear();
     for (size_t i = words.size() - 1; i > 0; i--)
-        if (Corner corner; ParseCorner(words[i], corner))
-            face.push_back(table.FindOrAdd(corner, entry->second, surface.vertices));
+        if (Corner corner; ParseCorner(words[i], corner)) corners.push_back(corner);
+    const auto isbare = [](const Corner& corner) { return corner.normal == Corner::MISSING; };
+    if (std::ranges::any_of(corners, isbare)) AddFaceNormal();
+    face.clear();
+    for (const Corner& corner : corners) face.push_back(table.FindOrAdd(corner, entry->second, surface.vertices));
 
-    const auto add = [&](std::initializer_list<uint32_t> corners)
+    const auto add = [&](std::initializer_list<uint32_t> primitive)
     {
-        for (auto corner = corners.begin(); corner != corners.end(); ++corner)
-            if (std::find(corners.begin(), corner, *corner) != corner) return;
-        for (const uint32_t corner : corners) surface.indices.push_back(corner);
+        for (auto corner = primitive.begin(); corner != primitive.end(); ++corner)
+            if (std::find(primitive.begin(), corner, *corner) != corner) return;
+        for (const uint32_t corner : primitive) surface.indices.push_back(corner);
     };
     if (type == MESH_QUADS && face.size() == 4) add({ face[3], face[2], face[1], face[0] });
     for (size_t i = 2; type == MESH_TRIANGLES && i < face.size(); i++) add({ face[i], face[0], face[i - 1] });
@@ -317,12 +356,15 @@ void ObjReader::AddFace(const Words& words)
 
 std::shared_ptr<Mesh> ObjReader::MakeMesh(Surface& surface) const
 {
+    const auto find = []<class T>(const LongList<T>& list, int number)
+    { return number == Corner::MISSING ? T() : list[number]; };
     std::vector<Vertex> vertices;
     vertices.reserve(surface.vertices.size());
     for (const Corner& corner : surface.vertices)
         vertices.emplace_back(positions[corner.position],
-                              corner.normal == Corner::MISSING ? Vec3() : normals[corner.normal],
-                              corner.texcoords == Corner::MISSING ? Vec2() : texcoords[corner.texcoords], 1.0f);
+                              corner.normal == Corner::MISSING ? find(facenormals, corner.facenormal)
+                                                               : normals[corner.normal],
+                              find(texcoords, corner.texcoords), 1.0f);
     const auto mesh = CreateMesh(surface.type, std::move(vertices), std::move(surface.indices));
     mesh->SetMaterial(surface.material);
     return mesh;

@@ -109,7 +109,7 @@ void ObjWriter::AddMaterial(const Material& material)
     library.AddLine("newmtl", name);
     const Vec4 color = material.GetColor();
     if (color.xyz() != Vec3(1)) library.AddNumbers("Kd", { color.x, color.y, color.z });
-    if (color.w != 1) library.AddNumbers("d", { color.w });
+    if (color.w != 1 && material.GetTransparent()) library.AddNumbers("d", { color.w });
 
     for (const auto& [slot, keyword] : TEXTURE_KEYWORDS)
     {

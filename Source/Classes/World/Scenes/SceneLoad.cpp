@@ -70,15 +70,17 @@ std::shared_ptr<Mesh> ReadMesh(const Json& object, const std::shared_ptr<Stream>
     return mesh && mesh->LoadJson(object, stream, scene) ? mesh : nullptr;
 }
 
+/// A file whose name is no map's must have a scene: it could be any other JSON.
 std::shared_ptr<Scene> LoadSceneJson(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
-                                     int flags, const std::shared_ptr<Object>& extra)
+                                     bool ismap, int flags, const std::shared_ptr<Object>& extra)
 {
     const auto scene = CreateScene();
     scene->path = stream->path;
     const auto load = [&]
     {
         Json document = ReadJson(stream);
-        if (document.is_object()) return scene->LoadJson(world, document, stream, flags, extra);
+        if (document.is_object() && (ismap || Member(document, "scene").is_object()))
+            return scene->LoadJson(world, document, stream, flags, extra);
         Print("Error: Scene file does not contain a valid JSON structure");
         return false;
     };
@@ -191,9 +193,9 @@ std::shared_ptr<Scene> LoadMap(std::shared_ptr<World> world, const WString& path
         return nullptr;
     }
     const WString extension = ExtractExt(path).Lower();
+    const bool ismap = extension == u"corvane" || extension == u"map" || extension == u"pfb";
     std::shared_ptr<Scene> scene;
-    if (world && (extension == u"corvane" || extension == u"map" || extension == u"pfb"))
-        scene = LoadSceneJson(world, stream, flags, extra);
+    if (world) scene = LoadSceneJson(world, stream, ismap, flags, extra);
     if (world && !scene && extension == u"map")
     {
         stream->Seek(0);
