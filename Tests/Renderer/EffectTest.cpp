@@ -164,3 +164,59 @@ TEST_F(Effects, TheMultisampledProgramRunsOnlyWithSamples)
     camera->SetMsaa(4);
     EXPECT_TRUE(ShowsColor(160, 120, Vec3(0, 0.5f, 0)));
 }
+
+TEST_F(Effects, OneFileLooksTheSameInWindowsAndTextures)
+{
+    const auto card = CreateCard(world, BLUE, { -2, 1, 3 });
+    const int effect = camera->AddPostEffect(MakeEffect({ Subpass(
+        WriteFragment("image = texture(A, uv) + vec4(uv.y * 0.5, texture(Logo, vec2(uv.x, 1.0 - uv.y)).r, 0, 0);",
+                      "layout(binding = 5) uniform sampler2D Logo;")) }));
+    const auto logo = CreatePixmap(2, 2);
+    logo->WritePixel(0, 0, Vec4(1, 1, 1, 1));
+    camera->SetUniform(
+        effect, u"Logo",
+        CreateTexture(TEXTURE_2D, 2, 2, TEXTURE_RGBA, { logo }, 1, TEXTURE_DEFAULT, TEXTUREFILTER_NEAREST));
+
+    for (const iVec4& viewport : { iVec4(0, 0, 320, 240), iVec4(20, 10, 200, 150) })
+    {
+        camera->SetViewport(viewport.x, viewport.y, viewport.z, viewport.w);
+        camera->SetRenderTarget(nullptr);
+        ASSERT_TRUE(ShowsColor(viewport.x + 2, viewport.y + 2, Vec3(0.5f, 1, 0)));
+        const Picture window = picture;
+        for (const int samples : { 1, 4 })
+        {
+            const auto target = CreateTextureBuffer(320, 240, 1, true, samples);
+            camera->SetRenderTarget(target);
+            const auto same = [&]
+            {
+                picture = CaptureTexture(*this, *target);
+                int differences = 0; // nobody has drawn beside the viewport
+                for (int y = viewport.y; y < viewport.y + viewport.w; ++y)
+                    for (int x = viewport.x; x < viewport.x + viewport.z; ++x)
+                        differences += !IsNear(picture.At(x, y), window.At(x, y), 0.02f);
+                return differences < 10;
+            };
+            const bool equal = RunUntil(same);
+            if (!equal) picture.Save("failed-target");
+            EXPECT_TRUE(equal) << samples;
+        }
+    }
+}
+
+TEST_F(Effects, ValuesBelongToOneCamerasEffect)
+{
+    const auto effect = MakeEffect(
+        { Subpass(WriteFragment("image = vec4(tint * scale[1], 1);",
+                                "uniform vec3 tint = vec3(0, 1, 0); uniform float scale[2] = { 0.0, 0.5 };")) });
+    const auto right = CreateCamera(world);
+    camera->SetViewport(0, 0, 160, 240);
+    right->SetViewport(160, 0, 160, 240);
+    right->AddPostEffect(effect);
+    camera->SetUniform(camera->AddPostEffect(effect), u"tint", RED);
+    ASSERT_TRUE(ShowsColor(80, 120, RED * 0.5f));
+    EXPECT_TRUE(IsNear(picture.At(240, 120), GREEN * 0.5f));
+
+    camera->ClearPostEffects();
+    camera->AddPostEffect(effect);
+    EXPECT_TRUE(ShowsColor(80, 120, GREEN * 0.5f));
+}

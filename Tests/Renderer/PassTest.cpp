@@ -137,6 +137,74 @@ TEST_F(Passes, AViewportLiesAlikeInWindowsAndTexturesAndCutsTheTiles)
     }
 }
 
+TEST_F(Passes, ASecondCameraGoesOnWithTheFirstOnesDepthHoweverTheyDraw)
+{
+    const auto wall = CreateCard(world, RED, { 0, 0, 3 }), behind = CreateCard(world, GREEN, { 1, 0, 4 }, 2);
+    const auto second = CreateCamera(world);
+    wall->SetRenderLayers(1);
+    camera->SetRenderLayers(1);
+    behind->SetRenderLayers(2);
+    second->SetRenderLayers(2);
+    second->SetClearMode(ClearMode(0));
+    const auto texture = CreateTextureBuffer(320, 240);
+    const auto effect = MakePassThrough();
+    const auto draw = [&](Camera& drawer, int way)
+    {
+        drawer.SetMsaa(way == 1 ? 4 : 1);
+        drawer.SetSsr(way == 2);
+        drawer.ClearPostEffects();
+        if (way == 3) drawer.AddPostEffect(effect);
+    };
+
+    for (int mix = 0; mix < 32; ++mix)
+    {
+        const auto target = mix & 16 ? texture : nullptr;
+        const Vec3 clear(0, 0, 0.2f + mix / 50.0f); // tells this mix from the last
+        camera->SetClearColor(clear.x, clear.y, clear.z);
+        draw(*camera, mix & 3);
+        draw(*second, mix >> 2 & 3);
+        for (const auto& drawer : { camera, second }) drawer->SetRenderTarget(target);
+        const auto matches = [&]
+        {
+            picture = CaptureTexture(*this, target ? *target : *framebuffer);
+            return IsNear(picture.At(20, 20), clear, 0.005f) && IsNear(picture.At(170, 120), RED) &&
+                   IsNear(picture.At(200, 120), GREEN);
+        };
+        const bool shown = RunUntil(matches);
+        if (!shown) picture.Save("failed-overlay");
+        ASSERT_TRUE(shown) << "mix " << mix;
+    }
+}
+
+TEST_F(Passes, AMultisampledTargetsTextureServesLikeAnyOther)
+{
+    const auto drawer = CreateCamera(world);
+    const auto card = CreateCard(world, RED, { 0, 100.5f, 3 }), screen = CreateCard(world, WHITE, { -1, 0, 3 }, 2);
+    drawer->SetPosition(0, 100, 0);
+    drawer->SetClearColor(0, 0, 1);
+    const auto tile = CreateTile(camera, 100, 100);
+    tile->SetPosition(200, 20);
+    const int effect = camera->AddPostEffect(MakeEffect({ Subpass(WriteFragment(
+        "image = uv.y < 0.1 ? texture(Tint, uv) : texture(A, uv);", "layout(binding = 5) uniform sampler2D Tint;")) }));
+
+    Picture plain;
+    for (const int samples : { 1, 4 })
+    {
+        const auto target = CreateTextureBuffer(64, 64, 1, true, samples);
+        drawer->SetRenderTarget(target);
+        GetMaterial(screen).SetTexture(target->GetColorAttachment());
+        tile->SetMaterial(screen->lods[0]->meshes[0]->materials[0]);
+        camera->SetUniform(effect, u"Tint", target->GetColorAttachment());
+        const auto isshown = [](const Picture& picture) {
+            return IsNear(picture.At(90, 90), BLUE) && IsNear(picture.At(250, 60), RED) &&
+                   IsNear(picture.At(5, 235), BLUE);
+        };
+        ASSERT_TRUE(Shows(isshown)) << samples;
+        if (samples == 1) plain = picture;
+    }
+    EXPECT_LT(CountDifferences(plain, picture), 400); // its edges
+}
+
 TEST_F(Passes, EachBatchHasItsOwnDepthState)
 {
     const auto ghost = CreateCard(world, RED, { -2, 0, 3 }), behind = CreateCard(world, GREEN, { -2.6f, 0, 4 });

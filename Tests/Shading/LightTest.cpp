@@ -191,8 +191,28 @@ TEST_F(Lights, TheSunsShadowReachesThroughAllCascadesAndFadesOutBeyond)
     for (float z = 3; z < 30; z += 0.25f) samples.push_back({ Vec3(0, 0, z), Black });
     ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(Vec3(6, 0, 8)).x > 0.9f; }));
     ASSERT_TRUE(Sees(samples));
-    EXPECT_GT(GetColorAt(Vec3(0, 0, 150)).x, 0.9f);
+    for (const float z : { 36, 50, 150 }) EXPECT_GT(GetColorAt(Vec3(0, 0, z)).x, 0.9f) << z;
     picture.Save("shading-cascades");
+}
+
+TEST_F(Lights, ASunlitWallIsLitDownToTheGround)
+{
+    wall->SetHidden(true);
+    camera->SetPosition(0, 2, 0);
+    const auto sun = Keep(CreateDirectionalLight(world), Vec3());
+    sun->SetShadowmapSize(64);
+    Keep(CreateBox(world, 100, 1, 100), Vec3(0, -0.5f, 0));
+    Keep(CreateBox(world, 100, 4, 1), Vec3(0, 2, 12.5f));
+    Keep(CreateBox(world, 1, 8, 1), Vec3(-8, 4, 9)); // its shadow tells that there are any
+    for (const float height : { 20, 45 })
+    {
+        sun->SetRotation(height, 30, 0);
+        const Vec3 shaded(-6.3f, height / 20, 12), lit(5, 2, 12);
+        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(shaded) == Black && GetColorAt(lit).x > 0.5f; }));
+        for (float x = 0; x < 10; x += 0.1f)
+            ASSERT_TRUE(IsNear(GetColorAt({ x, 0.15f, 12 }), GetColorAt(lit), 0.02f)) << height << ", " << x;
+    }
+    picture.Save("shading-foot");
 }
 
 TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)

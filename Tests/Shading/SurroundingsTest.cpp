@@ -130,6 +130,27 @@ TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
         return true;
     };
     EXPECT_TRUE(Shows(iswhole));
+
+    // The wall's lower edge is blurred. Were it brighter than the picture can show, it would glare there.
+    mirror->SetRoughness(0.3f);
+    std::vector<Vec3> mirrored;
+    for (const float strength : { 1.0f, 50.0f })
+    {
+        wall->SetEmissionColor(strength, strength, strength);
+        camera->SetClearColor(0, 0, 1 / strength);
+        ASSERT_TRUE(ShowsColor(5, 5, Vec3(0, 0, 1 / strength), 0.005f));
+        for (int i = 0; i < 5; ++i) Capture(); // a reflection is a frame old
+        for (float x = 0.6f; x < 1; x += 0.05f) mirrored.push_back(GetColorAt({ x, -2, 4 }));
+    }
+    for (size_t i = 0, half = mirrored.size() / 2; i < half; ++i)
+        EXPECT_TRUE(IsNear(mirrored[i], mirrored[half + i], 0.03f)) << i;
+
+    // Fog that hides the wall hides its reflection, though the floor lies before it.
+    mirror->SetRoughness(0);
+    camera->SetFog(true);
+    camera->SetFogColor(1, 0, 1);
+    camera->SetFogRange(3.5f, 3.9f);
+    EXPECT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), Vec3(1, 0, 1) }, { Vec3(0.5f, -2.5f, 4), Vec3(1, 0, 1) } }));
 }
 
 TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
@@ -147,6 +168,43 @@ TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
     ASSERT_TRUE(Sees({ { left, Decode(Green * 0.95f) }, { Vec3(-1.8f, 1.8f, 2), Red } }));
     AddSquare(Vec3(0.1f, 0.05f, 0.4f), 0.19f, CreateMaterial());
     ASSERT_TRUE(Sees({ { left, Decode(Red * 0.95f) }, { Vec3(0.1f, 0.05f, 0.4f), White } }));
+}
+
+TEST_F(Surroundings, WhatGrowsClearTowardsItsRimIsNoLens)
+{
+    world->SetAmbientLight(White);
+    paint->SetTexture(MakeQuarters());
+    const auto smoke = CreateMaterial();
+    smoke->SetColor(0, 0, 0, 1);
+    smoke->SetTexture(MakeTexture({ Vec4(1, 1, 1, 0.05f) }));
+    smoke->SetTransparent(true);
+    smoke->SetThickness(0.5f);
+    AddSquare(Vec3(0, 0, 1), 1, smoke)->SetRotation(0, 30, 0);
+    const auto pane = CreateMaterial();
+    pane->SetColor(0, 0, 0, 0.05f);
+    pane->SetTransparent(true);
+    pane->SetThickness(0.5f);
+    AddSquare(Vec3(0, -0.7f, 1), 0.3f, pane)->SetRotation(0, 30, 0);
+    camera->SetRefraction(true);
+    EXPECT_TRUE(
+        Sees({ { Vec3(-0.1f, -1.4f, 2), Decode(Yellow * 0.95f) }, { Vec3(-0.1f, 0.3f, 2), Decode(Red * 0.95f) } }));
+}
+
+TEST_F(Surroundings, GlassAtTheEdgeOfThePictureDrawsNoStreaks)
+{
+    world->SetAmbientLight(White);
+    std::vector<Vec4> rows;
+    for (int i = 0; i < 64 * 64; ++i) rows.push_back(Opaque(Vec3(i / 64 / 64.0f)));
+    paint->SetTexture(MakeTexture(rows));
+    const auto water = CreateMaterial();
+    water->SetColor(0, 0, 0, 0.05f);
+    water->SetTransparent(true);
+    water->SetThickness(0.5f);
+    AddSquare(Vec3(0, -0.5f, 1), 2, water)->SetRotation(90, 0, 0);
+    camera->SetRefraction(true);
+    const auto differ = [](const Picture& shown) { return shown.At(160, 239) != shown.At(160, 225); };
+    EXPECT_TRUE(Shows(differ));
+    picture.Save("shading-water");
 }
 
 }

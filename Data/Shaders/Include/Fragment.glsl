@@ -3,9 +3,11 @@
 #ifndef FRAGMENT_GLSL
 #define FRAGMENT_GLSL
 
+// A multisampled pixel may have its centre beside the triangle, where a round thing has turned too far. So the normal
+// is that of the part within.
 #define FRAGMENT_MEMBERS                                                                                               \
     vec3 position;          /* in the world, as are the normal and the tangent */                                      \
-    vec3 normal;                                                                                                       \
+    centroid vec3 normal;                                                                                              \
     vec4 tangent;           /* the bitangent is cross(normal, tangent) times w */                                      \
     vec2 uv;                                                                                                           \
     vec4 color;             /* of entity and vertex */                                                                 \

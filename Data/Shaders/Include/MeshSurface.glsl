@@ -37,6 +37,9 @@ Surface ReadMeshSurface(Place place)
 #ifdef MASKED
     if (surface.color.a < MATERIAL(In.materials.x).alphaCutoff) discard;
 #endif
+    // Glass is as clear as its material or entity says. What grows clear towards a rim, as smoke does, grows thin too.
+    if (USES(FEATURE_BLENDED) && HasRenderFlag(RENDER_BLENDED))
+        surface.thickness *= surface.color.a / max(MATERIAL(In.materials.x).color.a * GetNodeColor(In.node).a, 1e-3);
     if (surface.emission != vec3(0.0)) surface.emission *= GetNodeEmission(In.node);
     return surface;
 }

@@ -37,14 +37,22 @@ vec3 ApplyFog(vec3 encoded, vec3 position, uint node)
     return MixFog(encoded, (away - range.x) / max(range.y - range.x, 1e-6));
 }
 
+// What the next frame's reflections see: the light as the picture shows it, behind its fog. A highlight beyond white
+// would outweigh all around it once that is blurred.
+vec3 GetReflected(vec3 encoded)
+{
+    if (!USES(FEATURE_REFLECTION)) return vec3(0.0);
+    return pow(min(encoded, 1.0), vec3(1.0 / InverseGammaLevel));
+}
+
 // Blending takes every image multiplied by its alpha.
-void WriteImages(vec3 encoded, float alpha, vec4 normal, vec2 roughnessMetalness, vec3 albedo, float depth, vec3 light)
+void WriteImages(vec3 encoded, float alpha, vec4 normal, vec2 roughnessMetalness, vec3 albedo, float depth)
 {
     Images[0] = MakeFinite(vec4(encoded, 1.0) * alpha);
 #if USES(FEATURE_EXTRA_IMAGES)
     const uint flags[5] = { RENDER_NORMALS, RENDER_METALLIC_ROUGHNESS, RENDER_ALBEDO, RENDER_Z_POSITION, RENDER_REFLECTION };
     vec4 values[5] = { normal, vec4(0.0, roughnessMetalness, 1.0) * alpha, vec4(albedo, 1.0) * alpha,
-                       vec4(depth, 0.0, 0.0, 1.0) * alpha, vec4(light, 1.0) * alpha };
+                       vec4(depth, 0.0, 0.0, 1.0) * alpha, vec4(GetReflected(encoded), 1.0) * alpha };
     int next = 1;
     for (int i = 1; i < 6; i++) Images[i] = vec4(0.0);
     for (int i = 0; i < 5; i++)
@@ -69,7 +77,7 @@ void WriteSurface(Surface surface, Place place, uint node, vec3 light)
     float alpha = blended ? clamp(surface.color.a, 0.0, 1.0) : 1.0;
     vec4 normal = blended ? GetRefraction(surface, place.position, alpha) : vec4(surface.normal, 1.0);
     WriteImages(ApplyFog(EncodeColor(light), place.position, node), alpha, normal,
-                vec2(surface.roughness, surface.metalness), surface.color.rgb, GetViewDepth(place.position), light);
+                vec2(surface.roughness, surface.metalness), surface.color.rgb, GetViewDepth(place.position));
 }
 
 #endif

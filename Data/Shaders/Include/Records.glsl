@@ -67,7 +67,7 @@ struct LightRecord
     vec2 shape; // a spot light's cosines, outer and inner; the area of a box light or a decal
     int unused0;
     int kind;
-    float zoom; // of a spot light
+    float zoom; // of a spot light; of a sun's cascade the depth at which it ends
     int falloff;
     uvec2 shadowMap;
     vec2 depthLine; // of a spot or point light: the map's z is x * w + y

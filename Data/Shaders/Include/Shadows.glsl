@@ -7,6 +7,7 @@
 #include "View.glsl"
 
 const float CASCADE_BLEND = 0.12; // of the way from a cascade's border to its centre
+const float LAST_BLEND = 0.05;    // of the way to where the last one ends
 
 // How far a point is lifted off its surface, in texels of the map: far enough that no comparison of the filter meets
 // the surface itself, however it slopes against the map, which is seen along `axis`.
@@ -87,6 +88,13 @@ float ReadCascade(uint cascade, vec3 position, vec3 lift)
     return ReadShadow(map, 0, (projection * vec4(position, 1.0)).xyz, size);
 }
 
+// 0 where a sun's shadows end: the cascades' boxes go on along the light.
+float GetCascadeReach(int last, vec3 position)
+{
+    float end = LIGHT(uint(max(last, 0))).zoom;
+    return last < 0 ? 1.0 : clamp((1.0 - GetViewDepth(position) / end) / LAST_BLEND, 0.0, 1.0);
+}
+
 // 1 in its place, else 0. A product with this picks a component for less than an index that is no constant.
 vec4 MarkFirstPositive(vec4 values)
 {
@@ -100,16 +108,18 @@ float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
     if (!USES(FEATURE_SUN_SHADOWS)) return 1.0;
     ivec4 cascades = ivec4(ROW((sun + MATRIX_PROJECTION_VIEW) * 4u));
     vec4 shares;
-    float rest = 1.0;
+    float rest = GetCascadeReach(cascades.w, position);
     for (int i = 0; i < 4; i++)
     {
         shares[i] = rest * GetCascadeCover(cascades[i], position);
         rest -= shares[i];
     }
 
-    vec3 lift = normal * GetLift(normal, toLight);
-    float light = rest;
-    if (rest < 1.0) do
+    // The foot of a wall must clear the floor too: it rises as high as that does.
+    const vec3 up = vec3(0.0, 1.0, 0.0);
+    vec3 lift = normal * GetLift(normal, toLight) + up * GetLift(up, toLight) * (1.0 - abs(normal.y));
+    float light = 1.0 - dot(shares, vec4(1.0));
+    if (light < 1.0) do
     {
         vec4 next = MarkFirstPositive(shares);
         light += dot(shares, next) * ReadCascade(uint(dot(vec4(cascades), next)), position, lift);

@@ -14,8 +14,8 @@ layout(location = 0) out vec4 Image;
 void main()
 {
     vec4 glass = textureLod(Transparency, TexCoords, 0.0), refraction = textureLod(Refraction, TexCoords, 0.0);
-    vec2 size = vec2(textureSize(Scene, 0));
-    vec2 shifted = clamp(TexCoords * size + refraction.xy, vec2(0.5), size - 0.5);
+    vec2 size = vec2(textureSize(Scene, 0)), pixel = TexCoords * size;
+    vec2 shifted = pixel + clamp(refraction.xy, pixel * -0.25, (size - pixel) * 0.25); // less and less towards a border
 
     // What stands before the glass is not seen through it, nor any of the four texels that the filter would take.
     vec4 depths = textureGather(Depths, shifted / size);

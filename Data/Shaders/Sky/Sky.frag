@@ -16,5 +16,5 @@ void main()
         float elevation = degrees(asin(clamp(normalize(Direction).y, -1.0, 1.0)));
         encoded = MixFog(encoded, (angles.y - elevation) / max(angles.y - angles.x, 1e-6));
     }
-    WriteImages(encoded, 1.0, vec4(0.0), vec2(0.0), vec3(0.0), CAMERA(CameraID).range.y, light);
+    WriteImages(encoded, 1.0, vec4(0.0), vec2(0.0), vec3(0.0), CAMERA(CameraID).range.y);
 }

@@ -2,6 +2,7 @@
 
 #include "Files/Buffer.h"
 #include "Graphics/LoadAsset.h"
+#include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Platform/Canvas.h"
 
@@ -181,7 +182,15 @@ void Font::Clear()
 std::shared_ptr<Texture> Font::GetTexture(int size)
 {
     const std::shared_ptr<Pixmap> atlas = GetAtlas(size);
-    return atlas ? atlas->GetTexture(TEXTUREFILTER_LINEAR) : nullptr;
+    if (!atlas) return nullptr;
+    std::shared_ptr<Texture>& texture = atlas->textures[TEXTUREFILTER_LINEAR];
+    if (texture) return texture;
+    texture = CreateTexture(TEXTURE_2D, atlas->size.x, atlas->size.y, atlas->format, {}, 1,
+                            TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_LINEAR);
+    texture->SetPixels(atlas->pixels);
+    texture->BuildMipmaps(); // or small letters lose strokes
+    texture->SetClampMode(TEXTURECLAMP_UV);
+    return texture;
 }
 
 bool Font::Reload(int flags)

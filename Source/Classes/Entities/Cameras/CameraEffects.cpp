@@ -34,6 +34,7 @@ int Camera::AddPostEffect(const std::shared_ptr<PostEffect>& effect)
 void Camera::ClearPostEffects()
 {
     posteffects.clear();
+    Post(GetRenderCamera(), &RenderCamera::ClearPostEffects); // at once: uniforms of later effects do not wait either
     InvalidatePostEffects();
 }
 

@@ -138,6 +138,7 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
         near = std::exchange(far, 2 * far);
         if (!IsFinite(centre)) continue;
 
+        box->descriptor.cascadeDistance = near * std::abs(scale.z); // where it ends; `SetArea` sends it
         box->InvalidateShadows();
         box->SetPosition(centre, true);
         box->SetRotation(Culling::GetAim(matrix).GetQuaternion());

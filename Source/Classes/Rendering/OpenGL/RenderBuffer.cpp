@@ -170,10 +170,10 @@ void RenderBuffer::Blit(RenderBuffer& target, bool colors, bool depths)
 
 void RenderBuffer::BlitRegion(RenderBuffer& target, const iVec4& from, const iVec4& to, bool colors, bool depths)
 {
-    if (std::min({ from.z, from.w, to.z, to.w }) < 1 || !(colors || depths)) return;
+    if (std::min({ from.z, std::abs(from.w), to.z, std::abs(to.w) }) < 1 || !(colors || depths)) return;
     if (!IsComplete() || !target.IsComplete()) return;
 
-    const bool scaled = from.z != to.z || from.w != to.w;
+    const bool scaled = from.z != to.z || std::abs(from.w) != std::abs(to.w);
     if (scaled && target.GetSamples() > 1) return;
     if (GetSamples() > 1 && (scaled || (target.GetSamples() > 1 && target.GetSamples() != GetSamples())))
         return Resolve(colors, depths).BlitRegion(target, from, to, colors, depths);
@@ -187,6 +187,22 @@ void RenderBuffer::BlitRegion(RenderBuffer& target, const iVec4& from, const iVe
     if (colors) blit(GL_COLOR_BUFFER_BIT, scaled ? GL_LINEAR : GL_NEAREST);
     if (depths) blit(GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     target.SelectDrawBuffers();
+}
+
+void RenderBuffer::ResolveTextures()
+{
+    if (GetSamples() <= 1 || !IsComplete()) return;
+    const GLuint framebuffer = GetFramebuffer();
+    if (!resolvebuffer || resolvebuffer->size != size) resolvebuffer = CreateRenderBuffer(size);
+    for (int i = CountColorAttachments(); i-- > 0;) // the first one stays for `Resolve`
+    {
+        resolvebuffer->SetColorAttachment(color[i].texture->GetPlain(), 0, 0, 0);
+        glNamedFramebufferReadBuffer(framebuffer, DrawBuffers[i]);
+        Blit(*resolvebuffer, true, false);
+    }
+    if (!depth.texture) return;
+    resolvebuffer->SetDepthAttachment(depth.texture->GetPlain(), 0, 0);
+    Blit(*resolvebuffer, false, true);
 }
 
 RenderBuffer& RenderBuffer::Resolve(bool colors, bool depths)

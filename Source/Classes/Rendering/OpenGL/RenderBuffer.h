@@ -54,13 +54,19 @@ public:
     virtual bool IsComplete() { return GetFramebuffer() != 0; }
     virtual bool IsWindow() const { return false; } ///< pictures in windows are upside down against those in textures
     virtual int GetSamples() const;                 ///< 1 without multisampling
+    /// Where the depth of what is drawn here can be copied from and to; null without one.
+    virtual RenderBuffer* GetDepthBuffer() { return depth.texture ? this : nullptr; }
+
     void SelectDrawBuffers(int count = MaxColorAttachments); ///< only the first `count` colour attachments are written
     void ReleaseFramebuffers();
 
-    /// Copies the first colour attachment or the depth. Regions count from the first row of their pictures.
-    /// The scissor test must be off.
+    /// Copies the first colour attachment or the depth. Regions count from the first row of their pictures; one with a
+    /// negative height runs backwards. The scissor test must be off.
     void Blit(RenderBuffer& target, bool colors, bool depths);
     void BlitRegion(RenderBuffer& target, const iVec4& from, const iVec4& to, bool colors, bool depths);
+
+    /// Renews what shaders see of multisampled textures.
+    void ResolveTextures();
 
     void AddCapture() { ++pendingcaptures; }
     void Capture();                               ///< sends the picture to the owner, if that has asked for one

@@ -74,6 +74,18 @@ void RenderContext::SwapBuffers()
     GetDevice().Find(context)->Swap();
 }
 
+void RenderContext::ShareDepth(bool value)
+{
+    if (!value) return depthbuffer.reset();
+    if (!depthbuffer || depthbuffer->size != size)
+    {
+        depthbuffer = CreateRenderBuffer(size);
+        depthbuffer->SetDepthAttachment(CreateImage(TEXTURE_DEPTH, size), 0, 0);
+    }
+    constexpr float Far = 1;
+    if (depthbuffer->IsComplete()) glClearNamedFramebufferfv(depthbuffer->GetFramebuffer(), GL_DEPTH, 0, &Far);
+}
+
 std::shared_ptr<Pixmap> RenderContext::ReadPixels()
 {
     const auto picture = CreatePixmap(size, TEXTURE_RGBA);

@@ -40,6 +40,8 @@ public:
     uint32_t GetFramebuffer() override { return 0; }
     bool IsComplete() override { return true; }
     bool IsWindow() const override { return true; }
+    RenderBuffer* GetDepthBuffer() override { return depthbuffer.get(); }
+    void ShareDepth(bool value); ///< for this frame: by a picture of its own, as a window's depth cannot be copied
     int GetSamples() const override { return samples; }
     std::shared_ptr<Pixmap> ReadPixels() override; ///< the frame that has not been shown yet
 
@@ -48,6 +50,7 @@ private:
     const uint64_t handle;
     ContextId context = 0;
     iVec2 windowsize;
+    std::shared_ptr<RenderBuffer> depthbuffer;
     int samples = 1;
 };
 

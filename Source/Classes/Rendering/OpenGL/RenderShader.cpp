@@ -114,6 +114,23 @@ void SendWords(GLuint program, int location, const UniformType& type, int count,
                     glProgramUniform4iv }[index](program, location, count, static_cast<const GLint*>(words));
 }
 
+std::vector<uint32_t> ReadWords(GLuint program, int location, const UniformType& type, int count)
+{
+    std::vector<uint32_t> words(size_t(count) * type.components);
+    const GLsizei bytes = type.components * sizeof(uint32_t);
+    for (int i = 0; i < count; ++i)
+    {
+        uint32_t* const element = words.data() + size_t(i) * type.components;
+        if (type.number == FLOAT)
+            glGetnUniformfv(program, location + i, bytes, reinterpret_cast<GLfloat*>(element));
+        else if (type.number == UINT)
+            glGetnUniformuiv(program, location + i, bytes, element);
+        else
+            glGetnUniformiv(program, location + i, bytes, reinterpret_cast<GLint*>(element));
+    }
+    return words;
+}
+
 bool IsSpirv(const std::shared_ptr<RenderShaderModule>& module)
 {
     return module && module->IsSpirv();
@@ -310,7 +327,7 @@ void RenderShader::AddUniform(const UniformInfo& info)
 {
     if (info.location < 0) return;
     if (uniforms.size() <= size_t(info.location)) uniforms.resize(info.location + 1);
-    uniforms[info.location] = { info.type, info.count, {} };
+    uniforms[info.location] = { info.type, info.count, {}, {} };
     locations[info.name] = info.location;
     if (info.name.ends_with("[0]")) locations[info.name.substr(0, info.name.size() - 3)] = info.location;
 }
@@ -358,6 +375,7 @@ void RenderShader::Send(int location, std::span<const T> numbers, int components
     const size_t count = std::min<size_t>(numbers.size() / components, uniform->count);
     if (!count) return;
 
+    if (uniform->initial.empty()) uniform->initial = ReadWords(program, location, type, uniform->count);
     bool changed = uniform->value.size() < count * components;
     if (changed) uniform->value.resize(count * components);
     for (size_t i = 0; i < count * components; ++i)
@@ -366,6 +384,14 @@ void RenderShader::Send(int location, std::span<const T> numbers, int components
         changed |= std::exchange(uniform->value[i], word) != word;
     }
     if (changed) SendWords(program, location, type, static_cast<int>(count), uniform->value.data());
+}
+
+void RenderShader::ResetUniform(int location)
+{
+    Uniform* const uniform = FindUniform(location);
+    if (!uniform || uniform->value.empty()) return;
+    uniform->value = uniform->initial;
+    SendWords(program, location, FindType(uniform->type), uniform->count, uniform->value.data());
 }
 
 void RenderShader::SetNumbers(int location, std::initializer_list<double> numbers)
@@ -437,7 +463,10 @@ bool RenderShader::SetTexture(int location, RenderTexture* texture, int unit)
         SetHandle(location, handle);
     }
     if (type.number != SAMPLER || !type.components) return false;
-    texture ? texture->Bind(unit) : RenderTexture::Unbind(unit);
+    if (!texture)
+        RenderTexture::Unbind(unit);
+    else
+        (type.type == GL_SAMPLER_2D_MULTISAMPLE ? *texture : *texture->GetPlain()).Bind(unit);
     SetUniform(location, unit);
     return true;
 }

@@ -60,6 +60,8 @@ public:
     void SetUniform(int location, const Mat4& matrix);
     void SetUniform(int location, const RenderMaterial& material); ///< its index
 
+    void ResetUniform(int location); ///< to the value that the shader itself gives it
+
     /// Any uniform, arrays too: whole elements of `components` numbers each (9 and 16 for matrices).
     void SetUniform(int location, std::span<const float> values, int components);
     void SetUniform(int location, std::span<const double> values, int components);
@@ -89,7 +91,8 @@ private:
     {
         uint32_t type = 0;
         int count = 0;
-        std::vector<uint32_t> value; // as it was last sent
+        std::vector<uint32_t> value;   // as it was last sent
+        std::vector<uint32_t> initial; // before that
     };
 
     struct NameHash : std::hash<std::string_view>

@@ -4,6 +4,7 @@
 #include "Graphics/Pixmap.h"
 #include "Graphics/TexelFormat.h"
 #include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/RenderBuffer.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/TexturePools.h"
@@ -64,6 +65,7 @@ void RenderTexture::Initialize(TextureType type, TextureFormat format, int width
 {
     TexturePools& pools = TexturePools::Get();
     pools.Retire(std::move(storage));
+    plain = nullptr;
     glformat = GetGLFormat(format);
     size = iVec3(width, height, type == TEXTURE_CUBE ? 6 : type == TEXTURE_2D ? 1 : depth);
     this->type = type;
@@ -236,9 +238,19 @@ SamplerState RenderTexture::GetSamplerState() const
     return state;
 }
 
+std::shared_ptr<RenderTexture> RenderTexture::GetPlain()
+{
+    if (!samples) return std::static_pointer_cast<RenderTexture>(Self());
+    if (!plain) plain = CreateImage(format, iVec2(size.x, size.y));
+    plain->SetClampMode(clampmode);
+    plain->SetFilter(filter);
+    return plain;
+}
+
 uint64_t RenderTexture::GetHandle()
 {
-    if (!storage || samples || type == TEXTURE_3D) return 0;
+    if (!storage || type == TEXTURE_3D) return 0;
+    if (samples) return type == TEXTURE_2D ? GetPlain()->GetHandle() : 0;
     TexturePools& pools = TexturePools::Get();
     if (storage->handles.empty())
         pools.sampled.Insert(std::static_pointer_cast<RenderTexture>(weak_from_this().lock()));

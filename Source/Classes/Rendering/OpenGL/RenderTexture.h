@@ -51,6 +51,9 @@ public:
     /// For `Textures.glsl`; 0 for a texture that has no storage or can have no handle. It holds as long as the texture.
     uint64_t GetHandle();
 
+    /// Itself, or of a multisampled one the copy that shaders read. `RenderBuffer::ResolveTextures` renews that.
+    std::shared_ptr<RenderTexture> GetPlain();
+
     /// With a sampler of its clamp mode and filter. Without storage the unit becomes empty.
     void Bind(int unit);
     static void Unbind(int unit);
@@ -85,6 +88,7 @@ private:
     bool Upload(Buffer& data, int level, const iVec3& position, const iVec3& extent);
 
     std::unique_ptr<TextureStorage> storage;
+    std::shared_ptr<RenderTexture> plain; // of a multisampled one, once it is needed
     GLFormat glformat;
     int flags = 0, levels = 0;
     int clampmode = 0, filter = TEXTUREFILTER_LINEAR;

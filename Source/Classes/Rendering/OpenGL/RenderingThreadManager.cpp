@@ -281,7 +281,7 @@ void RenderingThreadManager::UpdateCameraProjections()
         RenderCamera& camera = *view->camera;
         if (camera.IsLight() || !IsSwitchedOn(camera)) continue;
         const RenderBuffer& target = camera.renderTarget ? *camera.renderTarget : *shown.context;
-        camera.UpdateMatrices(target.size, target.IsWindow());
+        camera.UpdateMatrices(target.size, camera.DrawsUpwards(target.IsWindow()));
         if (camera.vrEye != 0) vr->ProjectEye(camera);
     }
 }

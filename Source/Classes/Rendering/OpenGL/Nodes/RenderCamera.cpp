@@ -203,7 +203,7 @@ Vec2 RenderCamera::GetDepthLine() const
     return projection.k.w == 1 ? Vec2(projection.k.z, projection.t.z) : Vec2();
 }
 
-void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool window)
+void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool upwards)
 {
     projectionView[2] = projectionView[0];
     projectionView[3] = projectionView[1];
@@ -219,7 +219,7 @@ void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool window)
     Mat4 next = lens.IsPerspective() ? MakePerspective(range, zoom, area.z / area.w)
                                      : MakeOrthographic(range, lens.size / zoom);
     mirrored = matrix.Determinant() < 0;
-    if (!window) next = TurnUpsideDown(next);
+    if (!upwards) next = TurnUpsideDown(next);
     projection = FiniteOr(next, projection);
     projectionView[0] = FiniteOr(projection * matrix.Inverse(), projectionView[0]);
 }

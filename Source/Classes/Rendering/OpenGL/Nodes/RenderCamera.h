@@ -83,10 +83,14 @@ public:
     bool HasFog() const { return fogColor.w > 0; }
     bool HasClipPlane() const { return clipPlane.x != 0 || clipPlane.y != 0 || clipPlane.z != 0; }
     Vec2 GetDepthLine() const; ///< of a perspective: z is x * w + y; else 0
+    bool NeedsBuffers() const { return msaaSamples > 1 || ssr || refraction || effects.Runs(); }
+
+    /// Whether its pictures begin with the lowest row, as a window's do. Effects always find them so.
+    bool DrawsUpwards(bool window) const { return window || (effects.Runs() && !customProjection); }
     virtual void PrepareTarget() {}
 
-    /// Once a frame, with the size of what it draws into. Pictures in textures are upside down against a window's.
-    virtual void UpdateMatrices(const iVec2& targetsize, bool window);
+    /// Once a frame, with the size of what it draws into.
+    virtual void UpdateMatrices(const iVec2& targetsize, bool upwards);
     void BuildRecord(std::byte* record) override;
 
     // To be read on the rendering thread.

@@ -63,7 +63,7 @@ bool CanRun(const RenderPostEffect* effect)
 
 }
 
-void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool refracts)
+void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool refracts, bool sharesdepth)
 {
     const int newsamples = std::max(camera.msaaSamples, 1);
     if (newsize != size || newsamples != samples) DropImages(camera.effects);
@@ -78,7 +78,7 @@ void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool ref
     if (!IsSampled(SAMPLER_AVGLUMINANCE)) luminance = nullptr;
     for (auto& [source, image] : resolved) image.current = false;
 
-    offscreen = !effects.empty() || samples > 1 || camera.ssr;
+    offscreen = sharesdepth || !effects.empty() || samples > 1 || camera.ssr;
     if (!offscreen) return;
     PrepareWorkingBuffer();
     if (!working->IsComplete()) // the driver has refused: the plain picture is better than none
@@ -112,7 +112,7 @@ void CameraBuffers::ChooseEffects(RenderCamera& camera, bool refracts)
         effects.push_back(&refraction); // before the camera's own, which change the glass too
     }
     for (PostEffectChain::Link& link : camera.effects.links)
-        if (link.enabled && !link.effect.subpasses.empty()) effects.push_back(&link);
+        if (link.Runs()) effects.push_back(&link);
 }
 
 bool CameraBuffers::IsSampled(SamplerSource source) const

@@ -21,14 +21,15 @@ enum ExtraImage : int
 
 /// The pictures that a camera needs on the way to its target. One that draws straight into it has none.
 ///
-///     buffers.Prepare(camera, viewportsize, seesglass);
+///     buffers.Prepare(camera, viewportsize, seesglass, false);
 ///     RenderBuffer& canvas = buffers.offscreen ? *buffers.working : target;
 ///
 /// They are kept from frame to frame, and made anew when size, samples or the needed images change.
 class CameraBuffers
 {
 public:
-    void Prepare(RenderCamera& camera, const iVec2& size, bool refracts);
+    /// `sharesdepth`: what is drawn must be copied, whether or not the camera itself asks for that.
+    void Prepare(RenderCamera& camera, const iVec2& size, bool refracts, bool sharesdepth);
 
     bool Has(ExtraImage image) const { return offscreen && needed[image]; }
     int GetSamples() const { return samples; }

@@ -66,13 +66,15 @@ CameraPass::CameraPass(const Frame& frame, const Culling::CameraVisibilityList& 
 {
     region = pass.viewport = camera.viewportSet ? camera.viewport : iVec4(0, 0, target.size.x, target.size.y);
     if (target.IsWindow()) region.y = target.size.y - region.y - region.w;
-    whole = iVec4(0, 0, region.z, region.w);
+    rows = whole = iVec4(0, 0, region.z, region.w);
+    if (camera.DrawsUpwards(target.IsWindow()) != target.IsWindow()) rows = iVec4(0, region.w, region.z, -region.w);
 }
 
 void CameraPass::Draw()
 {
     if (!IsSound(pass.viewport) || !target.IsComplete()) return;
-    buffers.Prepare(camera, iVec2(region.z, region.w), view.refractionNeeded);
+    const bool sharesdepth = target.IsWindow() && target.GetDepthBuffer();
+    buffers.Prepare(camera, iVec2(region.z, region.w), view.refractionNeeded, sharesdepth);
     pass.flags = GetFlags();
     pass.features = GetFeatures() | buffers.features;
     buffers.features = pass.features & FEATURE_LOCAL_LIGHTS;
@@ -98,7 +100,7 @@ uint32_t CameraPass::GetFlags() const
         { view.lightIndices.empty(), RENDERFLAG_NO_LIGHT_GRID },
         { buffers.effects.empty(), RENDERFLAG_NO_EFFECTS },
         { buffers.Has(IMAGE_REFLECTIONSOURCE), RENDERFLAG_REFLECTION },
-        { !target.IsWindow(), RENDERFLAG_FLIPPED },
+        { !camera.DrawsUpwards(target.IsWindow()), RENDERFLAG_FLIPPED },
     };
     uint32_t flags = 0;
     for (const auto& [holds, flag] : conditions) flags |= holds ? flag : 0;
@@ -156,7 +158,7 @@ void CameraPass::Clear()
 {
     constexpr float Far = 1;
     RenderBuffer& canvas = *pass.canvas;
-    if (camera.clearMode & CLEAR_DEPTH || buffers.offscreen)
+    if (camera.clearMode & CLEAR_DEPTH || (buffers.offscreen && !target.GetDepthBuffer()))
         glClearNamedFramebufferfv(canvas.GetFramebuffer(), GL_DEPTH, 0, &Far);
 
     const Vec4 color = IsFinite(camera.clearColor) ? camera.clearColor : Vec4(0, 0, 0, 0);
@@ -169,12 +171,18 @@ void CameraPass::Clear()
     }
 }
 
+/// Copies what other cameras have drawn and this one does not clear.
+void CameraPass::TakeOver()
+{
+    if (!(camera.clearMode & CLEAR_COLOR) && (target.IsWindow() || target.CountColorAttachments() > 0))
+        target.BlitRegion(*buffers.working, region, rows, true, false);
+    RenderBuffer* const depth = target.GetDepthBuffer();
+    if (!(camera.clearMode & CLEAR_DEPTH) && depth) depth->BlitRegion(*buffers.working, region, rows, false, true);
+}
+
 void CameraPass::DrawScene()
 {
-    const bool overlay = buffers.offscreen && !(camera.clearMode & CLEAR_COLOR); // on what other cameras have drawn
-    if (overlay && (target.IsWindow() || target.CountColorAttachments() > 0))
-        target.BlitRegion(*buffers.working, region, whole, true, false);
-
+    if (buffers.offscreen) TakeOver();
     pass.CullMeshLayers();
     BindSurroundings();
     Begin(buffers.offscreen ? *buffers.working : target);
@@ -204,8 +212,9 @@ void CameraPass::KeepForReflections()
 
 void CameraPass::CopyOut()
 {
-    PostEffectPass(camera, buffers, target, region).Draw();
-    if (target.GetDepthAttachment()) buffers.working->BlitRegion(target, whole, region, false, true);
+    PostEffectPass(camera, buffers, target, region, rows).Draw();
+    if (RenderBuffer* const depth = target.GetDepthBuffer())
+        buffers.working->BlitRegion(*depth, rows, region, false, true);
 }
 
 }

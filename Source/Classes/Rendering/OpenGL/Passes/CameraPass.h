@@ -26,6 +26,7 @@ private:
     void BindSurroundings();
     void Begin(RenderBuffer& canvas);
     void Clear();
+    void TakeOver();
     void DrawScene();
     void DrawTransparency();
     void KeepForReflections();
@@ -39,6 +40,7 @@ private:
     ScenePass pass;
     iVec4 region; // the viewport as OpenGL counts it, from the target's first row
     iVec4 whole;  // the same in the camera's own buffers
+    iVec4 rows;   // the same as it is copied from and to the target, whose rows may run the other way
 };
 
 }

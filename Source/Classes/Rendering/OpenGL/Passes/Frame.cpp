@@ -68,6 +68,20 @@ void ClearUncoveredWindow(const Frame& frame, std::span<const View* const> views
     glClearNamedFramebufferfv(0, GL_DEPTH, 0, &Far);
 }
 
+/// Whether a camera goes on with the depth that others leave in the window, and not all draw straight into that.
+bool SharesDepth(const Frame& frame, std::span<const View* const> views)
+{
+    bool goeson = false, copies = false;
+    for (const View* view : views)
+    {
+        const RenderCamera& camera = *view->camera;
+        if (camera.renderTarget || !IsDue(camera, frame.listnumber)) continue;
+        goeson |= !(camera.clearMode & CLEAR_DEPTH);
+        copies |= camera.NeedsBuffers();
+    }
+    return goeson && copies;
+}
+
 }
 
 bool IsSwitchedOn(const RenderCamera& camera)
@@ -82,6 +96,7 @@ bool Frame::Draw(std::span<const View* const> shadows) const
 
     const std::vector<const View*> views = SortCameras(list);
     ClearUncoveredWindow(*this, views);
+    context.ShareDepth(SharesDepth(*this, views));
     std::vector<RenderBuffer*> targets;
     for (const View* view : views)
     {
@@ -90,6 +105,7 @@ bool Frame::Draw(std::span<const View* const> shadows) const
         if (!IsDue(camera, listnumber)) continue;
         if (!camera.realtime) camera.skipRender = true;
         CameraPass(*this, *view, target).Draw();
+        target.ResolveTextures();
         if (camera.vrEye == -1) RenderingThreadManager::Get().vr->ShowEye(target, context);
         if (std::ranges::find(targets, &target) == targets.end()) targets.push_back(&target);
     }

@@ -2,6 +2,7 @@
 
 #include "Rendering/OpenGL/RenderPostEffect.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <variant>
@@ -37,6 +38,7 @@ public:
     {
         /// Keeps the copy, with its textures, for as long as the original is the same.
         void Follow(const RenderPostEffect& original);
+        bool Runs() const { return enabled && !effect.subpasses.empty(); }
 
         RenderPostEffect effect; // without subpasses while only uniforms have come for this place
         bool enabled = true;
@@ -47,6 +49,7 @@ public:
     void SetEffects(const std::vector<std::shared_ptr<RenderPostEffect>>& effects, const std::vector<bool>& enabled);
     void SetUniform(int index, const std::string& name, UniformValue value);
     void Clear() { links.clear(); }
+    bool Runs() const { return std::ranges::any_of(links, &Link::Runs); }
 
     std::vector<Link> links;
 };

@@ -81,8 +81,8 @@ struct UniformSetter
 }
 
 PostEffectPass::PostEffectPass(const RenderCamera& camera, CameraBuffers& buffers, RenderBuffer& target,
-                               const iVec4& region)
-    : camera(camera), buffers(buffers), target(target), region(region), current(buffers.working.get())
+                               const iVec4& region, const iVec4& rows)
+    : camera(camera), buffers(buffers), target(target), region(region), rows(rows), current(buffers.working.get())
 {
 }
 
@@ -96,7 +96,7 @@ void PostEffectPass::Draw()
         for (PostEffectSubpass& subpass : link->effect.subpasses)
             DrawSubpass(*link, subpass, &subpass == &buffers.effects.back()->effect.subpasses.back());
     }
-    if (current != &target) current->BlitRegion(target, iVec4(0, 0, region.z, region.w), region, true, false);
+    if (current != &target) current->BlitRegion(target, rows, region, true, false);
 }
 
 void PostEffectPass::PreparePicture()
@@ -135,6 +135,7 @@ void PostEffectPass::DrawSubpass(const Link& link, PostEffectSubpass& subpass, b
     SetEnabled(GL_BLEND, blended);
     glTextureBarrier();
     quad->Draw();
+    for (const auto& [name, value] : link.uniforms) shader->ResetUniform(shader->GetUniformLocation(name));
     glDisable(GL_BLEND);
     if (!own) current = canvas;
 }
@@ -142,8 +143,8 @@ void PostEffectPass::DrawSubpass(const Link& link, PostEffectSubpass& subpass, b
 /// The target itself only where its pixels are those of the camera's own pictures.
 RenderBuffer& PostEffectPass::ChooseNextPicture(bool last)
 {
-    if (last && region == iVec4(0, 0, target.size.x, target.size.y) && target.CountColorAttachments() <= 1)
-        return target;
+    const iVec4 whole(0, 0, target.size.x, target.size.y);
+    if (last && region == whole && rows == whole && target.CountColorAttachments() <= 1) return target;
     return *buffers.pingpong[current == buffers.pingpong[0].get()];
 }
 
@@ -166,7 +167,7 @@ void PostEffectPass::SetUniforms(RenderShader& shader, const Link& link, const i
     shader.SetUniform("DrawViewport", iVec4(0, 0, size.x, size.y));
     shader.SetUniform("BufferSize", size);
     shader.SetUniform("GammaLevel", camera.gamma);
-    shader.SetUniform("RenderFlags", target.IsWindow() ? 0 : uint32_t(RENDERFLAG_FLIPPED));
+    shader.SetUniform("RenderFlags", camera.DrawsUpwards(target.IsWindow()) ? 0 : uint32_t(RENDERFLAG_FLIPPED));
 
     TexturePools& pools = TexturePools::Get();
     pools.BeginPass();

@@ -8,15 +8,16 @@ namespace Corvane::Render
 
 /// Takes a camera's picture from its working buffer to its target, through the frame's effects if there are any.
 ///
-///     PostEffectPass(camera, buffers, target, region).Draw();
+///     PostEffectPass(camera, buffers, target, region, rows).Draw();
 ///
 /// A subpass reads the current picture and draws the next one, or draws into textures of its effect. Whatever fails,
 /// the last picture arrives.
 class PostEffectPass
 {
 public:
-    /// `region` is the camera's viewport, counted from the target's first row.
-    PostEffectPass(const RenderCamera& camera, CameraBuffers& buffers, RenderBuffer& target, const iVec4& region);
+    /// `region` is the camera's viewport, counted from the target's first row. The `rows` of its pictures go there.
+    PostEffectPass(const RenderCamera& camera, CameraBuffers& buffers, RenderBuffer& target, const iVec4& region,
+                   const iVec4& rows);
 
     void Draw();
 
@@ -32,7 +33,7 @@ private:
     const RenderCamera& camera;
     CameraBuffers& buffers;
     RenderBuffer& target;
-    const iVec4 region;
+    const iVec4 region, rows;
     RenderBuffer* current; // holds the picture so far
 };
 
