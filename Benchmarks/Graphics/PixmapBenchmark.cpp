@@ -100,15 +100,17 @@ void ResizeToHalf(benchmark::State& state)
     Compare(state, picture->pixels->GetSize(), [&] { picture->Resize(Size.x / 2, Size.y / 2); });
 }
 
-/// The first use of a font's size.
+/// A first text at a size, of all ASCII characters.
 void DrawFont(benchmark::State& state)
 {
     const auto font = LoadFont(u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", LOAD_QUIET);
     int size = static_cast<int>(state.range(0));
+    WString text;
+    for (char16_t character = ' '; character < 0x7F; ++character) text.push_back(character);
     for (auto _ : state)
     {
         font->Reload();
-        font->GetAtlas(size);
+        font->GetTextWidth(text, size);
     }
 }
 

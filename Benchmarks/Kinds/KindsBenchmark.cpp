@@ -3,12 +3,16 @@
 #include "Entities/Cameras/Tile.h"
 #include "Entities/Pivot.h"
 #include "Entities/Sprites/ParticleEmitter.h"
+#include "Entities/Sprites/Sprite.h"
+#include "Files/System.h"
 #include "GUI/Interface.h"
 #include "GUI/Widgets/Label.h"
 #include "Graphics/Font.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
+#include "Models/Primitives.h"
 #include "Rendering/Mirror.h"
+#include "Tests/Support/Viewer.h"
 #include "World/World.h"
 
 #include <future>
@@ -142,6 +146,38 @@ void OneLabelChanges(benchmark::State& state)
     Compare(state, 1 / 20.0, change, buildall, tidy);
 }
 
+/// What the process grows by for so many entities, the textures included if a software driver has them.
+void MeasureMemory(
+    benchmark::State& state,
+    const std::function<std::shared_ptr<Entity>(const std::shared_ptr<World>& world, int number)>& create)
+{
+    Viewer viewer;
+    const auto measure = [&]
+    {
+        for (int i = 0; i < 5; i++) viewer.Capture();
+        return static_cast<double>(GetMemoryUsage()) / (1 << 20);
+    };
+    std::vector<std::shared_ptr<Entity>> entities = { create(viewer.world, 0) };
+    for (auto _ : state)
+    {
+        const double before = measure();
+        for (int i = 1; i <= state.range(0); i++)
+            entities.emplace_back(create(viewer.world, i))->SetPosition(0, 0, 500);
+        state.counters["added_MB"] = measure() - before;
+    }
+}
+
+void TextSizes_Memory(benchmark::State& state)
+{
+    MeasureMemory(state, [font = LoadSans()](const std::shared_ptr<World>& world, int number)
+                  { return CreateSprite(world, font, u"Score", 9 + number); });
+}
+
+void Spheres_Memory(benchmark::State& state)
+{
+    MeasureMemory(state, [](const std::shared_ptr<World>& world, int) { return CreateSphere(world); });
+}
+
 void MoveCamera(benchmark::State& state)
 {
     const auto world = CreateWorld();
@@ -160,5 +196,7 @@ BENCHMARK(SyncTiles);
 BENCHMARK(CentredText);
 BENCHMARK(OneLabelChanges);
 BENCHMARK(MoveCamera);
+BENCHMARK(TextSizes_Memory)->Arg(10)->Arg(40)->Arg(160)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(Spheres_Memory)->Arg(500)->Arg(2000)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }

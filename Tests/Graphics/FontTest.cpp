@@ -11,6 +11,13 @@ namespace
 
 constexpr const char16_t* Sans = u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
+WString ListCharacters(char16_t first, char16_t last)
+{
+    WString text;
+    for (int code = first; code <= last; ++code) text.push_back(static_cast<char16_t>(code));
+    return text;
+}
+
 }
 
 TEST(Font, CharactersStandApartInTheAtlas)
@@ -19,6 +26,8 @@ TEST(Font, CharactersStandApartInTheAtlas)
     ASSERT_TRUE(font);
     for (const int size : { 12, 40 })
     {
+        for (int first = 0x20; first < 0x10000; first += 0x100)
+            font->GetTextWidth(ListCharacters(first, first + 0xFF), size);
         const auto atlas = font->GetAtlas(size);
         ASSERT_TRUE(atlas);
         EXPECT_EQ(atlas->format, TEXTURE_ALPHA);
@@ -45,7 +54,7 @@ TEST(Font, CharactersStandApartInTheAtlas)
 TEST(Font, MeasuresLikeTextIsLaidOut)
 {
     const auto font = LoadFont(Sans, LOAD_QUIET);
-    ASSERT_TRUE(font->GetAtlas(18));
+    ASSERT_GT(font->GetTextWidth(u"AV", 18), 0);
     const auto& glyphs = font->glyphs[18];
     const int a = glyphs.at('A').advance, v = glyphs.at('V').advance, space = glyphs.at(' ').advance;
     EXPECT_EQ(font->GetTextWidth(u"AVA", 18), 2 * a + v); // no kerning
@@ -76,10 +85,43 @@ TEST(Font, ImpossibleSizesAreTold)
         EXPECT_EQ(font->GetHeight(size), 0);
         EXPECT_EQ(font->GetTextWidth(u"A", size), 0);
     }
-    const auto huge = font->GetAtlas(1000); // most characters find no place
-    ASSERT_TRUE(huge);
-    EXPECT_EQ(huge->size, iVec2(4096, 4096));
-    EXPECT_FALSE(font->GetGlyph(0x416, 1000));
+}
+
+TEST(Font, ATextHasAllItsCharactersAtEverySize)
+{
+    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const WString text = ListCharacters('!', '~') + u"\u20AC\u2013\u2019" + ListCharacters(0x410, 0x44F);
+    for (const int size : { 9, 128, 300, 1000 })
+    {
+        font->GetTextWidth(text, size);
+        for (const char16_t character : text)
+        {
+            const auto glyph = font->GetGlyph(character, size);
+            ASSERT_TRUE(glyph) << int(character) << " at " << size;
+            ASSERT_NE(GetBytes(glyph).find_first_not_of('\0'), std::string::npos) << int(character) << " at " << size;
+        }
+    }
+}
+
+TEST(Font, SizesThatNobodyShowsMakeRoom)
+{
+    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto shown = font->GetTexture(30);
+    int64_t most = 0;
+    for (int size = 31; size < 400; size += 9)
+    {
+        font->GetTextWidth(u"A title that grows", size);
+        font->GetTexture(size);
+        int64_t pixels = 0;
+        for (const auto& [kept, glyphs] : font->glyphs)
+        {
+            const iVec2 side = font->GetAtlas(kept)->size;
+            pixels += int64_t(side.x) * side.y;
+        }
+        most = std::max(most, pixels);
+    }
+    EXPECT_LT(most, 16 << 20);
+    EXPECT_EQ(font->GetTexture(30), shown);
 }
 
 class FontFile : public FolderTest

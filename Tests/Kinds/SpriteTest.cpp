@@ -1,6 +1,7 @@
 #include "Entities/Cameras/Tile.h"
 #include "Entities/Sprites/Sprite.h"
 #include "GUI/WidgetBlock.h"
+#include "Tests/Graphics/Noise.h"
 #include "Tests/Kinds/Kinds.h"
 
 using namespace Corvane;
@@ -81,6 +82,48 @@ TEST_F(Sprites, ATextTileShowsItsGlyphsTexelForPixel)
                         return false;
             return FindPixels(picture, IsLit).z < corner.x + glyph->size.x;
         }));
+}
+
+TEST_F(Sprites, TextsLookTheSameWhileTheFontDrawsMore)
+{
+    const auto place = [](const std::shared_ptr<Entity>& sprite, float y)
+    {
+        sprite->SetPosition(-100, y, 120);
+        return sprite;
+    };
+    const auto tile = CreateTile(camera, font, u"Tile", 20), tilecopy = tile->Copy(camera);
+    const auto twin = tile->Instantiate(camera);
+    tilecopy->SetPosition(100, 0);
+    twin->SetPosition(200, 0);
+    const auto sprite = CreateSprite(world, font, u"Sprite", 20);
+    const auto copy = sprite->Copy(), instance = sprite->Instantiate(), hidden = sprite->Copy();
+    place(sprite, 60);
+    place(copy, 30);
+    place(instance, 0);
+    place(hidden, -30);
+
+    // As games do it: a new sprite for each frame, and each time some more characters. They lie out of view.
+    WString text = u"Always new" + WString(std::u16string(80, u' '));
+    auto counter = place(CreateSprite(world, font, text, 20), -60);
+    const auto shows = [](int row)
+    { return [row](const Picture& picture) { return picture.Average(60, row, 60, 20).x > 0.05f; }; };
+    ASSERT_TRUE(Shows([&](const Picture& picture) { return shows(140)(picture) && shows(170)(picture); }));
+    hidden->SetHidden(true);
+    ASSERT_TRUE(Shows([&](const Picture& picture) { return !shows(140)(picture); }));
+    const std::string before = GetBytes(picture.pixmap);
+    const auto frames = Watch(
+        [&](const Picture&)
+        {
+            for (int i = 0; i < 20; i++) text.push_back(static_cast<char16_t>(0x21 + text.size()));
+            counter = place(CreateSprite(world, font, text, 20), -60);
+            return text.size() > 1000;
+        });
+    EXPECT_GT(font->GetAtlas(20)->size.x, 256);
+    EXPECT_EQ(std::ranges::count(frames, before, [](const Picture& frame) { return GetBytes(frame.pixmap); }),
+              std::ssize(frames));
+    hidden->SetHidden(false);
+    EXPECT_TRUE(Shows(shows(140)));
+    picture.Save("texts-in-a-grown-atlas");
 }
 
 TEST_F(Sprites, ANewTextLeavesInstancesAlone)

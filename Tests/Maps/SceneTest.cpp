@@ -104,6 +104,27 @@ void ListPlaces(const json& value, const json::json_pointer& place, std::vector<
 
 }
 
+TEST_F(Maps, EqualShapesAreWrittenOnceAndComeBackWhole)
+{
+    const auto scene = CreateScene();
+    for (int i = 0; i < 20; i++) scene->AddEntity(CreateSphere(world));
+    const auto getmesh = [](const Scene& scene, int number) -> const Mesh&
+    { return *dynamic_cast<Model&>(*scene.entities[number]).GetMesh(0); };
+    const size_t size = getmesh(*scene, 0).vertices.size() * sizeof(Vertex);
+    dynamic_cast<Model&>(*scene->entities[3]).GetMesh(0)->SetVertexPosition(0, 7, 8, 9);
+    ASSERT_TRUE(scene->Save(u"a.map"));
+    EXPECT_LT(Get("a.map").size(), 3 * size);
+
+    const auto loaded = LoadMap(world, u"a.map");
+    ASSERT_TRUE(loaded && loaded->entities.size() == 20u);
+    for (int i = 0; i < 20; i++)
+    {
+        const Mesh &was = getmesh(*scene, i), &is = getmesh(*loaded, i);
+        EXPECT_EQ(is.GetVertexPosition(0), was.GetVertexPosition(0));
+        EXPECT_EQ(is.indices, was.indices);
+    }
+}
+
 TEST_F(Maps, EveryKindComesBackAndSavesTheSameBytes)
 {
     const auto scene = MakeLevel();

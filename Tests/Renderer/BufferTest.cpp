@@ -145,6 +145,46 @@ TEST_F(Buffers, AMeshGrowsBesideAnother)
     }
 }
 
+TEST_F(Buffers, EqualShapesLieInTheBuffersOnce)
+{
+    uint64_t sizes[2] = {};
+    std::vector<std::shared_ptr<Model>> balls;
+    for (uint64_t& size : sizes)
+    {
+        for (int i = 0; i < 100; i++) balls.emplace_back(CreateSphere(world))->SetPosition(0, 0, 3);
+        balls.back()->SetMaterial(CreateUnlitMaterial(&size == sizes ? RED : GREEN));
+        balls.back()->SetScale(&size == sizes ? 2 : 3);
+        ASSERT_TRUE(ShowsColor(160, 120, &size == sizes ? RED : GREEN));
+        OnRenderingThread(*this, [&] { size = RenderingThreadManager::Get().buffers.vertices.GetSize(); });
+    }
+    EXPECT_EQ(sizes[0], sizes[1]);
+}
+
+TEST_F(Buffers, AnEditedBoxLeavesItsEqualsAlone)
+{
+    std::vector<std::shared_ptr<Model>> boxes;
+    const auto add = [&](float x, const Vec3& color)
+    {
+        boxes.push_back(CreateBox(world));
+        boxes.back()->SetMaterial(CreateUnlitMaterial(color));
+        boxes.back()->SetPosition(x, 0, 3.5f);
+    };
+    add(-2, RED);
+    add(0, GREEN);
+    add(2, RED);
+    ASSERT_TRUE(ShowsColor(175, 120, GREEN));
+    boxes[1]->GetMesh(0)->Scale(0.5f, 0.5f, 1);
+    EXPECT_TRUE(ShowsColor(175, 120, BLACK));
+    EXPECT_TRUE(IsNear(picture.Center(), GREEN));
+    for (const int x : { 65, 95, 225, 255 }) EXPECT_TRUE(IsNear(picture.At(x, 120), RED)) << x;
+
+    boxes.erase(boxes.begin());
+    EXPECT_TRUE(ShowsColor(65, 120, BLACK));
+    add(-2, BLUE);
+    EXPECT_TRUE(ShowsColor(65, 120, BLUE));
+    EXPECT_TRUE(IsNear(picture.At(255, 120), RED));
+}
+
 TEST_F(Buffers, TheRangesOfDroppedMeshesAreUsedAgain)
 {
     const auto size = [&]

@@ -1,15 +1,15 @@
 #include "Graphics/Font.h"
 
 #include "Files/Buffer.h"
+#include "Graphics/GlyphAtlas.h"
 #include "Graphics/LoadAsset.h"
-#include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Platform/Canvas.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-#include <cstring>
+#include <algorithm>
 
 namespace Corvane
 {
@@ -18,7 +18,7 @@ namespace
 {
 
 constexpr int LARGEST_SIZE = 1024;
-constexpr int LARGEST_ATLAS = 4096;
+constexpr int64_t MOST_IDLE = 4 << 20; // pixels of the sizes that are kept although nobody shows them
 
 int RoundFixed(FT_Pos value)
 {
@@ -37,7 +37,7 @@ unsigned GetBits(const FT_Bitmap& bitmap)
     }
 }
 
-/// A character that was drawn but has no place yet.
+/// A character that has no place yet.
 struct DrawnGlyph
 {
     Glyph glyph;
@@ -66,52 +66,6 @@ DrawnGlyph TakeGlyph(int code, const FT_GlyphSlot slot)
     return drawn;
 }
 
-/// Places the characters row by row, one empty pixel apart. How many found a place in a square of this width.
-size_t PlaceGlyphs(std::vector<DrawnGlyph>& drawn, int width)
-{
-    int x = 0, y = 0, rowheight = 0;
-    for (size_t i = 0; i < drawn.size(); ++i)
-    {
-        Glyph& glyph = drawn[i].glyph;
-        if (x + glyph.width > width)
-        {
-            x = 0;
-            y += rowheight + 1;
-            rowheight = 0;
-        }
-        if (glyph.width > width || y + glyph.height > width) return i;
-        glyph.x = x;
-        glyph.y = y;
-        x += glyph.width + 1;
-        rowheight = std::max(rowheight, glyph.height);
-    }
-    return drawn.size();
-}
-
-/// Puts the characters into the smallest picture that holds them, and fills their records. What finds no place in the
-/// largest one is left out.
-std::shared_ptr<Pixmap> MakeAtlas(std::vector<DrawnGlyph> drawn, std::map<int, Glyph>& records)
-{
-    int width = 1024;
-    size_t placed = PlaceGlyphs(drawn, width);
-    while (placed < drawn.size() && width < LARGEST_ATLAS) placed = PlaceGlyphs(drawn, width *= 2);
-    drawn.resize(placed);
-
-    auto atlas = CreatePixmap(width, width, TEXTURE_ALPHA);
-    for (auto& [glyph, pixels] : drawn)
-    {
-        glyph.left = float(glyph.x) / width;
-        glyph.top = float(glyph.y) / width;
-        glyph.right = float(glyph.x + glyph.width) / width;
-        glyph.bottom = float(glyph.y + glyph.height) / width;
-        for (int y = 0; y < glyph.height; ++y)
-            std::memcpy(atlas->pixels->Data() + size_t(glyph.y + y) * width + glyph.x,
-                        pixels.data() + size_t(y) * glyph.width, glyph.width);
-        records.emplace_hint(records.end(), glyph.code, glyph);
-    }
-    return atlas;
-}
-
 }
 
 /// FreeType's view of the file. The file's bytes stay as long as it does.
@@ -134,28 +88,23 @@ struct Font::Face
     Face(const Face&) = delete;
     Face& operator=(const Face&) = delete;
 
-    /// Every character in the order of its code, up to more than the largest atlas holds.
-    std::vector<DrawnGlyph> DrawGlyphs() const
+    bool SetSize(int pixels)
     {
-        constexpr int codes = 65536;
-        std::vector<DrawnGlyph> drawn;
-        int64_t area = 0;
-        FT_UInt index = 0;
-        for (FT_ULong code = FT_Get_First_Char(face, &index);
-             index && code < codes && area < int64_t(LARGEST_ATLAS) * LARGEST_ATLAS;
-             code = FT_Get_Next_Char(face, code, &index))
-        {
-            if (FT_Load_Glyph(face, index, FT_LOAD_RENDER)) continue;
-            const FT_ULong letter = symbols && code >> 8 == 0xF0 ? code & 0xFF : code;
-            drawn.push_back(TakeGlyph(static_cast<int>(letter), face->glyph));
-            area += int64_t(drawn.back().glyph.width + 1) * (drawn.back().glyph.height + 1);
-        }
-        return drawn;
+        if (size != pixels) size = FT_Set_Pixel_Sizes(face, 0, pixels) ? 0 : pixels;
+        return size == pixels;
+    }
+
+    /// 0 when the font has no such character.
+    FT_UInt FindGlyph(int character) const
+    {
+        const FT_UInt index = FT_Get_Char_Index(face, character);
+        return index || !symbols || character > 0xFF ? index : FT_Get_Char_Index(face, 0xF000 + character);
     }
 
     std::shared_ptr<Buffer> file;
     FT_Library library = nullptr;
     FT_Face face = nullptr;
+    int size = 0;         // that glyphs are loaded at
     bool symbols = false; // they lie from U+F000 on and are typed as letters
 };
 
@@ -177,20 +126,6 @@ void Font::Clear()
     sizes.clear();
     glyphs.clear();
     handles.clear();
-}
-
-std::shared_ptr<Texture> Font::GetTexture(int size)
-{
-    const std::shared_ptr<Pixmap> atlas = GetAtlas(size);
-    if (!atlas) return nullptr;
-    std::shared_ptr<Texture>& texture = atlas->textures[TEXTUREFILTER_LINEAR];
-    if (texture) return texture;
-    texture = CreateTexture(TEXTURE_2D, atlas->size.x, atlas->size.y, atlas->format, {}, 1,
-                            TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_LINEAR);
-    texture->SetPixels(atlas->pixels);
-    texture->BuildMipmaps(); // or small letters lose strokes
-    texture->SetClampMode(TEXTURECLAMP_UV);
-    return texture;
 }
 
 bool Font::Reload(int flags)
@@ -215,30 +150,73 @@ const Font::Size& Font::GetSize(int size)
 {
     static const Size none;
     if (const auto known = sizes.find(size); known != sizes.end()) return known->second;
-    if (!face || size < 1 || size > LARGEST_SIZE || FT_Set_Pixel_Sizes(face->face, 0, size))
+    if (!face || size < 1 || size > LARGEST_SIZE || !face->SetSize(size))
     {
         Print("Error: Error setting font size.");
         return none;
     }
-    Size result;
-    result.atlas = MakeAtlas(face->DrawGlyphs(), glyphs[size]);
+    MakeRoom();
+    Size& result = sizes[size];
+    result.atlas = std::make_shared<GlyphAtlas>(size, glyphs[size]);
     result.linespacing = face->face->size->metrics.height / 96.0f;
-    const FT_UInt capital = FT_Get_Char_Index(face->face, 'E');
-    const bool hascapital = capital && !FT_Load_Glyph(face->face, capital, FT_LOAD_DEFAULT);
-    result.height = hascapital ? face->face->glyph->metrics.height / 64.0f : result.linespacing;
-    return sizes[size] = result;
+    const Glyph* const capital = FindGlyph('E', size);
+    result.height = capital ? face->face->glyph->metrics.height / 64.0f : result.linespacing;
+    FindGlyph(' ', size); // it stands in for what the font lacks
+    return result;
+}
+
+/// The sizes that nobody shows go when they have become many.
+void Font::MakeRoom()
+{
+    int64_t idle = 0;
+    for (const auto& [size, known] : sizes)
+        if (const iVec2 sides = known.atlas->GetPixmap()->size; !known.atlas->IsShown())
+            idle += int64_t(sides.x) * sides.y;
+    if (idle <= MOST_IDLE) return;
+    std::erase_if(sizes, [](const auto& entry) { return !entry.second.atlas->IsShown(); });
+    std::erase_if(glyphs, [this](const auto& entry) { return !sizes.contains(entry.first); });
 }
 
 const Glyph* Font::FindGlyph(int character, int size)
 {
-    const std::map<int, Glyph>& records = glyphs[size];
-    const auto known = records.find(character);
-    return known == records.end() ? nullptr : &known->second;
+    std::map<int, Glyph>& records = glyphs[size];
+    if (const auto known = records.find(character); known != records.end()) return &known->second;
+    const FT_UInt index = face->FindGlyph(character);
+    if (!index || !face->SetSize(size) || FT_Load_Glyph(face->face, index, FT_LOAD_RENDER)) return nullptr;
+    DrawnGlyph drawn = TakeGlyph(character, face->face->glyph);
+    if (sizes[size].atlas->Add(drawn.glyph, drawn.pixels)) return &records[character];
+    Print(u"Error: No texture has room for character " + WString(character) + u" at size " + WString(size) + u".");
+    drawn.glyph.width = drawn.glyph.height = 0; // a blank, and no second line
+    return &(records[character] = drawn.glyph);
+}
+
+void Font::Prepare(const WString& text, int size)
+{
+    GetTextWidth(text, size);
 }
 
 std::shared_ptr<Pixmap> Font::GetAtlas(int size)
 {
-    return GetSize(size).atlas;
+    const auto& atlas = GetSize(size).atlas;
+    return atlas ? atlas->GetPixmap() : nullptr;
+}
+
+std::shared_ptr<Texture> Font::GetTexture(int size)
+{
+    const auto& atlas = GetSize(size).atlas;
+    return atlas ? atlas->GetTexture() : nullptr;
+}
+
+void Font::AddText(const std::shared_ptr<Mesh>& mesh, int size)
+{
+    if (const auto& atlas = GetSize(size).atlas) atlas->AddText(mesh);
+}
+
+/// The text may show an atlas from before a reload, which no longer grows.
+void Font::AddCopy(const Mesh& text, const std::shared_ptr<Mesh>& copy, int size)
+{
+    if (const auto known = sizes.find(size); known != sizes.end() && known->second.atlas->HasText(text))
+        known->second.atlas->AddText(copy);
 }
 
 float Font::GetHeight(int size)
@@ -253,22 +231,26 @@ float Font::GetLineSpacing(int size)
 
 int Font::GetTextWidth(const WString& text, int size)
 {
-    if (!GetAtlas(size)) return 0;
+    const auto atlas = GetSize(size).atlas;
+    if (!atlas) return 0;
     const Glyph* const space = FindGlyph(' ', size);
     int width = 0;
     for (const char16_t character : text)
     {
-        const Glyph* const glyph = FindGlyph(character, size);
+        const Glyph* const glyph = character == '\n' ? nullptr : FindGlyph(character, size);
         if (character != '\n') width += glyph ? glyph->advance : space ? space->advance : 0;
     }
+    atlas->Update();
     return width;
 }
 
 std::shared_ptr<Pixmap> Font::GetGlyph(int character, int size)
 {
-    const std::shared_ptr<Pixmap> atlas = GetAtlas(size);
+    const auto atlas = GetSize(size).atlas;
     const Glyph* const glyph = atlas ? FindGlyph(character, size) : nullptr;
-    return glyph ? atlas->Extract(glyph->x, glyph->y, glyph->width, glyph->height) : nullptr;
+    if (!glyph) return nullptr;
+    atlas->Update();
+    return atlas->GetPixmap()->Extract(glyph->x, glyph->y, glyph->width, glyph->height);
 }
 
 std::shared_ptr<Platform::Font> Font::GetFontHandle(int height)

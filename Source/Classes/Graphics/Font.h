@@ -7,6 +7,8 @@
 namespace Corvane
 {
 
+class GlyphAtlas;
+class Mesh;
 class Pixmap;
 class Texture;
 
@@ -26,7 +28,7 @@ struct Glyph
     int x = 0, y = 0; // place in the atlas
 };
 
-/// A font file whose characters are drawn into one picture for each size.
+/// A font file whose characters are drawn into one picture for each size, when a text first needs them.
 ///
 ///     auto font = LoadFont(u"Fonts/arial.ttf");
 ///     const int width = font->GetTextWidth(u"Start game", 18);
@@ -43,18 +45,25 @@ public:
     bool Load(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT) override;
     std::shared_ptr<Asset> Copy() override { return nullptr; }
 
+    /// Draws what the text needs and the atlas lacks. `GetTextWidth` and `GetGlyph` do it too.
+    void Prepare(const WString& text, int size);
+
     std::shared_ptr<Pixmap> GetAtlas(int size); ///< in `TEXTURE_ALPHA`; empty when the size cannot be had
     float GetHeight(int size);                  ///< of the capital E
     float GetLineSpacing(int size);             ///< two thirds of a line: callers multiply it by 1.5
     int GetTextWidth(const WString& text, int size);
     std::shared_ptr<Pixmap> GetGlyph(int character, int size);
 
-    std::shared_ptr<Texture> GetTexture(int size); ///< of the atlas
+    std::shared_ptr<Texture> GetTexture(int size); ///< of the atlas. The size stays for as long as others hold it
+
+    /// The mesh's texture coordinates name places in the atlas: they are to follow when it grows.
+    void AddText(const std::shared_ptr<Mesh>& mesh, int size);
+    void AddCopy(const Mesh& text, const std::shared_ptr<Mesh>& copy, int size);
 
     /// The window system's font of this height, for painting on windows.
     std::shared_ptr<Platform::Font> GetFontHandle(int height);
 
-    std::map<int, std::map<int, Glyph>> glyphs; // by size and character code; filled by the first use of a size
+    std::map<int, std::map<int, Glyph>> glyphs; // by size and character code; those that were drawn
 
 private:
     struct Face;
@@ -62,11 +71,12 @@ private:
     /// What is worked out on the first use of a size.
     struct Size
     {
-        std::shared_ptr<Pixmap> atlas; // empty when the font cannot have the size
+        std::shared_ptr<GlyphAtlas> atlas; // empty when the font cannot have the size
         float height = 0, linespacing = 0;
     };
 
     const Size& GetSize(int size);
+    void MakeRoom();
     const Glyph* FindGlyph(int character, int size); // null when the font has none; size must be in use
 
     std::unique_ptr<Face> face;

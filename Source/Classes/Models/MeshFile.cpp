@@ -3,6 +3,7 @@
 #include "Files/Stream.h"
 #include "Graphics/Materials/Material.h"
 #include "Models/Mesh.h"
+#include "Rendering/OpenGL/RenderMesh.h"
 #include "World/Scenes/BlockReader.h"
 #include "World/Scenes/Scene.h"
 
@@ -141,6 +142,7 @@ bool Mesh::SaveJson(json& object, const std::shared_ptr<Stream>& stream, Scene& 
         object["material"] = number;
     }
     object["polygonVertices"] = type;
+    if (object.contains(VERTEX_KEYS.offset)) return true; // an equal mesh has written its arrays
 
     // A primitive that lacks a vertex would keep the whole mesh from loading.
     const std::vector<uint32_t> sound = indices.empty() ? indices : GetUsableIndices();
@@ -164,6 +166,7 @@ bool Mesh::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, S
 
     indices = std::move(newindices);
     vertices = std::move(newvertices);
+    rendermesh->common = true;
     edgeflags.clear();
     if (auto material = ReadMaterial(GetMember(object, "material"), scene)) SetMaterial(std::move(material));
     ComputeBounds();

@@ -3,10 +3,15 @@
 #include "Models/VertexPacking.h"
 #include "Rendering/OpenGL/RenderMesh.h"
 
+#include <cstring>
+#include <string_view>
+#include <unordered_map>
 #include <utility>
 
 namespace Corvane
 {
+
+using Render::RenderMesh;
 
 namespace
 {
@@ -31,28 +36,78 @@ std::vector<uint32_t> WidenEdgeFlags(const Mesh& mesh)
     return flags;
 }
 
+void Send(const Mesh& mesh, const std::shared_ptr<RenderMesh>& mirror)
+{
+    std::vector<Render::GPUVertex> packed;
+    packed.reserve(mesh.vertices.size());
+    for (const Vertex& vertex : mesh.vertices) packed.push_back(PackVertex(vertex, mesh.GetSkinned()));
+    std::vector<uint32_t> corners = mesh.GetUsableIndices();
+    std::vector<uint32_t> triangles = mesh.type == MESH_QUADS ? Triangulate(corners) : std::vector<uint32_t>();
+    Post(mirror, &RenderMesh::Modify, std::move(packed), std::move(corners), std::move(triangles), mesh.bounds.min,
+         mesh.bounds.max, WidenEdgeFlags(mesh));
+}
+
+/// All that `Send` reads of a mesh without bones.
+struct Geometry
+{
+    explicit Geometry(const Mesh& mesh)
+        : type(mesh.type), vertices(mesh.vertices), indices(mesh.indices), edgeflags(mesh.edgeflags)
+    {
+    }
+
+    bool IsOf(const Mesh& mesh) const
+    {
+        return type == mesh.type && indices == mesh.indices && edgeflags == mesh.edgeflags &&
+               vertices.size() == mesh.vertices.size() &&
+               std::memcmp(vertices.data(), mesh.vertices.data(), vertices.size() * sizeof(Vertex)) == 0;
+    }
+
+    int type;
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    std::vector<uint8_t> edgeflags;
+};
+
+/// The mirror whose place in the shared buffers all equal meshes use. The first of its kind gets none, for most have no
+/// second.
+std::shared_ptr<RenderMesh> FindOriginal(const Mesh& mesh)
+{
+    static auto& originals = *new std::unordered_map<size_t, std::weak_ptr<RenderMesh>>;
+    static size_t limit = 64; // of the entries, before those without an original are removed
+    if (originals.size() >= limit)
+    {
+        std::erase_if(originals, [](const auto& entry) { return entry.second.expired(); });
+        limit = 2 * originals.size() + 64;
+    }
+    const std::string_view bytes(reinterpret_cast<const char*>(mesh.vertices.data()),
+                                 mesh.vertices.size() * sizeof(Vertex));
+    const auto [entry, isnew] = originals.try_emplace(std::hash<std::string_view>()(bytes));
+    if (isnew) return nullptr;
+    if (const auto known = entry->second.lock())
+        return static_cast<const Geometry*>(known->source.get())->IsOf(mesh) ? known : nullptr;
+
+    const auto original = std::make_shared<RenderMesh>(mesh.type);
+    original->source = std::make_shared<Geometry>(mesh);
+    entry->second = original;
+    Send(mesh, original);
+    return original;
+}
+
 }
 
 void Mesh::Submit()
 {
-    submitted = true;
+    const bool first = !std::exchange(submitted, true);
     if (std::exchange(modified, false)) GameEngine::Get()->modifiedmeshes.Erase(this);
     ComputeBounds();
     ComputeTangents();
     if (!edgeflags.empty()) edgeflags.resize(CountPrimitives(), static_cast<uint8_t>(EdgeFlags::ALL));
-
-    std::vector<Render::GPUVertex> packed;
-    packed.reserve(vertices.size());
     for (Vertex& vertex : vertices)
-    {
         for (float& weight : vertex.boneweights)
             if (weight < 0) weight = 0;
-        packed.push_back(PackVertex(vertex, skinned));
-    }
-    std::vector<uint32_t> corners = GetUsableIndices();
-    std::vector<uint32_t> triangles = type == MESH_QUADS ? Triangulate(corners) : std::vector<uint32_t>();
-    Post(rendermesh, &Render::RenderMesh::Modify, std::move(packed), std::move(corners), std::move(triangles),
-         bounds.min, bounds.max, WidenEdgeFlags(*this));
+
+    const auto original = first && rendermesh->common && !skinned ? FindOriginal(*this) : nullptr;
+    original ? Post(rendermesh, &RenderMesh::Adopt, original) : Send(*this, rendermesh);
 }
 
 }

@@ -1,6 +1,7 @@
 #include "Models/Primitives.h"
 
 #include "Physics/Collider.h"
+#include "Rendering/OpenGL/RenderMesh.h"
 
 #include <algorithm>
 #include <limits>
@@ -31,6 +32,7 @@ std::shared_ptr<Mesh> StartMesh(int type, double vertices)
 std::shared_ptr<Model> FinishModel(std::shared_ptr<World> world, const std::shared_ptr<Mesh>& mesh,
                                    std::shared_ptr<Collider> collider)
 {
+    mesh->rendermesh->common = true;
     const auto model = CreateModel(std::move(world));
     model->AddMesh(mesh);
     if (collider)

@@ -78,7 +78,7 @@ std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const st
 
     std::vector<Vertex> glyphs = LayOutText(text, tile->style, TextMetrics::Tile);
     tile->size = GetTextSize(glyphs, tile->style);
-    tile->mesh = CreateTextMesh(std::move(glyphs));
+    tile->mesh = CreateTextMesh(std::move(glyphs), tile->style);
     tile->mesh->SetMaterial(tile->material);
     tile->UpdateMatrix();
     if (camera) camera->AddTile(tile);
@@ -96,7 +96,7 @@ std::shared_ptr<Tile> Tile::Instantiate(const std::shared_ptr<Camera>& camera) c
 std::shared_ptr<Tile> Tile::Copy(const std::shared_ptr<Camera>& camera) const
 {
     const auto tile = Instantiate(camera);
-    if (mesh) tile->mesh = mesh->Copy();
+    if (mesh) tile->mesh = CopyTextMesh(*mesh, style);
     return tile;
 }
 
@@ -115,7 +115,7 @@ void Tile::SetText(const WString& text)
 
     std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Tile);
     size = GetTextSize(glyphs, style);
-    if (mesh.use_count() > 1 || !OverwriteText(*mesh, glyphs)) mesh = CreateTextMesh(std::move(glyphs));
+    if (mesh.use_count() > 1 || !OverwriteText(mesh, glyphs, style)) mesh = CreateTextMesh(std::move(glyphs), style);
     mesh->SetMaterial(lettering);
 }
 

@@ -60,7 +60,7 @@ std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, const 
     const auto atlas = font ? font->GetTexture(size) : nullptr;
     if (!atlas) return nullptr;
     const TextStyle style = { font, size, alignment, linespacing };
-    const auto mesh = CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite));
+    const auto mesh = CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite), style);
     const auto sprite = Sprite::Create(world, Sprite::Shape::Create(mesh));
     sprite->text = text;
     sprite->style = style;
@@ -159,10 +159,10 @@ void Sprite::SetText(const WString& text)
     this->text = text;
     const auto material = GetUnlitMaterial(atlas, true);
     std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Sprite);
-    if (shape.use_count() == 1 && OverwriteText(*shape->mesh, glyphs))
+    if (shape.use_count() == 1 && OverwriteText(shape->mesh, glyphs, style))
         shape->RecordPositions();
     else
-        SetShape(Shape::Create(CreateTextMesh(std::move(glyphs))));
+        SetShape(Shape::Create(CreateTextMesh(std::move(glyphs), style)));
     shape->mesh->SetMaterial(material);
     MeshChanged();
 }
@@ -259,7 +259,7 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
 std::shared_ptr<Entity> Sprite::Copy(std::shared_ptr<World> world, bool recursive, bool start)
 {
     const auto own = std::make_shared<Shape>();
-    own->mesh = shape->mesh->Copy();
+    own->mesh = CopyTextMesh(*shape->mesh, style);
     own->positions = shape->positions;
     return FinishCopy(Duplicate(world, own), COPY_DEEP, recursive, start);
 }

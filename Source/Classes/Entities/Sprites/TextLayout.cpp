@@ -69,6 +69,7 @@ static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pe
 
 std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, TextMetrics metrics)
 {
+    style.font->Prepare(text, style.size);
     const Baselines baselines = PlaceLines(style, metrics, std::ranges::count(text, u'\n') + 1);
     const std::map<int, Glyph>& glyphs = style.font->glyphs[style.size];
     std::vector<Vertex> vertices;
@@ -89,7 +90,7 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     return vertices;
 }
 
-std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs)
+std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs, const TextStyle& style)
 {
     std::vector<uint32_t> indices;
     indices.reserve(glyphs.size() / 4 * 6);
@@ -98,17 +99,26 @@ std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs)
     const auto mesh = CreateMesh(MESH_TRIANGLES, std::move(glyphs), std::move(indices));
     mesh->UpdateBounds();
     mesh->MarkModified();
+    style.font->AddText(mesh, style.size);
     return mesh;
 }
 
-bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs)
+std::shared_ptr<Mesh> CopyTextMesh(const Mesh& mesh, const TextStyle& style)
 {
-    if (glyphs.size() > mesh.vertices.size()) return false;
-    for (auto rest = std::ranges::copy(glyphs, mesh.vertices.begin()).out; rest != mesh.vertices.end(); ++rest)
+    const auto copy = mesh.Copy();
+    if (style.font) style.font->AddCopy(mesh, copy, style.size);
+    return copy;
+}
+
+bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs, const TextStyle& style)
+{
+    if (glyphs.size() > mesh->vertices.size()) return false;
+    for (auto rest = std::ranges::copy(glyphs, mesh->vertices.begin()).out; rest != mesh->vertices.end(); ++rest)
         rest->position = Vec3();
-    mesh.ClearCollider();
-    mesh.UpdateBounds();
-    mesh.MarkModified();
+    mesh->ClearCollider();
+    mesh->UpdateBounds();
+    mesh->MarkModified();
+    style.font->AddText(mesh, style.size);
     return true;
 }
 

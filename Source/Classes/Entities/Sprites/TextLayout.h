@@ -33,10 +33,11 @@ enum class TextMetrics
 /// where the origin lies. The font must have an atlas of the size.
 std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, TextMetrics metrics);
 
-std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs);
+std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs, const TextStyle& style);
+std::shared_ptr<Mesh> CopyTextMesh(const Mesh& mesh, const TextStyle& style); ///< any mesh when there is no font
 
 /// Writes the glyphs over those of a text's mesh and collapses the rest. False, and nothing changed, when they do not
 /// fit.
-bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs);
+bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs, const TextStyle& style);
 
 }

@@ -40,7 +40,7 @@ int Store(const std::vector<T>& elements, std::shared_ptr<Core::IDHandle>& range
           GPUBuffer& buffer)
 {
     if (elements.empty()) return -1;
-    if (!range || range->GetCount() < std::ssize(elements))
+    if (!range || range.use_count() > 1 || range->GetCount() < std::ssize(elements))
     {
         RenderingThreadManager::Get().released.Hold(std::move(range));
         range = allocator.CreateHandle(static_cast<int>(elements.size()));
@@ -116,8 +116,43 @@ void RenderMesh::Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> i
             Store(primitivedata, primitiverange, *free.primitives, buffers.storage[STORAGE_PRIMITIVES]);
         boundsmin = min;
         boundsmax = max;
+        original = nullptr;
     }
     Post(surface, &CullingSurface::SetReady, HasGeometry());
+}
+
+void RenderMesh::Adopt(std::shared_ptr<RenderMesh> original)
+{
+    vertexrange = original->vertexrange;
+    indexrange = original->indexrange;
+    secondindexrange = original->secondindexrange;
+    primitiverange = original->primitiverange;
+    vertexstart = original->vertexstart;
+    indexstart = original->indexstart;
+    secondindexstart = original->secondindexstart;
+    primitivedatastart = original->primitivedatastart;
+    vertexcount = original->vertexcount;
+    indexcount = original->indexcount;
+    secondindexcount = original->secondindexcount;
+    boundsmin = original->boundsmin;
+    boundsmax = original->boundsmax;
+    this->original = std::move(original);
+    Post(surface, &CullingSurface::SetReady, HasGeometry());
+}
+
+void RenderMesh::ScaleTexCoords(Vec2 scale)
+{
+    if (!HasGeometry() || vertexstart < 0) return;
+    GPUBuffer& buffer = RenderingThreadManager::Get().buffers.vertices;
+    std::vector<GPUVertex> vertices(vertexcount);
+    const uint64_t offset = uint64_t(vertexstart) * sizeof(GPUVertex), bytes = vertices.size() * sizeof(GPUVertex);
+    glGetNamedBufferSubData(buffer.GetHandle(), offset, bytes, vertices.data());
+    for (GPUVertex& vertex : vertices)
+    {
+        vertex.texcoords[0] *= scale.x;
+        vertex.texcoords[1] *= scale.y;
+    }
+    buffer.SetSubData(offset, vertices.data(), bytes);
 }
 
 void RenderMesh::SetMaterial(std::shared_ptr<RenderMaterial> material, int slot)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Math/Vectors/Vec2.h"
 #include "Math/Vectors/Vec3.h"
 #include "Rendering/GPUVertex.h"
 #include "Rendering/Mirror.h"
@@ -43,6 +44,12 @@ public:
     void Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> indices, std::vector<uint32_t> secondindices,
                 Vec3 min, Vec3 max, std::vector<uint32_t> primitivedata);
 
+    /// The first pair of each vertex, also of a mesh whose owner is gone while a list still draws it.
+    void ScaleTexCoords(Vec2 scale);
+
+    /// Draws the ranges of an equal mesh that is never modified again, until it is modified itself.
+    void Adopt(std::shared_ptr<RenderMesh> original);
+
     void SetMaterial(std::shared_ptr<RenderMaterial> material, int slot);
     void SetRenderLayers(int layers);
     void SetSurfaceFlags(uint32_t value);
@@ -62,6 +69,10 @@ public:
     const std::shared_ptr<Culling::CullingSurface> surface;
     int primitivesize; // 1 to 4 vertices
 
+    // For the main thread, set by its maker.
+    bool common = false;                // there may well be equal ones
+    std::shared_ptr<const void> source; // what an original for others was made from
+
     std::array<std::shared_ptr<RenderMaterial>, MaterialSlots> materials; // an empty first slot: the default material
     uint32_t flags = 0;                                                   // bit 0: tessellated
     int renderlayers = -1;
@@ -76,6 +87,7 @@ public:
 
 private:
     std::shared_ptr<Core::IDHandle> vertexrange, indexrange, secondindexrange, primitiverange;
+    std::shared_ptr<RenderMesh> original; // that has the same ranges
 };
 
 }

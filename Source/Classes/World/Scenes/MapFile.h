@@ -18,6 +18,7 @@ struct Scene::Output
 {
     nlohmann::json materials, meshes;
     std::unordered_map<const Object*, int> numbers;
+    std::unordered_multimap<size_t, int> shapes; // numbers of the meshes whose arrays are in the file, by their hash
 };
 
 /// While it lives, the scene's tables and its binary base are those of another file. A component may well save a scene

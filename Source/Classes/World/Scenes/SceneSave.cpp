@@ -317,17 +317,37 @@ int Scene::AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Strea
     return number = static_cast<int>(materials.size());
 }
 
+static std::string_view GetBytes(const Mesh& mesh)
+{
+    return { reinterpret_cast<const char*>(mesh.vertices.data()), mesh.vertices.size() * sizeof(Vertex) };
+}
+
+/// The number of one whose arrays the file holds already, or 0.
+static int FindEqualMesh(const Mesh& mesh, const std::vector<std::shared_ptr<Mesh>>& meshes,
+                         const std::unordered_multimap<size_t, int>& shapes, size_t hash)
+{
+    for (auto [entry, end] = shapes.equal_range(hash); entry != end; ++entry)
+        if (const Mesh& other = *meshes[entry->second - 1];
+            other.type == mesh.type && other.indices == mesh.indices && GetBytes(other) == GetBytes(mesh))
+            return entry->second;
+    return 0;
+}
+
 int Scene::AddMesh(std::shared_ptr<Mesh> mesh, std::shared_ptr<Stream> stream, int flags)
 {
     if (!mesh) return 0;
     int& number = GetOutput().numbers[mesh.get()];
     if (GetMesh(number) == mesh) return number;
-    Json object = Json::object();
+    const size_t hash = std::hash<std::string_view>()(GetBytes(*mesh));
+    const int equal = FindEqualMesh(*mesh, meshes, output->shapes, hash);
+    Json object = equal ? output->meshes[equal - 1] : Json::object();
     SeekEnd(stream);
     if (!mesh->SaveJson(object, stream, *this, flags)) return 0;
     output->meshes.push_back(std::move(object));
     meshes.push_back(std::move(mesh));
-    return number = static_cast<int>(meshes.size());
+    number = static_cast<int>(meshes.size());
+    if (!equal) output->shapes.emplace(hash, number);
+    return number;
 }
 
 }

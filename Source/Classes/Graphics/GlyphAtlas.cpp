@@ -1,0 +1,129 @@
+#include "Graphics/GlyphAtlas.h"
+
+#include "Files/Buffer.h"
+#include "Graphics/Font.h"
+#include "Graphics/Materials/Texture.h"
+#include "Graphics/Pixmap.h"
+#include "Models/Mesh.h"
+#include "Rendering/OpenGL/RenderMesh.h"
+
+#include <bit>
+#include <cstring>
+
+namespace Corvane
+{
+
+namespace
+{
+
+constexpr int LARGEST_SIDE = 16384; // every driver has it
+constexpr int GAP = 4;              // right of and below each glyph, or its mipmaps show the neighbours' strokes
+
+}
+
+GlyphAtlas::GlyphAtlas(int fontsize, std::map<int, Glyph>& records) : records(records)
+{
+    const int side = static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::max(fontsize, 128))));
+    pixmap = CreatePixmap(side, side, TEXTURE_ALPHA);
+}
+
+bool GlyphAtlas::Add(Glyph glyph, const std::vector<uint8_t>& pixels)
+{
+    if (std::max(glyph.width, glyph.height) >= LARGEST_SIDE) return false;
+    while (!FindPlace(glyph))
+        if (!Grow()) return false;
+    const iVec2 size = pixmap->size;
+    for (int y = 0; y < glyph.height; ++y)
+        std::memcpy(pixmap->pixels->Data() + size_t(glyph.y + y) * size.x + glyph.x,
+                    pixels.data() + size_t(y) * glyph.width, glyph.width);
+    pixmap->Invalidate();
+    glyph.left = float(glyph.x) / size.x;
+    glyph.top = float(glyph.y) / size.y;
+    glyph.right = float(glyph.x + glyph.width) / size.x;
+    glyph.bottom = float(glyph.y + glyph.height) / size.y;
+    records[glyph.code] = glyph;
+    if (texture) added.push_back(glyph.code);
+    return true;
+}
+
+/// In rows.
+bool GlyphAtlas::FindPlace(Glyph& glyph)
+{
+    const iVec2 size = pixmap->size;
+    const bool wraps = pen.x + glyph.width + GAP > size.x;
+    const iVec2 place = wraps ? iVec2(left, pen.y + rowheight) : pen;
+    const iVec2 end = place + iVec2(glyph.width + GAP, glyph.height + GAP);
+    if (end.x > size.x || end.y > size.y) return false;
+    glyph.x = place.x;
+    glyph.y = place.y;
+    pen = iVec2(end.x, place.y);
+    rowheight = std::max(wraps ? 0 : rowheight, end.y - place.y);
+    return true;
+}
+
+/// To twice its size, in turns to the right and downwards. The new half has rows of its own.
+bool GlyphAtlas::Grow()
+{
+    const iVec2 old = pixmap->size;
+    const bool wider = old.x == old.y;
+    if (wider && old.x >= LARGEST_SIDE) return false;
+    const auto grown = CreatePixmap(wider ? 2 * old.x : old.x, wider ? old.y : 2 * old.y, TEXTURE_ALPHA);
+    pixmap->CopyRect(0, 0, old.x, old.y, grown, 0, 0);
+    pixmap = grown;
+    pen = wider ? iVec2(old.x, 0) : iVec2(0, old.y);
+    left = pen.x;
+    rowheight = 0;
+    for (auto& [code, glyph] : records)
+        for (float* const coordinate : { wider ? &glyph.left : &glyph.top, wider ? &glyph.right : &glyph.bottom })
+            *coordinate /= 2;
+    return true;
+}
+
+std::shared_ptr<Texture> GlyphAtlas::GetTexture()
+{
+    if (texture) return texture;
+    texture = CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, TEXTURE_ALPHA, {}, 1,
+                            TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS); // or small letters lose strokes
+    texture->SetClampMode(TEXTURECLAMP_UV);
+    texture->SetPixels(pixmap);
+    texture->BuildMipmaps();
+    return texture;
+}
+
+void GlyphAtlas::AddText(const std::shared_ptr<Mesh>& mesh)
+{
+    texts.Insert(mesh);
+    drawntexts.Insert(mesh->rendermesh);
+}
+
+void GlyphAtlas::Update()
+{
+    if (!texture) return;
+    const bool changes = !added.empty();
+    if (iVec2(texture->size.x, texture->size.y) != pixmap->size)
+        Resize();
+    else
+        for (const int code : added)
+            if (const Glyph& glyph = records.at(code); glyph.width > 0 && glyph.height > 0)
+                texture->SetSubPixels(pixmap, glyph.x, glyph.y, glyph.width, glyph.height, glyph.x, glyph.y);
+    added.clear();
+    if (changes) texture->BuildMipmaps();
+}
+
+void GlyphAtlas::Resize()
+{
+    const Vec2 shrink(float(texture->size.x) / pixmap->size.x, float(texture->size.y) / pixmap->size.y);
+    const int filter = texture->filter, clampmode = texture->clampmode;
+    texture->Initialize(pixmap->size.x, pixmap->size.y, TEXTURE_ALPHA, texture->flags, 0, 1, filter, -1);
+    texture->SetClampMode(clampmode);
+    texture->SetPixels(pixmap);
+    for (const auto& text : texts.Lock())
+        for (Vertex& vertex : text->vertices)
+        {
+            vertex.texcoords.x *= shrink.x;
+            vertex.texcoords.y *= shrink.y;
+        }
+    for (const auto& text : drawntexts.Lock()) Post(text, &Render::RenderMesh::ScaleTexCoords, shrink);
+}
+
+}
