@@ -76,6 +76,41 @@ TEST_F(Rig, ANewAnimationHidesTheOldOneAndALoopOnlyChangesSpeed)
     EXPECT_EQ(tracks.size(), 1u);
 }
 
+TEST_F(Rig, ABlendTakesTheTimeThatItWasGivenFromWhateverPose)
+{
+    const auto play = [&](int sequence, int mode, int blendtime, int time)
+    {
+        model->Animate(sequence, 1, blendtime, mode);
+        for (int part = 1; part <= 5; part++) Step(time * part / 5);
+    };
+    const std::pair<std::function<void()>, float> beginnings[] = {
+        { [] {}, 0 },
+        { [&] { play(WAVE, ANIMATION_ONCE, 0, 600); }, 129 },
+        { [&] { play(STILL, ANIMATION_STOP, 100, 100); }, 200 },
+        { [&] { play(WAVE, ANIMATION_STOP, 400, 100), model->StopAnimation(); }, 25 },
+        { [&] { play(WAVE, ANIMATION_STOP, 400, 100), model->StopAnimation(0), model->Animate(EMPTY, 1, 0, 0, 0, 1); },
+          25 },
+        { [&] { play(WAVE, ANIMATION_STOP, 0, 0), arm->SetPosition(-300, 0, 0); }, -300 },
+        { [&] { arm->Animate(STILL), Step(125), arm->StopAnimations(); }, 100 },
+    };
+    for (const auto& [begin, x] : beginnings)
+    {
+        SCOPED_TRACE(x);
+        const auto saved = std::pair(skeleton, arm);
+        skeleton = skeleton->Copy(world);
+        arm = skeleton->GetBone(1);
+        model->SetSkeleton(skeleton);
+        begin();
+        model->Animate(WAVE, 0, 1000);
+        for (int time = 0; time <= 1000; time += 50)
+        {
+            Step(time);
+            ASSERT_NEAR(arm->position.x, std::lerp(x, 100.0f, time / 1000.0f), 0.01) << time;
+        }
+        std::tie(skeleton, arm) = saved;
+    }
+}
+
 TEST_F(Rig, HigherLayersWinOnTheirChannels)
 {
     arm->animations[STILL]->flags = Sequence::ROTATION | Sequence::SCALE;
@@ -107,6 +142,7 @@ TEST_F(Rig, ABoneOverridesTheSkeletonAndFadesBack)
     EXPECT_THAT(poses(), IsAt(Vec3(200, 114.5f, 114.5f)));
     Step(600);
     EXPECT_THAT(poses(), IsAt(Vec3(200, 129, 129)));
+    Step(660);
     Step(725);
     EXPECT_THAT(poses(), IsAt(Vec3(200, 164.5f, 164.5f)));
     Step(850);
@@ -177,6 +213,40 @@ TEST_F(Rig, OneAndEightWorkersGiveTheSameBytes)
     const auto alone = run(1);
     EXPECT_NE(alone[49], skeleton->bonedata);
     EXPECT_EQ(run(8), alone);
+}
+
+TEST_F(AnimationStage, AFigureShowsWhereverItsAnimationTakesIt)
+{
+    const auto figure = CreateBox(world, 1);
+    const auto skeleton = CreateSkeleton(world);
+    const auto hand = CreateBone(skeleton, CreateBone(skeleton, nullptr, 0), 1);
+    hand->SetPosition(0, 0.5f, 0);
+    skeleton->SetBindPose();
+    figure->SetSkeleton(skeleton);
+    figure->GetMesh(0)->SetSkinned(true);
+    for (Vertex& vertex : figure->GetMesh(0)->vertices) vertex.boneweights[0] = vertex.boneindices[0] = 1;
+    figure->GetMesh(0)->MarkModified();
+    figure->SetPosition(-20, 0, 5);
+    world->SetAmbientLight(1, 1, 1);
+    const Aabb bounds = figure->GetBounds();
+    const auto twin = std::static_pointer_cast<Model>(figure->Instantiate(world));
+    twin->SetPosition(-18, 0, 5);
+
+    std::vector<KeyFrame> reach(30);
+    for (KeyFrame& frame : reach) frame.position.x = 20;
+    for (const auto& model : { figure, twin })
+    {
+        model->skeleton->root->AddAnimation(CreateSequence(u"reach", 1, std::vector<KeyFrame>(30)));
+        model->skeleton->GetBone(1)->AddAnimation(CreateSequence(u"", 1, reach));
+        model->Animate(u"reach", 1, 0, ANIMATION_STOP);
+    }
+    const auto isseen = [&](const Picture& shown, float x)
+    {
+        const Vec3 pixel = camera->Project(Vec3(x, -0.5f, 5), framebuffer);
+        return shown.Brightness(int(pixel.x), int(pixel.y)) > 0.05f;
+    };
+    EXPECT_TRUE(Shows([&](const Picture& shown) { return isseen(shown, 0) && isseen(shown, 2); }));
+    EXPECT_EQ(figure->GetBounds().min, bounds.min);
 }
 
 TEST_F(AnimationStage, TwoInstancesPlayTheirOwnAnimations)

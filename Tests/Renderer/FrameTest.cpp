@@ -35,10 +35,23 @@ struct PassLog : Object
     std::string kinds;
 };
 
-/// In a process of its own, for the renderer starts once.
-[[noreturn]] void ReportStart(bool display)
+/// A virtual screen that ends with this process.
+void OpenScreen(int depth)
 {
+    const std::string options = "0 640x480x" + std::to_string(depth);
+    FILE* const server =
+        popen(("exec Xvfb -displayfd 1 -terminate -nolisten tcp -screen " + options + " 2>/dev/null").c_str(), "r");
+    int number = -1;
+    ASSERT_EQ(std::fscanf(server, "%d", &number), 1);
+    setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+}
+
+/// In a process of its own, for the renderer starts once.
+[[noreturn]] void ReportStart(int depth)
+{
+    const bool display = depth > 0;
     if (!display) unsetenv("DISPLAY");
+    if (display && depth != 24) OpenScreen(depth);
     PrintLog log;
     const auto world = CreateWorld();
     const auto target = display ? CreateFramebuffer(CreateWindow(u"Start", 0, 0, 64, 64)) : CreateTextureBuffer(8, 8);
@@ -65,8 +78,11 @@ struct PassLog : Object
 TEST(StartDeathTest, TellsOnceHowItWent)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(ReportStart(true), testing::ExitedWithCode(0), "^data 1, OpenGL 4, named$");
-    EXPECT_EXIT(ReportStart(false), testing::ExitedWithCode(0),
+    std::vector<int> depths{ 24, 30 };
+    if (!std::getenv("MESA_LOADER_DRIVER_OVERRIDE")) depths.push_back(16); // zink has no depth buffer to go with it
+    for (const int depth : depths)
+        EXPECT_EXIT(ReportStart(depth), testing::ExitedWithCode(0), "^data 1, OpenGL 4, named$") << depth;
+    EXPECT_EXIT(ReportStart(0), testing::ExitedWithCode(0),
                 "^data 0, Error: Failed to start the renderer: there is no display$");
 }
 
@@ -180,6 +196,46 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     other->SetHidden(true); // at once
     camera->SetHidden(false);
     EXPECT_TRUE(cutsto(GREEN));
+}
+
+TEST_F(Frames, WorldsThatTakeTurnsInAWindowLeaveNoBlackBetweenThem)
+{
+    camera->SetClearColor(1, 0, 0);
+    const std::pair menu(world, camera);
+    const auto match = CreateWorld();
+    const auto player = CreateCamera(match);
+    player->SetClearColor(0, 1, 0);
+    ASSERT_TRUE(ShowsColor(5, 5, RED));
+    for (int turn = 1; turn <= 4; turn++)
+    {
+        camera->SetHidden(true);
+        std::tie(world, camera) = turn % 2 ? std::pair(match, player) : menu;
+        camera->SetHidden(false);
+        const Vec3& color = turn % 2 ? GREEN : RED;
+        const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == color; });
+        EXPECT_EQ(std::ranges::count(frames, BLACK, &Picture::Center), 0) << turn;
+    }
+}
+
+TEST_F(Frames, AQuickTurnMissesNothingAtTheEdge)
+{
+    std::vector<std::shared_ptr<Entity>> wall;
+    for (int angle = 0; angle < 360; angle += 2)
+    {
+        const auto& card = wall.emplace_back(CreateCard(world, WHITE, Vec3(), 0.4f));
+        card->SetRotation(0, angle, 0);
+        card->Move(0, 0, 9);
+    }
+    ASSERT_TRUE(ShowsColor(1, 120, WHITE) && ShowsColor(318, 120, WHITE));
+    for (const float step : { 10, -10, 5, -8 })
+    {
+        for (int turn = 0; turn < 15; turn++)
+        {
+            camera->Turn(0, step, 0);
+            const Picture& next = Capture();
+            for (int x = 1; x < 319; x++) ASSERT_TRUE(IsNear(next.At(x, 120), WHITE)) << step << ", " << x;
+        }
+    }
 }
 
 TEST_F(Frames, CallbacksFollowAPictureOnceOrUntilTheirObjectIsGone)

@@ -90,6 +90,31 @@ TEST_F(Surroundings, ADecalLiesUprightOnWhatSharesItsLayers)
     ASSERT_TRUE(Sees({ { TopLeft, White }, { TopRight, White } }));
 }
 
+TEST_F(Surroundings, TheSmallestProbeAndTheNewestDecalWinWhereSeveralOverlap)
+{
+    paint->SetMetalness(0);
+    for (const auto& [size, color] : { std::pair(3, Green), { 200, Red }, { 40, Blue } })
+    {
+        const auto probe = Keep(CreateProbe(world), Middle);
+        probe->SetScale(size);
+        probe->SetMaps(MakeCube(color), MakeCube(color));
+    }
+    const Vec3 beside(1.8f, 0, 2);
+    ASSERT_TRUE(Sees({ { Middle, Green }, { beside, Blue } }));
+
+    kept.clear();
+    world->SetAmbientLight(White);
+    for (const auto& [size, color] : { std::pair(200, Red), { 40, Blue }, { 3, Green }, { 1, Yellow } })
+    {
+        const auto decal = Keep(CreateDecal(world), Middle);
+        const auto poster = CreateMaterial();
+        poster->SetColor(color.x, color.y, color.z);
+        decal->SetArea(size, size);
+        decal->SetMaterial(poster);
+    }
+    ASSERT_TRUE(Sees({ { Middle, Yellow }, { Vec3(1, 0, 2), Green }, { beside, Blue } }));
+}
+
 TEST_F(Surroundings, FogGrowsWithTheDistanceAndCoversTheSkyNearTheHorizon)
 {
     world->SetEnvironmentMap(MakeCube(Blue), ENVIRONMENTMAP_BACKGROUND);

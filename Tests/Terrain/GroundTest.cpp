@@ -401,6 +401,13 @@ TEST_F(Ground, HeightsComeFromImages)
     EXPECT_EQ(PickDown(0.5f, 0.5f).position.y, 0);
 }
 
+TEST_F(Ground, TheLargestSizeIsNamedToWhoAsksForMore)
+{
+    EXPECT_FALSE(CreateTerrain(world, 16384));
+    EXPECT_EQ(log.GetErrors(), std::vector<std::string>{ "Error: The largest terrain has 16384 x 8192 points." });
+    log.Clear();
+}
+
 TEST_F(Ground, ScriptsCountLayersFromOne)
 {
     SetLuaGlobal("world", world);

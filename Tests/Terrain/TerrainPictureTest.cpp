@@ -227,6 +227,20 @@ TEST_F(Land, LampsAndFogMeetItAsTheyMeetAModelOfItsShape)
     picture.Save("terrain-lamp");
 }
 
+TEST_F(Land, GroundThatIsRaisedIntoTheViewShows)
+{
+    const auto high = CreatePaint(GREEN);
+    high->SetTexture(CreateHalves(4, WHITE, WHITE), SLOT_DISPLACEMENT);
+    terrain->AddLayer(high);
+    camera->SetTessellation(1);
+    camera->SetZoom(8);
+    camera->SetRotation(0, 0, 0);
+    camera->SetPosition(0, 21, -60);
+    ASSERT_TRUE(ShowsColor(240, 355, SKY));
+    high->SetDisplacement(20);
+    EXPECT_TRUE(ShowsColor(240, 355, GREEN));
+}
+
 TEST_F(Land, WeightsTooWideForTheDriverLeaveTheFirstLayer)
 {
     terrain = CreateTerrain(world, 16384, 64);

@@ -62,6 +62,40 @@ TEST_F(WorldAnimation, TwoWorldsAnimateInEitherOrder)
     }
 }
 
+TEST_F(WorldAnimation, AWorldThatIsOnlyShownStandsStill)
+{
+    for (const bool paused : { true, false })
+    {
+        const std::shared_ptr<World> game = CreateWorld(), menu = CreateWorld();
+        const Dancer hero(game), icon(menu);
+        for (const Dancer& dancer : { hero, icon })
+        {
+            dancer.model->Animate(0, 1, 0);
+            Show({ dancer });
+        }
+        if (paused) game->Pause();
+        const auto show = [&](int frames)
+        {
+            for (int i = 0; i < frames; i++)
+            {
+                menu->Update();
+                Frame(game);
+                Frame(menu);
+            }
+        };
+        show(5);
+        EXPECT_TRUE(icon.HasMoved());
+        EXPECT_FALSE(hero.HasMoved()) << paused;
+        game->Resume();
+        Frame(game);
+        game->Update();
+        const float place = hero.bone->position.x;
+        EXPECT_TRUE(hero.HasMoved());
+        show(5);
+        EXPECT_EQ(hero.bone->position.x, place);
+    }
+}
+
 TEST_F(WorldAnimation, APoseStaysWhileNothingPlays)
 {
     const Dancer dancer(world);

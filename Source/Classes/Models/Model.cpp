@@ -205,6 +205,9 @@ void Model::UpdateBounds(int flags)
         flags &= ~BOUNDS_LOCAL;
     }
     Entity::UpdateBounds(flags);
+    if (!skeleton) return;
+    if (flags & BOUNDS_LOCAL) posebounds.reset();
+    if (flags & BOUNDS_RECURSIVE) recursivebounds.Merge(TransformAabb(GetPoseBounds(), matrix, Mat4(), true));
 }
 
 bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
@@ -256,6 +259,7 @@ std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, C
     copy->limbindex = limbindex;
     CopyModelData(copy, mode == COPY_DEEP);
     CopyProperties(copy);
+    if (skeleton) copy->posebounds = GetPoseBounds();
     copy->QueueShadowUpdate();
     return FinishCopy(copy, mode, recursive, start);
 }

@@ -4,6 +4,8 @@
 #include "Models/Animation/Sequence.h"
 #include "Models/Mesh.h"
 
+#include <optional>
+
 namespace Corvane
 {
 
@@ -104,6 +106,7 @@ public:
     float GetAnimationSpeed(int index) const;
     float GetAnimationLength(int index) const; ///< milliseconds
     bool LoadAnimations(const WString& path, int flags = LOAD_DEFAULT);
+    void AnimationsChanged(); ///< for the skeleton
 
     /// Blends into an animation. For a loop that is playing on that layer already it only sets the speed.
     void Animate(int index = 0, float speed = 1, int blendtime = 250, int mode = ANIMATION_LOOP, int startframe = 0,
@@ -149,6 +152,7 @@ private:
     std::vector<std::shared_ptr<Model>> GetModelKids() const;
     std::vector<Mesh*> GetAllMeshes() const; ///< of all levels, each once
     const Sequence& GetSequence(int index) const;
+    const Aabb& GetPoseBounds();
     void AppendMesh(std::shared_ptr<Mesh> mesh, int lod);
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void MeshesMoved();
@@ -158,6 +162,7 @@ private:
     void RestoreMaterials(const nlohmann::json& levels, const Scene& scene);
 
     Vec3 loddistance{ 16, 32, 64 };
+    std::optional<Aabb> posebounds; // until something changes them
 };
 
 std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world);

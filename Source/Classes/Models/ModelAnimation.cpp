@@ -1,4 +1,5 @@
 #include "Models/Animation/AnimSkeleton.h"
+#include "Models/Animation/PoseBounds.h"
 #include "Models/Animation/Skeleton.h"
 #include "Models/Model.h"
 #include "Models/RequireIndex.h"
@@ -16,7 +17,23 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
     skeleton = std::move(replacement);
     if (skeleton) skeleton->models.Insert(GetSelf());
     Post(rendernode, &Render::RenderNode::SetSkeleton, skeleton ? skeleton->renderskeleton : nullptr);
+    AnimationsChanged();
     QueueShadowUpdate();
+}
+
+void Model::AnimationsChanged()
+{
+    posebounds.reset();
+    InvalidateRecursiveBounds();
+}
+
+/// Whatever the figure does, it stays within this box: so a frame costs nothing.
+const Aabb& Model::GetPoseBounds()
+{
+    if (!posebounds)
+        posebounds =
+            localbounds.Merged(Animation::GetPoseBounds(skeleton->GetTree(), lods[0]->meshes).value_or(localbounds));
+    return *posebounds;
 }
 
 int Model::CountAnimations() const

@@ -1,5 +1,6 @@
 #include "Terrain/Terrain.h"
 
+#include "Files/System.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/ShaderFamily.h"
 #include "Math/Math.h"
@@ -22,6 +23,7 @@ namespace
 {
 
 constexpr int LARGEST_SIDE = 16384;
+constexpr int MOST_TILES = 32768; // half of all entities that one picture can show
 
 std::shared_ptr<Material> CreateGroundMaterial(const std::shared_ptr<ShaderFamily>& family)
 {
@@ -63,6 +65,11 @@ bool Terrain::IsValidSide(int side)
 std::shared_ptr<Terrain> CreateTerrain(std::shared_ptr<World> world, int width, int depth)
 {
     if (!Terrain::IsValidSide(width) || !Terrain::IsValidSide(depth)) return nullptr;
+    if (width / TILE_SIZE * (depth / TILE_SIZE) > MOST_TILES)
+    {
+        Print("Error: The largest terrain has 16384 x 8192 points.");
+        return nullptr;
+    }
     const auto terrain = std::make_shared<Terrain>();
     terrain->Initialize(world, CreateGround(width, depth));
     return terrain;
@@ -251,10 +258,10 @@ void Terrain::FitBoundsToHeights()
     InvalidateRecursiveBounds();
 }
 
-/// The tiles lie within the terrain's own box, so its cost does not grow with their number.
+/// The tiles stand out of the terrain's own box as little as the ground, so its cost does not grow with their number.
 void Terrain::UpdateRecursiveBounds()
 {
-    const float reach = meshlayers.empty() ? 0 : GetMeshLayerReach();
+    const float reach = std::max(ground->relief, GetMeshLayerReach());
     recursiveboundsdirty = false;
     recursivebounds = Aabb(bounds.min - reach, bounds.max + reach);
     for (const auto& kid : GetKidsWithoutTiles())

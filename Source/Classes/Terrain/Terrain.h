@@ -266,7 +266,7 @@ private:
     bool updatepending = false, physicspending = false; // it waits in that queue of the world
 };
 
-/// Flat ground. Empty unless both sides are powers of two from 64 to 16384. The world may be empty.
+/// Flat ground. Empty unless both sides are powers of two from 64 to 16384, and not both 16384. The world may be empty.
 std::shared_ptr<Terrain> CreateTerrain(std::shared_ptr<World> world, int width, int depth);
 std::shared_ptr<Terrain> CreateTerrain(std::shared_ptr<World> world, int size);
 

@@ -68,6 +68,7 @@ struct TerrainGround
     std::shared_ptr<Pixmap> weightmap;     // TEXTURE_RGBA, twice as wide and high: their weights at its corners
 
     float lowest = 0, highest = 0; // hold all heights; single edits only widen them
+    float relief = 0;              // how far the layers' height maps may move the ground, in the world
     Vec3 normalscale{ 1 };         // that the normal map is made for: its oldest user's
     std::vector<TerrainLayer> layers;
     std::shared_ptr<Material> material, maskedmaterial;

@@ -69,11 +69,17 @@ void TerrainTile::SetHeightRange(const Vec2& range)
     if (std::exchange(heights, range) != range) UpdateBounds(BOUNDS_ALL);
 }
 
+void TerrainTile::SetRelief(float reach)
+{
+    if (std::exchange(relief, reach) != reach) InvalidateRecursiveBounds();
+}
+
 void TerrainTile::UpdateBounds(int flags)
 {
     if (flags & BOUNDS_LOCAL) localbounds = Aabb(Vec3(0, heights.x, 0), Vec3(TILE_SIZE, heights.y, TILE_SIZE));
     QueueBounds(flags & BOUNDS_LOCAL);
     Entity::UpdateBounds(flags & ~BOUNDS_LOCAL);
+    if (flags & BOUNDS_RECURSIVE) recursivebounds = Aabb(bounds.min - relief, bounds.max + relief);
 }
 
 }

@@ -15,6 +15,7 @@ public:
     void Initialize(const std::shared_ptr<Entity>& terrain, const std::vector<std::shared_ptr<Mesh>>& patches,
                     const iVec2& cell, const iVec2& resolution);
     void SetHeightRange(const Vec2& range); ///< the lowest and the highest
+    void SetRelief(float reach);            ///< how far tessellation may move it, in the world
 
     void UpdateBounds(int flags = BOUNDS_ALL) override;
     void SetMaterial(std::shared_ptr<Material>, bool) override {}
@@ -28,6 +29,7 @@ public:
 
 private:
     Vec2 heights;
+    float relief = 0;
 };
 
 /// For each level of detail a grid of quads, drawn with tessellation, and a patch of triangles, drawn without.

@@ -95,6 +95,14 @@ void ComputeNormals(TerrainGround& ground, const TerrainRegion& points)
     }
 }
 
+/// How far a layer may move the ground.
+float GetRelief(const Material& material)
+{
+    const Vec2 displacement = material.GetDisplacement();
+    const float reach = std::abs(displacement.x) + std::abs(displacement.y);
+    return material.textures[SLOT_DISPLACEMENT] && std::isfinite(reach) ? reach : 0;
+}
+
 /// Of all 65 x 65 points that a tile is drawn through.
 Vec2 FindHeightRange(const TerrainHeights& heights, const iVec2& tile)
 {
@@ -270,13 +278,17 @@ void Terrain::SendLayers()
 {
     std::vector<RenderTerrain::Layer> records;
     RenderMaterial::TerrainSurface surface{ .resolution = resolution, .normalscale = ground->normalscale };
+    ground->relief = 0;
     for (const TerrainLayer& layer : ground->layers)
     {
         const auto mirror = layer.material ? layer.material->render : nullptr;
         const float texels = layer.material ? layer.material->GetTextureSize().x : 1024;
         records.push_back({ mirror, 512.0f / resolution.x * (texels / layer.scale), uint32_t(layer.mapping) });
         if (mirror) surface.layers.push_back(mirror);
+        if (layer.material) ground->relief = std::max(ground->relief, GetRelief(*layer.material));
     }
+    for (Terrain* user : ground->users)
+        for (const auto& tile : user->tiles) tile->SetRelief(ground->relief);
     for (Terrain* user : ground->users) Post(user->GetRenderTerrain(), &RenderTerrain::SetLayers, records);
     for (const auto& own : { ground->material, ground->maskedmaterial })
         Post(own->render, &RenderMaterial::SetTerrain, surface);

@@ -4,6 +4,7 @@
 #include "Models/Animation/AnimationThreadManager.h"
 #include "Models/Animation/Skeleton.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -20,7 +21,38 @@ struct Step
     int workers = 0; // 0 between two steps
 };
 
+/// One whose world has not asked for it yet.
+struct FinishedStep
+{
+    std::weak_ptr<World> world;
+    std::vector<std::shared_ptr<Animation::AnimationThreadResult>> results = {};
+    float time = 0; // milliseconds
+    int workers = 0;
+};
+
 constinit Step running;
+constinit std::vector<FinishedStep> finished;
+
+/// Afterwards all workers are at rest.
+void FinishStep()
+{
+    const Step step = std::exchange(running, {});
+    FinishedStep done{ .world = step.world, .workers = step.workers };
+    for (int i = 0; i < step.workers; i++)
+    {
+        auto result = GameEngine::Get()->animationmanagers[i]->WaitStep();
+        if (!result) continue;
+        done.time += result->time;
+        done.results.push_back(std::move(result));
+    }
+    std::erase_if(finished, [](const FinishedStep& other) { return other.world.expired(); });
+    finished.push_back(std::move(done));
+}
+
+auto FindFinishedStep(const std::shared_ptr<World>& world)
+{
+    return std::ranges::find_if(finished, [&](const FinishedStep& step) { return step.world.lock() == world; });
+}
 
 /// As many as bring the step within a frame.
 int CountWorkers(const AnimationStats& stats, int frequency)
@@ -51,12 +83,12 @@ void World::SetAnimatedSkeletons(SkeletonList skeletons)
 void World::SendAnimationData()
 {
     if (animationrequests.empty() && !animatedskeletons) return;
-    const auto self = GetShared(); // another world's frame hook may drop this one
-    if (running.workers > 0 && running.world.lock() != self) ReceiveAnimationData();
-    if (running.workers > 0) return;
+    const auto self = GetShared();
+    if (running.workers > 0 && running.world.lock() != self) FinishStep();
+    if (running.workers > 0 || FindFinishedStep(self) != finished.end()) return;
 
     for (const Core::Command& request : std::exchange(animationrequests, {})) request();
-    if (!animatedskeletons) return;
+    if (!animatedskeletons || GetPaused()) return;
 
     running = { self, CountWorkers(animationstats, frequency) };
     const size_t total = animatedskeletons->size(), share = total / running.workers;
@@ -69,26 +101,18 @@ void World::SendAnimationData()
 
 void World::ReceiveAnimationData()
 {
-    if (running.workers == 0) return;
-    const Step step = std::exchange(running, {});
+    const auto self = GetShared(); // a frame hook may drop it
+    if (running.workers > 0 && running.world.lock() == self) FinishStep();
+    const auto place = FindFinishedStep(self);
+    if (place == finished.end()) return;
+    const FinishedStep step = std::move(*place); // a script may start the next one
+    finished.erase(place);
 
-    // All workers are at rest before any script runs: it may start the next step.
-    std::vector<std::shared_ptr<Animation::AnimationThreadResult>> results;
-    float time = 0;
-    for (int i = 0; i < step.workers; i++)
-    {
-        auto result = GameEngine::Get()->animationmanagers[i]->WaitStep();
-        if (!result) continue;
-        time += result->time;
-        results.push_back(std::move(result));
-    }
-    if (const auto sender = step.world.lock())
-        RecordStep(sender->animationstats, time, sender->statsenabled ? step.workers : 0);
-
-    for (const auto& result : results)
+    RecordStep(animationstats, step.time, statsenabled ? step.workers : 0);
+    for (const auto& result : step.results)
         for (const auto& entry : result->skeletons)
             if (const auto skeleton = entry.skeleton.lock()) skeleton->ReceivePose(entry.sampled);
-    for (const auto& result : results)
+    for (const auto& result : step.results)
         for (const auto& hook : result->hooks) hook.Call();
 }
 

@@ -211,7 +211,9 @@ void Material::SetTextureScrollSpeed(float x, float y, float z)
 
 void Material::SetDisplacement(float strength, float offset)
 {
+    if (!Differs(displacement, Vec2(strength, offset))) return;
     Change(displacement, Vec2(strength, offset), &RenderMaterial::SetDisplacement);
+    for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
 }
 
 void Material::SetDisplacementBlend(float blend)

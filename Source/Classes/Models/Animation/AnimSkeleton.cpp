@@ -3,6 +3,7 @@
 #include "Math/Math.h"
 #include "Math/MatrixFunctions.h"
 #include "Math/RotationFunctions.h"
+#include "Models/Animation/Skeleton.h"
 
 #include <algorithm>
 
@@ -36,14 +37,20 @@ KeyFrame Interpolate(const KeyFrame& a, const KeyFrame& b, float t)
     return { Mix(a.position, b.position, t), Mix(a.scale, b.scale, t), Rotation::Slerp(a.rotation, b.rotation, t) };
 }
 
-void Apply(KeyFrame& pose, const Sequence& sequence, const Interval& interval, float weight)
+void Apply(AnimBone& bone, const Sequence& sequence, const Interval& interval)
 {
     KeyFrame target =
         Interpolate(sequence.keyframes[interval.first], sequence.keyframes[interval.second], interval.fraction);
-    if (weight < 1) target = Interpolate(pose, target, weight);
-    if (sequence.flags & Sequence::POSITION) pose.position = target.position;
-    if (sequence.flags & Sequence::ROTATION) pose.rotation = target.rotation;
-    if (sequence.flags & Sequence::SCALE) pose.scale = target.scale;
+    const bool hides = bone.weight >= 1;
+    if (!hides) target = Interpolate(bone.pose, target, bone.weight);
+    const auto set = [&](auto KeyFrame::*part)
+    {
+        bone.pose.*part = target.*part;
+        if (hides) bone.beneath.*part = target.*part;
+    };
+    if (sequence.flags & Sequence::POSITION) set(&KeyFrame::position);
+    if (sequence.flags & Sequence::ROTATION) set(&KeyFrame::rotation);
+    if (sequence.flags & Sequence::SCALE) set(&KeyFrame::scale);
 }
 
 /// How much of a layer shows again after the bone's own animation on it has ended.
@@ -84,12 +91,40 @@ void AnimSkeleton::Animate(const PlayRequest& request, int bone)
     if (request.sequence == -1) return bone == 0 ? StopAnimations() : StopBoneAnimations(bone);
     const auto& known = bones[0].animations;
     if (request.sequence < 0 || request.sequence >= std::ssize(known)) return;
-    if (bone == 0) return manager.Animate(request, *known[request.sequence]);
-
     std::unique_ptr<AnimBone::OwnPlayback>& own = bones[bone].own;
-    if (!own) own = std::make_unique<AnimBone::OwnPlayback>();
-    own->manager.Animate(request, *known[request.sequence]);
-    anyownplayback = true;
+    if (bone != 0 && !own) own = std::make_unique<AnimBone::OwnPlayback>();
+    anyownplayback |= bone != 0;
+    AnimationManager& player = bone == 0 ? manager : own->manager;
+    if (!player.IsPlaying()) TakeShownPose(bone);
+    player.Animate(request, *known[request.sequence]);
+}
+
+/// Where nothing has played, a script may have posed the bones meanwhile.
+void AnimSkeleton::TakeShownPose(int top)
+{
+    const auto owner = skeleton.lock();
+    for (int i = top; owner && i < bones[top].end; i++)
+    {
+        if (i != top && bones[i].own && bones[i].own->manager.IsPlaying())
+            i = bones[i].end - 1;
+        else if (const Bone* shown = owner->FindSentBone(i))
+            bones[i].beneath = { shown->position, shown->scale, shown->quaternion };
+    }
+}
+
+/// What it showed stays, beneath all that still plays.
+void AnimSkeleton::StopLayer(AnimationManager& from, int top, int layer)
+{
+    const auto stopped = from.layers.extract(layer);
+    if (!stopped) return;
+    for (int i = top; i < bones[top].end; i++) bones[i].pose = bones[i].beneath;
+    for (const AnimationManager::Track& track : stopped.mapped()) Sample(top, track, track.weight, layer, steptime);
+    for (int i = top; i < bones[top].end; i++) bones[i].beneath = bones[i].pose;
+}
+
+void AnimSkeleton::StopLayers(AnimationManager& from, int top)
+{
+    while (!from.layers.empty()) StopLayer(from, top, from.layers.begin()->first);
 }
 
 AnimBone::OwnPlayback* AnimSkeleton::FindOwnPlayback(int bone)
@@ -99,17 +134,19 @@ AnimBone::OwnPlayback* AnimSkeleton::FindOwnPlayback(int bone)
 
 void AnimSkeleton::StopBoneAnimation(int bone, int layer)
 {
-    if (const auto own = FindOwnPlayback(bone)) own->manager.StopLayer(layer);
+    if (const auto own = FindOwnPlayback(bone)) StopLayer(own->manager, bone, layer);
 }
 
 void AnimSkeleton::StopBoneAnimations(int bone)
 {
-    if (const auto own = FindOwnPlayback(bone)) own->manager.StopAll();
+    if (const auto own = FindOwnPlayback(bone)) StopLayers(own->manager, bone);
 }
 
 bool AnimSkeleton::Step(uint64_t time, std::vector<FrameHook>& fired)
 {
     if (bones.empty()) return false;
+    steptime = time;
+    for (AnimBone& bone : bones) bone.pose = bone.beneath;
     bool animated = anyownplayback && StepOwnPlayback(time, fired);
     animated |= manager.Update(*this, 0, time, fired);
     if (animated) WriteBoneData();
@@ -163,7 +200,7 @@ void AnimSkeleton::Sample(int top, const AnimationManager::Track& track, float w
             interval = Locate(position, !once, sequence.keyframes.size(), sequence.length);
             located = &sequence;
         }
-        Apply(bone.pose, sequence, interval, bone.weight);
+        Apply(bone, sequence, interval);
     }
 }
 

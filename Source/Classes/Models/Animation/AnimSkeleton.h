@@ -17,6 +17,7 @@ struct AnimBone
     };
 
     KeyFrame pose;
+    KeyFrame beneath; // each step begins with it, so it shows through what has not blended in yet
     Mat4 matrix;
     Mat4 inversebindmatrix;
     int id = -1;
@@ -41,8 +42,8 @@ public:
     void SetAnimations(int bone, std::vector<std::shared_ptr<Sequence>> list);
     void RemoveSequence(int sequence); ///< from what plays and from the hooks
     void Animate(const PlayRequest& request, int bone = 0);
-    void StopAnimation(int layer) { manager.StopLayer(layer); }
-    void StopAnimations() { manager.StopAll(); }
+    void StopAnimation(int layer) { StopLayer(manager, 0, layer); }
+    void StopAnimations() { StopLayers(manager, 0); }
     void StopBoneAnimation(int bone, int layer);
     void StopBoneAnimations(int bone);
     void AddFrameHook(FrameHook hook) { hooks.push_back(std::move(hook)); }
@@ -62,10 +63,14 @@ public:
 
 private:
     AnimBone::OwnPlayback* FindOwnPlayback(int bone);
+    void TakeShownPose(int top);
+    void StopLayer(AnimationManager& from, int top, int layer);
+    void StopLayers(AnimationManager& from, int top);
     bool StepOwnPlayback(uint64_t time, std::vector<FrameHook>& fired);
     void WriteBoneData();
 
     bool anyownplayback = false;
+    uint64_t steptime = 0; // of the last step
 };
 
 }

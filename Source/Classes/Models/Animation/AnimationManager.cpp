@@ -87,6 +87,11 @@ void AnimationManager::RemoveSequence(int sequence)
     }
 }
 
+bool AnimationManager::IsPlaying() const
+{
+    return std::ranges::any_of(layers, [](const auto& layer) { return !layer.second.empty(); });
+}
+
 bool AnimationManager::Update(AnimSkeleton& skeleton, int top, uint64_t time, std::vector<FrameHook>& fired)
 {
     bool animated = false;
@@ -97,7 +102,7 @@ bool AnimationManager::Update(AnimSkeleton& skeleton, int top, uint64_t time, st
         {
             Track& track = tracks[i];
             const double before = track.position;
-            const float weight = Advance(track, time);
+            const float weight = track.weight = Advance(track, time);
             for (const FrameHook& hook : skeleton.hooks)
                 if (hook.sequence == track.sequence && HasPassed(track, before, hook.frame)) fired.push_back(hook);
             skeleton.Sample(top, track, weight, layer, time);

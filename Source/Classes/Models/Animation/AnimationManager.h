@@ -48,9 +48,8 @@ class AnimationManager
 {
 public:
     void Animate(const PlayRequest& request, const Sequence& rootsequence);
-    void StopLayer(int layer) { layers.erase(layer); }
-    void StopAll() { layers.clear(); }
     void RemoveSequence(int sequence); ///< those behind it move down
+    bool IsPlaying() const;
 
     /// One step for the bones from `top` down. False when nothing plays.
     bool Update(AnimSkeleton& skeleton, int top, uint64_t time, std::vector<FrameHook>& fired);
@@ -67,6 +66,7 @@ public:
         int mode = ANIMATION_LOOP;
         bool finished = false;
         double position = 0;
+        float weight = 0; // as of the last step
     };
 
     std::map<int, std::vector<Track>> layers; // each with its oldest track first

@@ -4,6 +4,7 @@
 #include "Core/IDSystem.h"
 #include "Entities/Entity.h"
 #include "Models/Animation/AnimSkeleton.h"
+#include "Models/Model.h"
 #include "Models/RequireIndex.h"
 #include "PluginSDK/half.h"
 #include "Rendering/OpenGL/Nodes/RenderSkeleton.h"
@@ -282,7 +283,7 @@ void Skeleton::SendBones(World& target)
     {
         Bone& bone = *tree[i];
         Animation::AnimBone& copy = (*list)[i];
-        copy.pose = { bone.position, bone.scale, bone.quaternion };
+        copy.pose = copy.beneath = { bone.position, bone.scale, bone.quaternion };
         copy.matrix = bone.matrix;
         copy.inversebindmatrix = bone.inversebindmatrix;
         copy.id = bone.id;
@@ -304,11 +305,17 @@ void Skeleton::SendBones(World& target)
 
 void Skeleton::SendAnimationLists(Bone& top)
 {
+    for (const auto& model : models.Lock()) static_cast<Model&>(*model).AnimationsChanged();
     if (world.expired()) outdated = true;
     if (outdated) return;
     for (const Bone* bone : top.GetSubtree())
         SendToBone(*bone,
                    [list = bone->animations](AnimSkeleton& side, int index) { side.SetAnimations(index, list); });
+}
+
+const Bone* Skeleton::FindSentBone(int index) const
+{
+    return animskeleton->version == sentversion ? sentbones[index].get() : nullptr;
 }
 
 void Skeleton::ReceivePose(bool sampled)

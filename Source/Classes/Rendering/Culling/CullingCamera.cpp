@@ -10,7 +10,9 @@
 #include "Rendering/Culling/View.h"
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <algorithm>
 #include <atomic>
+#include <cmath>
 
 namespace Corvane::Culling
 {
@@ -27,6 +29,15 @@ Mat4 Predict(const Mat4& previous, const Mat4& current)
     Mat4 predicted = turn * turn * turn * current;
     predicted.t = current.t + (current.t - previous.t) * 3;
     return predicted;
+}
+
+/// The shaders lay each decal and each probe over the ones before it: the newest decal, and the smallest probe, on top.
+void SortOverlaps(View& view)
+{
+    const auto getsize = [](const CullingLight* probe) { return std::abs(probe->matrix.Determinant()); };
+    std::ranges::sort(view.lights[LIGHT_DECAL], {}, &CullingLight::serial);
+    std::ranges::sort(view.lights[LIGHT_PROBE], {},
+                      [&](const CullingLight* probe) { return std::pair(-getsize(probe), probe->serial); });
 }
 
 }
@@ -91,6 +102,7 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
     seen.Finish();
     if (!lightingEnabled) return;
 
+    SortOverlaps(view);
     GatherLights(view, list);
     for (const auto& kind : view.lights)
         for (CullingLight* light : kind) light->CullShadow(scene, list);

@@ -5,6 +5,8 @@
 #include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <algorithm>
+#include <chrono>
 #include <utility>
 
 namespace Corvane::Culling
@@ -29,6 +31,22 @@ std::shared_ptr<VisibilityList> CullingThreadManager::TakeList()
     return std::static_pointer_cast<VisibilityList>(GetResult());
 }
 
+void CullingThreadManager::Hurry()
+{
+    {
+        std::lock_guard guard(restlock);
+        hurried = true;
+    }
+    restended.notify_one();
+}
+
+void CullingThreadManager::Rest(uint64_t milliseconds)
+{
+    std::unique_lock guard(restlock);
+    restended.wait_for(guard, std::chrono::milliseconds(milliseconds), [this] { return hurried; });
+    hurried = false;
+}
+
 bool CullingThreadManager::Update(bool wait)
 {
     if (!ThreadManager::Update(wait)) return false;
@@ -45,7 +63,7 @@ bool CullingThreadManager::Update(bool wait)
     }
 
     const uint64_t elapsed = Millisecs() - start;
-    if (wait && elapsed < ShortestStep) Sleep(static_cast<int>(ShortestStep - elapsed));
+    if (wait) Rest(ShortestStep - std::min(elapsed, ShortestStep));
     return true;
 }
 

@@ -229,7 +229,8 @@ bool RenderingThreadManager::RenderFrame()
     UpdateCameraProjections();
     UploadPendingData(*shown.world);
 
-    const bool changed = Frame{ *shown.context, *shown.world, *list, listnumber }.Draw(shadows);
+    const bool replaced = latest.context == shown.context && latest.world != shown.world;
+    const bool changed = Frame{ *shown.context, *shown.world, *list, listnumber, replaced }.Draw(shadows);
     if (vr->IsActive()) SubmitVR();
     ReportFrame(static_cast<int>(std::lround(PreciseMillisecs() - start)));
     if (changed) shown.context->SwapBuffers();

@@ -126,6 +126,7 @@ private:
     void SyncVisibility();
     void SyncThreads();
     bool IsListOutrun() const;
+    bool IsViewMissing(float share, bool waited) const;
     void ForgetDeadViews();
     void SendCullingData();
     void ReceiveList();
@@ -150,6 +151,8 @@ private:
     std::shared_ptr<Culling::VisibilityList> list;
     uint64_t requests = 0, listnumber = 0;
     uint64_t awaitedlist = 0; // the window keeps its picture until the list of this number has come
+    bool iscut = false;       // that one shows another place than the picture does
+    double culltime = 0;      // that a list takes, in milliseconds, but for the odd one that was held up
     bool freshlist = false;   // it has not been drawn yet
     Shadows dueshadows;       // its views of lights that have not been drawn yet
 

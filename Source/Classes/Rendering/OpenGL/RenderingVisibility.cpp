@@ -38,9 +38,11 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
 }
 
 /// Whether the view has listed what its camera now sees around the middle of the picture, so far towards the corners.
+/// Between the places that were foreseen for a quick turn there may be gaps.
 bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, float share)
 {
     constexpr float Depth = 10; // where a step aside no longer counts
+    constexpr int Places = 9;   // that are looked at, in each direction
     const RenderCamera& camera = *view.camera;
     const iVec2 size = camera.viewportSet ? iVec2(camera.viewport.z, camera.viewport.w) : targetsize;
     const Culling::Lens lens{ camera.projectionMode, camera.range, camera.zoom, Vec2(size.x, size.y) };
@@ -48,14 +50,18 @@ bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, 
 
     const float depth = lens.range.x + std::min(Depth, (lens.range.y - lens.range.x) / 2);
     const Vec2 half = lens.GetHalfSize(depth) * share;
-    for (const Vec2& corner : { half, -half, Vec2(half.x, -half.y), Vec2(-half.x, half.y) })
+    const float blur = camera.matrix.GetTranslation().Length() * 1e-6f; // of numbers far from the origin
+    for (int i = 0; i < Places * Places; i++)
     {
-        const Vec3 point = camera.matrix * Vec3(corner.x, corner.y, depth);
-        const auto holds = [&point](const Culling::Volume& frustum) { return frustum.IntersectsSphere(point, 0); };
+        const Vec2 place = Vec2(i % Places, i / Places) / (Places / 2) - Vec2(1);
+        const Vec3 point = camera.matrix * Vec3(place.x * half.x, place.y * half.y, depth);
+        const auto holds = [&](const Culling::Volume& frustum) { return frustum.IntersectsSphere(point, blur); };
         if (std::ranges::none_of(view.frusta, holds)) return false;
     }
     return true;
 }
+
+constexpr float Middle = 0.25f, AllButTheRim = 0.99f; // shares for it
 
 bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& camera)
 {
@@ -91,28 +97,39 @@ void RenderingThreadManager::SyncThreads()
     ReceiveList();
     if (held && listnumber >= awaitedlist)
     {
-        // It is drawn whatever has happened since, with all its cascades. The next request follows that frame: a list
-        // that is culled at once would take the camera for one at rest.
-        for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).urgentShadows++;
+        // It is drawn whatever has happened since, after a cut with all its cascades. The next request follows that
+        // frame: a list that is culled at once would take the camera for one at rest.
+        if (iscut)
+            for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).urgentShadows++;
         return;
     }
-    if (!held && IsListOutrun()) awaitedlist = requests + 1;
+    if (!held && IsListOutrun())
+    {
+        awaitedlist = requests + 1;
+        iscut = IsViewMissing(Middle, false);
+        culling->Hurry();
+    }
     if (!culled) SendCullingData();
 }
 
-/// After a cut, or a sudden turn, the picture would have holes. It is better to keep the last one a little longer; for
-/// a strip at the edge, or time after time, only where a frame takes longer than the wait.
+/// After a cut, or in a quick turn, the picture would have holes. It is better to keep the last one until the next list
+/// is there; for a strip at the edge, or time after time, only where that takes no longer than a frame.
 bool RenderingThreadManager::IsListOutrun() const
 {
-    constexpr float Middle = 0.25f, AllButTheRim = 0.95f;
+    constexpr double QuickCull = 8;
     constexpr uint64_t ListsBetweenWaits = 10;
     const auto isshown = [this](const View& view) { return view == shown; };
     if (!list || vr->HasEyes() || !isshown(culled.value_or(latest)) || !std::ranges::all_of(waiting, isshown))
         return false; // the next list would be another window's
 
-    const bool slow = drawtime >= Culling::CullingThreadManager::ShortestStep;
-    const bool waited = !slow && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
-    const float share = slow ? AllButTheRim : Middle;
+    const bool quick = culltime <= std::max(QuickCull, drawtime);
+    const bool waited = !quick && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
+    return IsViewMissing(quick ? AllButTheRim : Middle, waited);
+}
+
+/// In the window. What was waited for lately counts only when nothing at all is there.
+bool RenderingThreadManager::IsViewMissing(float share, bool waited) const
+{
     return std::ranges::any_of(list->cameras,
                                [&](const auto& view)
                                {
@@ -180,6 +197,7 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
     list = std::move(next);
     shown = *culled;
     listnumber = requests;
+    culltime = std::min<double>(list->stats.cullingtime, 2 * culltime + 1);
     freshlist = true;
     for (const auto& view : list->cameras)
         if (view->camera->IsLight()) dueshadows.push_back(view.get());

@@ -151,6 +151,7 @@ void LegacyScene::ReadTerrain(Reading& reading)
     const uint64_t samples = uint64_t(resolution) * resolution;
     file.RequireBytes(samples, sizeof(uint16_t)); // before so much is allocated
     const auto terrain = CreateTerrain(reading.world, resolution);
+    if (!terrain) return;
     terrain->name = u"terrain";
     entities.push_back(terrain);
     ReadHeights(file, *terrain);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
 
 namespace Corvane::Platform
@@ -23,18 +24,19 @@ struct PixelFormat
 {
     GLXFBConfig config = nullptr;
     Visual* visual = nullptr;
+    int depth = 0;
     int samples = 1;
 };
 
-constexpr int OpaqueDepth = 24; // with 32, a compositor would show the desktop through a clear colour of alpha 0
+constexpr int SeeThroughDepth = 32; // a compositor would show the desktop through a clear colour of alpha 0
 
-/// With the fewest samples first.
+/// With the fewest samples first, and of those the screen's own depth.
 std::vector<PixelFormat> FindFormats(::Display* display)
 {
     // clang-format off
     constexpr int Wanted[] = {
         GLX_X_RENDERABLE, True, GLX_DRAWABLE_TYPE, GLX_WINDOW_BIT, GLX_DOUBLEBUFFER, True,
-        GLX_RED_SIZE, 8, GLX_GREEN_SIZE, 8, GLX_BLUE_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, None,
+        GLX_RED_SIZE, 5, GLX_GREEN_SIZE, 5, GLX_BLUE_SIZE, 5, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, None,
     };
     // clang-format on
     int count = 0;
@@ -50,12 +52,14 @@ std::vector<PixelFormat> FindFormats(::Display* display)
     for (const GLXFBConfig config : std::span(configs.get(), count))
     {
         const Owned<XVisualInfo> info(glXGetVisualFromFBConfig(display, config), XFree);
-        if (info && info->depth == OpaqueDepth)
-            formats.push_back({ config, info->visual, std::max(get(config, GLX_SAMPLES), 1) });
+        if (info && info->depth != SeeThroughDepth)
+            formats.push_back({ config, info->visual, info->depth, std::max(get(config, GLX_SAMPLES), 1) });
     }
-    std::ranges::stable_sort(formats, {},
-                             [&](const PixelFormat& format)
-                             { return std::pair(format.samples, get(format.config, GLX_ALPHA_SIZE) == 0); });
+    const int usual = DefaultDepth(display, DefaultScreen(display));
+    std::ranges::stable_sort(
+        formats, {},
+        [&](const PixelFormat& format)
+        { return std::tuple(format.samples, format.depth != usual, get(format.config, GLX_ALPHA_SIZE) == 0); });
     return formats;
 }
 
@@ -129,7 +133,7 @@ bool GLContext::State::Open(::Window parent, GLXContext share)
     ::Display* const display = GetDrawingConnection();
     XSetWindowAttributes attributes{}; // no events and no cursor: the parent's hold
     attributes.colormap = colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
-    surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, OpaqueDepth, InputOutput, format.visual,
+    surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, format.depth, InputOutput, format.visual,
                             CWColormap | CWBorderPixel, &attributes);
     XWindowAttributes made; // errors are no sign: some drivers cause them later, for windows that are gone
     if (!XGetWindowAttributes(display, surface, &made)) return false;

@@ -95,7 +95,8 @@ bool Frame::Draw(std::span<const View* const> shadows) const
     for (const View* view : shadows) DrawShadow(*this, *view);
 
     const std::vector<const View*> views = SortCameras(list);
-    ClearUncoveredWindow(*this, views);
+    const bool blank = views.empty() || views.back()->camera->renderTarget, keep = blank && replaced;
+    if (!keep) ClearUncoveredWindow(*this, views);
     context.ShareDepth(SharesDepth(*this, views));
     std::vector<RenderBuffer*> targets;
     for (const View* view : views)
@@ -113,9 +114,9 @@ bool Frame::Draw(std::span<const View* const> shadows) const
 
     const bool windowdrawn = std::erase(targets, &context) > 0;
     for (RenderBuffer* target : targets) target->Capture();
-    context.Capture();
+    if (!keep) context.Capture();
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
-    return windowdrawn || views.empty() || views.back()->camera->renderTarget;
+    return windowdrawn || (blank && !keep);
 }
 
 }

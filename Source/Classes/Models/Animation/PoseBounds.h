@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Math/Geometry/Aabb.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace Corvane
+{
+
+class Bone;
+class Mesh;
+
+namespace Animation
+{
+
+/// Holds the skin in every key frame of every animation, in the model's space; empty without any. The bones come with
+/// their parents in front.
+std::optional<Aabb> GetPoseBounds(const std::vector<Bone*>& bones, const std::vector<std::shared_ptr<Mesh>>& meshes);
+
+}
+
+}
