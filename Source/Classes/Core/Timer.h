@@ -21,6 +21,7 @@ public:
     void Stop();
 
     void Dropped() override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     int64_t ticks = 0;
@@ -28,6 +29,7 @@ public:
 
 private:
     friend std::shared_ptr<Timer> CreateTimer(int milliseconds);
+    bool CallsScripts() const;
 
     int id = -1;    // the platform's timer, -1 when it does not run
     LuaObject self; // while it runs for a script that has dropped it

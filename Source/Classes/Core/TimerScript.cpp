@@ -7,9 +7,20 @@
 namespace Corvane
 {
 
+bool Timer::CallsScripts() const
+{
+    return id != -1 && HasScriptListener(*this);
+}
+
 void Timer::Dropped()
 {
-    if (id != -1 && HasScriptListener(*this)) self = LuaWrap(GetLuaState(), Self());
+    if (CallsScripts()) self = LuaWrap(GetLuaState(), Self());
+}
+
+/// What it calls is needed, with all that this names: no finalizer and no weak table may take it for garbage.
+void Timer::ListHoldings(Holdings& holdings) const
+{
+    if (!CallsScripts()) Object::ListHoldings(holdings);
 }
 
 void Timer::BindClass(lua_State* L)

@@ -61,6 +61,8 @@ void Tween::Update()
 
 void Tween::Stop()
 {
+    const auto self = Self();
+    if (const auto world = entity ? entity->GetWorld() : nullptr) std::erase(world->tweens, self);
     entity = nullptr;
 }
 

@@ -47,8 +47,10 @@ private:
 /// since the last update. Only `Terrain` writes here; others may read.
 ///
 /// A map that exists has the size and the format that are named. The two maps of the paint come and go together.
-struct TerrainGround
+struct TerrainGround : Object
 {
+    void ListHoldings(Holdings& holdings) const override;
+
     bool Contains(int x, int y) const { return x >= 0 && y >= 0 && x < resolution.x && y < resolution.y; }
     size_t GetIndex(int x, int y) const { return size_t(y) * resolution.x + x; }
     size_t GetTileIndex(int tilex, int tiley) const { return size_t(tilex) * tilecount.y + tiley; }

@@ -52,9 +52,12 @@ Vec2 GetLimits(const Vec3& constraints)
 void Terrain::ListHoldings(Holdings& holdings) const
 {
     Entity::ListHoldings(holdings);
-    holdings.Add(meshlayers);
-    if (ground.use_count() > 1) return; // shared: nobody's own
-    for (const TerrainLayer& layer : ground->layers) holdings.Add(layer.material);
+    holdings.Add(meshlayers, ground);
+}
+
+void TerrainGround::ListHoldings(Holdings& holdings) const
+{
+    for (const TerrainLayer& layer : layers) holdings.Add(layer.material);
 }
 
 void Terrain::BindClass(lua_State* L)

@@ -56,8 +56,10 @@ private:
                                                 const WString&, int, int, float);
 
     /// What instances share.
-    struct Shape
+    struct Shape : Object
     {
+        void ListHoldings(Holdings& holdings) const override;
+
         std::shared_ptr<Mesh> mesh;
         std::vector<Vec3> positions; // of the vertices, without the handle
         Core::WeakSet<Sprite> sprites;

@@ -13,7 +13,12 @@ namespace Corvane
 void Sprite::ListHoldings(Holdings& holdings) const
 {
     Entity::ListHoldings(holdings);
-    if (shape.use_count() == 1) holdings.Add(shape->mesh);
+    holdings.Add(shape);
+}
+
+void Sprite::Shape::ListHoldings(Holdings& holdings) const
+{
+    holdings.Add(mesh);
 }
 
 void Sprite::BindClass(lua_State* L)

@@ -4,6 +4,7 @@
 #include "GUI/Window.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
+#include "Rendering/OpenGL/RenderContext.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -18,6 +19,8 @@ void Framebuffer::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
     holdings.Add(window, captures);
+    if (const auto* const context = dynamic_cast<const Render::RenderContext*>(render.get()))
+        holdings.Add(context->GetWindows()); // which it gives up when this one dies
 }
 
 void Framebuffer::BindClass(lua_State* L)

@@ -30,6 +30,7 @@ public:
     void Resize(iVec2 newsize);
     void FollowWindow(const iVec2& clientsize); ///< resizes it when the window has changed
     void Release() override;
+    const std::vector<std::shared_ptr<Window>>& GetWindows() const { return windows; } ///< the same until then
 
     bool IsOpen() const { return context != 0; } ///< from an Initialize that went well to Release
     bool MakeCurrent();
