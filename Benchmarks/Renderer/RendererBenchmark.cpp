@@ -205,6 +205,78 @@ void ManyLightsAgainstFew(benchmark::State& state)
 }
 BENCHMARK(ManyLightsAgainstFew)->Iterations(5);
 
+/// With those of textures: the software driver has them from the heap.
+double CountBytes()
+{
+    const auto heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd);
+}
+
+/// A street of lamps, or a square that the view holds whole.
+struct Lamps : Set
+{
+    explicit Lamps(int count, int columns)
+    {
+        Add(CreateBox(world, 2000, 1, 200), Vec3(0, -0.5f, 0));
+        for (int i = 0; i < count; ++i)
+        {
+            const Vec3 place(i % columns * 5.0f, 0, i / columns * 5.0f);
+            Add(CreatePointLight(world, 5), place + Vec3(0, 2, 0));
+            Add(CreateBox(world, 0.4f), place + Vec3(1, 0.2f, 0));
+        }
+        camera->SetRotation(25, 0, 0);
+        Frame();
+    }
+
+    void Add(const std::shared_ptr<Entity>& entity, const Vec3& position)
+    {
+        entity->SetPosition(position);
+        entities.push_back(entity);
+    }
+};
+
+/// Beyond what one lamp takes; called before there are more.
+double CountLampBytes()
+{
+    static const double first = (Lamps(1, 1), CountBytes());
+    return CountBytes() - first;
+}
+
+void MemoryOnAWalkPastLamps(benchmark::State& state)
+{
+    const auto count = static_cast<int>(state.range());
+    for (auto _ : state)
+    {
+        CountLampBytes();
+        Lamps street(count, count);
+        for (int i = 0; i < 2 * count; ++i)
+        {
+            street.camera->SetPosition(i * 2.5f, 3, -6);
+            street.Frame();
+        }
+        state.counters["MiB_a_lamp"] = CountLampBytes() / count / (1 << 20);
+    }
+}
+BENCHMARK(MemoryOnAWalkPastLamps)->Arg(21)->Arg(61)->Arg(101)->Iterations(1);
+
+void LampsWithShadowsInOneView(benchmark::State& state)
+{
+    CountLampBytes();
+    const auto count = static_cast<int>(state.range());
+    Lamps square(count, 10);
+    square.camera->SetPosition(22, 30, -20);
+    square.Frame(), square.Frame();
+    double time = 0;
+    for (auto _ : state)
+    {
+        for (const auto& entity : square.entities) entity->Turn(0, 1, 0);
+        time += Measure([&] { square.Frame(); });
+    }
+    state.counters["ms_a_lamp"] = time / state.iterations() / count;
+    state.counters["MiB_a_lamp"] = CountLampBytes() / count / (1 << 20);
+}
+BENCHMARK(LampsWithShadowsInOneView)->Arg(25)->Arg(100)->Arg(400)->Iterations(5);
+
 void MemoryAfterManyRounds(benchmark::State& state)
 {
     Viewer viewer(64, 64);
@@ -226,8 +298,7 @@ void MemoryAfterManyRounds(benchmark::State& state)
             viewer.Frame();
         }
         viewer.Frame(), viewer.Frame();
-        const auto heap = mallinfo2();
-        return static_cast<double>(heap.uordblks + heap.hblkhd);
+        return CountBytes();
     };
     for (auto _ : state)
     {

@@ -58,6 +58,7 @@ public:
     bool showsColliders = false;
     bool refractionNeeded = false;   // the camera refracts, and something blended is in view
     bool holdsStaticCasters = false; // of a static light: pass 1 is complete, so its cache can be drawn from it
+    bool usesCache = false;          // or it is not listed, for the cache shows it
     uint64_t staticCasters = 0;      // another number when one comes, goes or changes
     bool restless = false;           // a caster's shadow changes without a word
 

@@ -135,6 +135,7 @@ CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, Visib
 {
     CameraVisibilityList& casters = AddView(list);
     casters.holdsStaticCasters = isStatic && !cachedCasters;
+    casters.usesCache = cachedCasters.has_value();
     View view(scene, *this, frusta, casters);
     if (scene.octree) scene.octree->Traverse(view);
     casters.Finish();

@@ -4,6 +4,7 @@
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderTexture.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/OpenGL/TexturePools.h"
 
 #include <algorithm>
 
@@ -105,14 +106,19 @@ int RenderBuffer::GetSamples() const
     return texture ? std::max(texture->samples, 1) : 1;
 }
 
-uint32_t RenderBuffer::GetFramebuffer()
+void RenderBuffer::FollowTextures()
 {
     const uint64_t sum = SumRevisions();
     if (std::exchange(revisions, sum) != sum) ReleaseFramebuffers();
+}
 
+uint32_t RenderBuffer::GetFramebuffer()
+{
+    FollowTextures();
     const GraphicsDevice& device = RenderingThreadManager::Get().device;
     if (const auto known = framebuffers.find(device.GetCurrent()); known != framebuffers.end()) return known->second;
     std::erase_if(framebuffers, [&device](const auto& entry) { return !device.Find(entry.first); });
+    TexturePools::Get().drawn.Insert(std::static_pointer_cast<RenderBuffer>(weak_from_this().lock()));
     return framebuffers[device.GetCurrent()] = CreateFramebuffer();
 }
 

@@ -59,6 +59,7 @@ public:
 
     void SelectDrawBuffers(int count = MaxColorAttachments); ///< only the first `count` colour attachments are written
     void ReleaseFramebuffers();
+    void FollowTextures(); ///< releases them if a texture has moved
 
     /// Copies the first colour attachment or the depth. Regions count from the first row of their pictures; one with a
     /// negative height runs backwards. The scissor test must be off.

@@ -60,6 +60,11 @@ RenderTexture::~RenderTexture()
     TexturePools::Get().Retire(std::move(storage));
 }
 
+void RenderTexture::Free()
+{
+    TexturePools::Get().Delete(std::move(storage));
+}
+
 void RenderTexture::Initialize(TextureType type, TextureFormat format, int width, int height, int depth, int samples,
                                bool mipmaps, int flags, int filter, int levels)
 {

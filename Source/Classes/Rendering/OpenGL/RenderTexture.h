@@ -38,6 +38,7 @@ public:
     void Initialize(TextureType type, TextureFormat format, int width, int height, int depth, int samples, bool mipmaps,
                     int flags, int filter, int levels);
     void Retire() {} ///< its command holds the last reference
+    void Free();     ///< gives up its storage at once: for one that neither a list nor a record names any more
 
     bool SetPixels(const std::shared_ptr<Buffer>& data, int level, int layer); ///< a level of a 3D texture: all slices
     bool SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int layer, int level); ///< the whole pixmap

@@ -267,8 +267,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
             continue;
         }
         light.urgentShadows = std::max(light.urgentShadows - 1, 0);
-        light.PrepareTarget();
-        if (!light.shadowMap) continue;
+        if (!light.PrepareMaps(*view)) continue;
         light.UpdateMatrices({}, false);
         chosen.push_back(view);
     }

@@ -7,6 +7,7 @@
 #include "Rendering/OpenGL/Passes/Frame.h"
 #include "Rendering/OpenGL/RenderContext.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/OpenGL/ShadowMaps.h"
 #include "Rendering/VR/VRSystem.h"
 
 #include <algorithm>
@@ -194,6 +195,7 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
 
     std::erase_if(dueshadows, [&](const auto* view) { return HasViewOf(*next, view->camera); });
     DropList();
+    ShadowMaps::Get().Share(*next);
     list = std::move(next);
     shown = *culled;
     listnumber = requests;

@@ -1,6 +1,7 @@
 #include "Rendering/OpenGL/TexturePools.h"
 
 #include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/RenderBuffer.h"
 #include "Rendering/OpenGL/RenderTexture.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 
@@ -163,10 +164,15 @@ bool TexturePools::TakeLayers(TexturePool& pool, TextureStorage& storage)
     return true;
 }
 
+int TexturePools::CountMostLayers(const TexturePool& pool) const
+{
+    return static_cast<int>(std::min<uint64_t>(largestpool / pool.shape.layerbytes, mostlayers));
+}
+
 /// To twice its size, and at least that many layers. A first tenant gets its room however large it is.
 bool TexturePools::Grow(TexturePool& pool, int layers)
 {
-    const int most = static_cast<int>(std::min<uint64_t>(largestpool / pool.shape.layerbytes, mostlayers));
+    const int most = CountMostLayers(pool);
     if (pool.name && layers > most) return false;
     TextureShape grown = pool.shape;
     grown.depth = std::max(layers, std::min(2 * pool.shape.depth, most));
@@ -180,6 +186,7 @@ bool TexturePools::Grow(TexturePool& pool, int layers)
     glDeleteTextures(1, &pool.name);
     pool.name = name;
     pool.shape = grown;
+    for (const auto& buffer : drawn.Lock()) buffer->FollowTextures();
     return true;
 }
 
@@ -187,12 +194,13 @@ void TexturePools::Retire(std::unique_ptr<TextureStorage> storage)
 {
     if (!storage) return;
     storage->retired = true;
-    const auto free = [this](TextureStorage* dead)
-    {
-        Free(*dead);
-        delete dead;
-    };
+    const auto free = [this](TextureStorage* dead) { Delete(std::unique_ptr<TextureStorage>(dead)); };
     RenderingThreadManager::Get().released.Hold(std::shared_ptr<TextureStorage>(storage.release(), free));
+}
+
+void TexturePools::Delete(std::unique_ptr<TextureStorage> storage)
+{
+    if (storage) Free(*storage);
 }
 
 void TexturePools::Free(TextureStorage& storage)
@@ -294,13 +302,19 @@ uint64_t TexturePools::MakeBindlessHandle(TextureStorage& storage, const Sampler
 
 iVec2 TexturePools::FitShadowMapSize(const iVec2& wanted)
 {
-    std::vector<iVec2> sizes;
+    constexpr int Faces = 6;
+    int used = 0;
+    std::vector<iVec2> sizes; // of the pools that are not full
     for (const TexturePool& pool : pools)
     {
-        const bool used = std::ranges::any_of(pool.tenants, [](TextureStorage* tenant) { return !tenant->retired; });
-        if (used && GetGroup(pool.shape) == SHADOWS) sizes.emplace_back(pool.shape.width, pool.shape.height);
+        if (GetGroup(pool.shape) != SHADOWS) continue;
+        int layers = 0;
+        for (const TextureStorage* tenant : pool.tenants) layers += tenant->shape.depth;
+        if (std::ranges::all_of(pool.tenants, [](TextureStorage* tenant) { return tenant->retired.load(); })) continue;
+        ++used;
+        if (layers + Faces <= CountMostLayers(pool)) sizes.emplace_back(pool.shape.width, pool.shape.height);
     }
-    if (sizes.size() < ShadowUnits) return wanted;
+    if (used < ShadowUnits || sizes.empty()) return wanted;
     // A point light's faces are square, so the proportions count before the size.
     const auto distance = [&](const iVec2& size)
     {

@@ -15,6 +15,7 @@
 namespace Corvane::Render
 {
 
+class RenderBuffer;
 class RenderMaterial;
 class RenderTexture;
 
@@ -87,17 +88,19 @@ public:
     /// Every handle works without `Pin` and `Add`: `Bind` is all that is needed. Ask after the handles have been taken.
     bool HasRoomForAll() const { return unplaced == 0; }
 
-    /// The size that a new shadow map should have: the wanted one, or the nearest in use when there is no unit for one
-    /// more. Drop the old map first.
+    /// The size that a new shadow map should have: the wanted one, or the nearest that has room when there is no unit
+    /// for one more pool.
     iVec2 FitShadowMapSize(const iVec2& wanted);
 
     // For RenderTexture.
     std::unique_ptr<TextureStorage> CreateStorage(const TextureShape& shape); ///< empty when the driver refuses
     void Retire(std::unique_ptr<TextureStorage> storage); ///< from any thread; it is freed with the released objects
+    void Delete(std::unique_ptr<TextureStorage> storage); ///< at once; may leave another context current
     uint64_t GetHandle(TextureStorage& storage, const SamplerState& state);
     uint32_t GetSampler(const SamplerState& state);
 
     Core::WeakSet<RenderTexture> sampled; // the textures whose handles follow the anisotropy
+    Core::WeakSet<RenderBuffer> drawn;    // the buffers whose framebuffers keep the old copy of a pool that has grown
 
     size_t CountPools() const { return pools.size(); }
     uint64_t largestpool = 512 << 20; // bytes beyond which a pool does not grow
@@ -132,6 +135,7 @@ private:
     bool MoveIntoPool(TextureStorage& storage, bool keeppixels);
     bool TakeLayers(TexturePool& pool, TextureStorage& storage);
     bool Grow(TexturePool& pool, int layers);
+    int CountMostLayers(const TexturePool& pool) const;
     void SetName(TextureStorage& storage, uint32_t name);
     uint64_t MakePoolHandle(TextureStorage& storage, SamplerState state);
     void Free(TextureStorage& storage);

@@ -87,7 +87,6 @@ public:
 
     /// Whether its pictures begin with the lowest row, as a window's do. Effects always find them so.
     bool DrawsUpwards(bool window) const { return window || (effects.Runs() && !customProjection); }
-    virtual void PrepareTarget() {}
 
     /// Once a frame, with the size of what it draws into.
     virtual void UpdateMatrices(const iVec2& targetsize, bool upwards);

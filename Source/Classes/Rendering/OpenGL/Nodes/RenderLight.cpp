@@ -1,5 +1,6 @@
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 
+#include "Rendering/Culling/CameraVisibilityList.h"
 #include "Rendering/Culling/CullingLight.h"
 #include "Rendering/Culling/LightShape.h"
 #include "Rendering/OpenGL/Nodes/RecordValues.h"
@@ -120,14 +121,16 @@ void RenderLight::SetShadows(bool value)
 {
     if (value == castShadows) return;
     RenderNode::SetShadows(value);
-    ReleaseShadowBuffers();
+    DropMaps();
+    DrawAnew();
 }
 
 void RenderLight::SetShadowmapSize(int size)
 {
     if (size == shadowMapSize) return;
     shadowMapSize = size;
-    ReleaseShadowBuffers();
+    mapRefused = false;
+    DrawAnew();
 }
 
 void RenderLight::InvalidateShadow()
@@ -170,7 +173,13 @@ void RenderLight::SetOwnerCamera(const std::shared_ptr<RenderCamera>& camera)
          std::static_pointer_cast<Culling::CullingCamera>(camera ? camera->culling : nullptr));
 }
 
-void RenderLight::ReleaseShadowBuffers()
+void RenderLight::DrawAnew()
+{
+    Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
+    InvalidateShadow();
+}
+
+void RenderLight::DropMaps()
 {
     shadowBuffers = {};
     staticShadowBuffers = {};
@@ -178,37 +187,83 @@ void RenderLight::ReleaseShadowBuffers()
     renderTarget = nullptr;
     cachedCasters.reset();
     mapRefused = false;
-    Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
-    InvalidateShadow();
     Changed();
 }
 
-void RenderLight::PrepareTarget()
+void RenderLight::GiveUpMaps()
 {
-    if (!castShadows || !Culling::HasShadowMap(descriptor.type) || shadowMapSize < 1 || mapRefused || !IsValid())
-        return;
-    if (!shadowMap)
-    {
-        const int size = TexturePools::Get().FitShadowMapSize(iVec2(shadowMapSize, shadowMapSize)).x;
-        shadowMap = CreateShadowMap(size, shadowBuffers);
-        renderTarget = shadowBuffers[0];
-        mapRefused = GetHandle(shadowMap) == 0; // takes its place in a pool before the next light asks for a size
-        Changed();
-    }
-    if (shadowMap && isStatic && !staticShadowMap)
-    {
-        staticShadowMap = CreateShadowMap(shadowMap->size.x, staticShadowBuffers);
-        mapRefused |= !staticShadowMap;
-    }
+    if (shadowMap) shadowMap->Free();
+    DropMaps();
+    DrawAnew();
 }
 
-std::shared_ptr<RenderTexture> RenderLight::CreateShadowMap(int size,
-                                                            std::array<std::shared_ptr<RenderBuffer>, 6>& faces) const
+uint64_t RenderLight::CountMapBytes(int halvings) const
+{
+    const uint64_t side = GetMapSize(halvings);
+    return side * side * sizeof(float) * CountFaces() * (staticShadowMap ? 2 : 1);
+}
+
+int RenderLight::ChooseMapSize() const
+{
+    return TexturePools::Get().FitShadowMapSize(iVec2(GetMapSize(halvings))).x;
+}
+
+void RenderLight::SetHalvings(int value)
+{
+    if (std::exchange(halvings, value) == value || !shadowMap) return;
+    if (const int size = ChooseMapSize(); size < shadowMap->size.x) ShrinkMap(size);
+    DrawAnew();
+}
+
+/// What it shows stays, only coarser.
+void RenderLight::ShrinkMap(int size)
+{
+    const auto large = shadowMap;
+    const FaceBuffers faces = shadowBuffers;
+    DropMaps();
+    CreateMap(size);
+    for (int face = 0; shadowMap && face < CountFaces(); face++) faces[face]->Blit(*shadowBuffers[face], false, true);
+    large->Free();
+}
+
+bool RenderLight::PrepareMaps(const Culling::CameraVisibilityList& casters)
+{
+    if (!castShadows || !Culling::HasShadowMap(descriptor.type) || shadowMapSize < 1 || !IsValid()) return false;
+    if (casters.usesCache && !cachedCasters) // it has gone since they were listed
+    {
+        DrawAnew();
+        return false;
+    }
+    const int size = GetMapSize(halvings);
+    if (shadowMap && shadowMap->size.x != size && ChooseMapSize() == size && !casters.usesCache) DropMaps();
+    if (!shadowMap && !mapRefused) CreateMap(ChooseMapSize());
+    const bool moving = !casters.shaderBatches[0].empty(); // else the cache would be a copy of the map
+    if (casters.holdsStaticCasters && moving) PrepareCache();
+    return shadowMap != nullptr;
+}
+
+void RenderLight::PrepareCache()
+{
+    if (!shadowMap || staticShadowMap || mapRefused) return;
+    staticShadowMap = CreateShadowMap(shadowMap->size.x, 0, staticShadowBuffers);
+    mapRefused = !staticShadowMap;
+}
+
+void RenderLight::CreateMap(int size)
+{
+    shadowMap = CreateShadowMap(size, TEXTURE_SHADOW, shadowBuffers);
+    renderTarget = shadowBuffers[0];
+    mapRefused = GetHandle(shadowMap) == 0; // takes its place in a pool before the next light asks for a size
+    Changed();
+}
+
+/// No shader reads a cache, so without `TEXTURE_SHADOW` it stays out of the pools.
+std::shared_ptr<RenderTexture> RenderLight::CreateShadowMap(int size, int flags, FaceBuffers& faces) const
 {
     const int count = CountFaces();
     const auto map = std::make_shared<RenderTexture>();
-    map->Initialize(count > 1 ? TEXTURE_2D_ARRAY : TEXTURE_2D, TEXTURE_DEPTH, size, size, count, 0, false,
-                    TEXTURE_SHADOW, TEXTUREFILTER_LINEAR, 1);
+    map->Initialize(count > 1 ? TEXTURE_2D_ARRAY : TEXTURE_2D, TEXTURE_DEPTH, size, size, count, 0, false, flags,
+                    TEXTUREFILTER_LINEAR, 1);
     if (map->GetName() == 0) return nullptr;
     map->SetClampMode(TEXTURECLAMP_UV);
     for (int face = 0; face < count; face++)

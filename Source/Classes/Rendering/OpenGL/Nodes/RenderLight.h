@@ -7,6 +7,7 @@
 
 namespace Corvane::Culling
 {
+class CameraVisibilityList;
 class CullingLight;
 }
 
@@ -15,7 +16,7 @@ namespace Corvane::Render
 
 /// The mirror of a light, a probe or a decal. It is a camera whose pictures are the faces of its shadow map.
 ///
-///     light->PrepareTarget();
+///     if (!light->PrepareMaps(view)) return;
 ///     light->UpdateMatrices({}, false);
 ///     for (int face = 0; face < light->CountFaces(); face++) DrawShadow(light->shadowBuffers[face], face);
 ///
@@ -23,6 +24,8 @@ namespace Corvane::Render
 class RenderLight : public RenderCamera
 {
 public:
+    using FaceBuffers = std::array<std::shared_ptr<RenderBuffer>, 6>;
+
     RenderLight();
 
     // Commands.
@@ -46,19 +49,33 @@ public:
     // For the rendering thread.
     bool IsLight() const override { return true; }
     int CountFaces() const { return descriptor.type == LIGHT_POINT ? 6 : 1; }
-    void PrepareTarget() override;                                      ///< makes the maps that are missing
+    bool PrepareMaps(const Culling::CameraVisibilityList& casters);     ///< false when they cannot be drawn
     void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
     void BuildRecord(std::byte* record) override;
     void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
 
+    // For ShadowMaps.
+    int GetMapSize(int halvings) const { return std::max(shadowMapSize >> halvings, 1); }
+    uint64_t CountMapBytes(int halvings) const; ///< with the cache, if there is one
+    void SetHalvings(int value);                ///< smaller from now on, larger when it is drawn
+    void GiveUpMaps();                          ///< at once: no list that is yet to be drawn names the light
+
+    struct Sighting
+    {
+        uint64_t list = 0;   // the last one of a camera that saw the light
+        bool inView = false; // that was its world's last one
+        float distance = 0;  // from the nearest camera, in ranges of the light
+    };
+    Sighting sighting;
+    int halvings = 0; // of the map's size, for want of room
+
     // To be read on the rendering thread.
     Core::LightDescriptor descriptor; // with the last range and angles that were sound
     int shadowMapSize = 1024;
-    std::array<std::shared_ptr<RenderBuffer>, 6> shadowBuffers;       // by face; all empty without a map
-    std::array<std::shared_ptr<RenderBuffer>, 6> staticShadowBuffers; // a static light's cache of the static casters
-    std::shared_ptr<RenderTexture> shadowMap, staticShadowMap;        // what they draw into, a layer for each face
-    std::optional<uint64_t> cachedCasters;                            // what that cache shows
-    int urgentShadows = 0; // so many of its next views do not wait for their turn
+    FaceBuffers shadowBuffers, staticShadowBuffers;            // all empty without a map; the second ones are a cache
+    std::shared_ptr<RenderTexture> shadowMap, staticShadowMap; // what they draw into, a layer for each face
+    std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
+    int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights;
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;
@@ -66,8 +83,13 @@ public:
 
 private:
     std::shared_ptr<Culling::CullingLight> GetLightTwin() const;
-    std::shared_ptr<RenderTexture> CreateShadowMap(int size, std::array<std::shared_ptr<RenderBuffer>, 6>& faces) const;
-    void ReleaseShadowBuffers();
+    std::shared_ptr<RenderTexture> CreateShadowMap(int size, int flags, FaceBuffers& faces) const;
+    int ChooseMapSize() const;
+    void CreateMap(int size);
+    void PrepareCache();
+    void ShrinkMap(int size);
+    void DropMaps();
+    void DrawAnew(); ///< all casters come with the next list that shows the light; until then it keeps its map
     Mat4 GetShadowView() const;
     LightRecord MakeLightRecord() const;
     ProbeRecord MakeProbeRecord() const;

@@ -1,7 +1,7 @@
 #include "Rendering/OpenGL/Passes/CameraPass.h"
 
 #include "Math/Math.h"
-#include "Rendering/Culling/CameraVisibilityList.h"
+#include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
@@ -58,6 +58,18 @@ void ClearColor(RenderBuffer& buffer, int attachment, const Vec4& color)
     glClearNamedFramebufferfv(buffer.GetFramebuffer(), GL_COLOR, attachment, &color.x);
 }
 
+/// A software driver shades vertices on the calling thread. With more of them than pixels a pre-pass costs more than
+/// the hidden pixels that it saves.
+bool IsCrowded(const Frame& frame, const Culling::CameraVisibilityList& view, const iVec2& size)
+{
+    if (!TexturePools::Get().IsSoftware()) return false;
+    int64_t vertices = 0;
+    for (const Culling::ShaderBatch& batch : view.shaderBatches[0])
+        for (const auto& record : std::span(frame.list.drawRecords).subspan(batch.firstRecord, batch.recordCount))
+            vertices += int64_t(record.count) * record.instanceCount;
+    return vertices > int64_t(size.x) * size.y;
+}
+
 }
 
 CameraPass::CameraPass(const Frame& frame, const Culling::CameraVisibilityList& view, RenderBuffer& target)
@@ -78,7 +90,7 @@ void CameraPass::Draw()
     pass.flags = GetFlags();
     pass.features = GetFeatures() | buffers.features;
     buffers.features = pass.features & FEATURE_LOCAL_LIGHTS;
-    pass.prepass = camera.depthPrepass;
+    pass.prepass = camera.depthPrepass && !IsCrowded(frame, view, iVec2(region.z, region.w));
     pass.transparencypass = buffers.transparencypass;
 
     DrawScene();

@@ -1,0 +1,111 @@
+#include "Rendering/OpenGL/ShadowMaps.h"
+
+#include "Rendering/Culling/LightShape.h"
+#include "Rendering/Culling/VisibilityList.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+
+#include <algorithm>
+#include <queue>
+
+namespace Corvane::Render
+{
+
+namespace
+{
+
+using Lamps = std::span<const std::shared_ptr<RenderLight>>;
+
+constexpr uint64_t Long = 30; // lists, which are a second or more
+constexpr int MostHalvings = 3;
+
+bool HasLampShadow(const RenderLight& light)
+{
+    return light.castShadows && Culling::HasShadowMap(light.descriptor.type) && !light.descriptor.isCascade;
+}
+
+/// How often each map is halved for all to fit: always the one whose texels look smallest.
+std::vector<int> FitMaps(Lamps lamps, uint64_t room)
+{
+    std::vector<int> halvings(lamps.size());
+    std::priority_queue<std::pair<float, size_t>> queue;
+    const auto enqueue = [&](size_t i)
+    {
+        constexpr float Inertia = 0.7f; // lest a step to and fro has maps drawn anew
+        const RenderLight& lamp = *lamps[i];
+        const float excess = lamp.sighting.distance * static_cast<float>(lamp.GetMapSize(halvings[i]));
+        if (halvings[i] < MostHalvings) queue.emplace(halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
+    };
+
+    uint64_t used = 0;
+    for (size_t i = 0; i < lamps.size(); i++) used += lamps[i]->CountMapBytes(0);
+    if (used <= room) return halvings;
+    for (size_t i = 0; i < lamps.size(); i++) enqueue(i);
+    while (used > room && !queue.empty())
+    {
+        const size_t i = queue.top().second;
+        queue.pop();
+        used -= lamps[i]->CountMapBytes(halvings[i]);
+        used += lamps[i]->CountMapBytes(++halvings[i]);
+        enqueue(i);
+    }
+    return halvings;
+}
+
+}
+
+ShadowMaps& ShadowMaps::Get()
+{
+    static auto maps = new ShadowMaps; // the rendering thread uses it until the process is gone
+    return *maps;
+}
+
+/// A lamp of another world stays in view: that world's window may be drawn in turn with this one.
+void ShadowMaps::Look(const Culling::VisibilityList& list)
+{
+    const auto world = list.renderWorld.lock();
+    for (const auto& lamp : lamps.Lock())
+        if (lamp->world.lock() == world) lamp->sighting.inView = false;
+
+    for (const auto& view : list.cameras)
+    {
+        for (const auto& entry : view->visibleLights)
+        {
+            const auto lamp = entry.lock();
+            if (!lamp || !HasLampShadow(*lamp)) continue;
+            const float distance = (lamp->matrix.t - view->camera->matrix.t).Length() / lamp->range.y;
+            RenderLight::Sighting& sighting = lamp->sighting;
+            sighting = { list.serial, true, sighting.inView ? std::min(sighting.distance, distance) : distance };
+            lamps.Insert(lamp);
+        }
+    }
+}
+
+void ShadowMaps::Share(const Culling::VisibilityList& list)
+{
+    Look(list);
+    std::vector<std::shared_ptr<RenderLight>> all = lamps.Lock();
+    std::erase_if(all, [](const auto& lamp) { return !lamp->shadowMap && !lamp->sighting.inView; });
+    std::ranges::sort(all, std::greater(), [](const auto& lamp) { return lamp->sighting.list; });
+
+    const auto waslong = [&](const auto& lamp) { return lamp->sighting.list + Long < list.serial; };
+    const auto rest =
+        std::ranges::stable_partition(all, [&](const auto& lamp) { return lamp->sighting.inView && !waslong(lamp); });
+    const Lamps seen(all.begin(), rest.begin());
+    const std::vector<int> halvings = FitMaps(seen, room);
+    const bool needed = std::ranges::any_of(seen, [](const auto& lamp) { return !lamp->shadowMap; });
+
+    uint64_t used = 0;
+    for (size_t i = 0; i < seen.size(); i++) used += seen[i]->CountMapBytes(halvings[i]);
+    for (const auto& lamp : rest)
+    {
+        if (!lamp->shadowMap) continue;
+        const uint64_t bytes = lamp->CountMapBytes(lamp->halvings);
+        if (used + bytes > room || (needed && waslong(lamp)))
+            lamp->GiveUpMaps();
+        else
+            used += bytes;
+    }
+    for (size_t i = 0; i < seen.size(); i++) seen[i]->SetHalvings(halvings[i]);
+}
+
+}

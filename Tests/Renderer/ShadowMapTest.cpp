@@ -1,0 +1,123 @@
+#include "Entities/Lights/PointLight.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
+#include "Rendering/OpenGL/ShadowMaps.h"
+#include "Tests/Renderer/Props.h"
+
+namespace Corvane
+{
+
+/// Two walls, each with 25 lamps in front, that have room for the maps of few.
+class ShadowMaps : public Stage
+{
+protected:
+    static constexpr int Side = 5;
+    static constexpr uint64_t MapBytes = 6 * 128 * 128 * 4;
+
+    ShadowMaps()
+    {
+        SetRoom(30);
+        world->SetAmbientLight(0, 0, 0);
+        AddWall(Vec3(), Colors::RED);
+        AddWall(Away, Colors::GREEN);
+    }
+
+    ~ShadowMaps() override { SetRoom(0); }
+
+    void SetRoom(int maps)
+    {
+        static const uint64_t usual = Render::ShadowMaps::Get().room;
+        OnRenderingThread(*this, [=] { Render::ShadowMaps::Get().room = maps ? maps * MapBytes : usual; });
+    }
+
+    void AddWall(const Vec3& place, const Vec3& color)
+    {
+        Add(CreateBox(world, 4, 4, 0.1f), place + Vec3(0, 0, 2.05f));
+        for (int i = 0; i < Side * Side; ++i)
+        {
+            const Vec3 spot = GetSpot(i);
+            const auto lamp = CreatePointLight(world, 0.45f);
+            lamp->SetShadowmapSize(64);
+            lamp->SetColor(Vec4(color * 5, 1));
+            Add(lamp, place + spot - Vec3(0, 0, 0.3f));
+            lamps.push_back(lamp);
+            Add(CreateBox(world, 0.06f, 0.06f, 0.001f), place + spot + Vec3(GetSide(i) * 0.05f, 0, -0.15f));
+        }
+    }
+
+    void Add(const std::shared_ptr<Entity>& entity, const Vec3& position)
+    {
+        entity->SetPosition(position);
+        entities.push_back(entity);
+    }
+
+    /// Of the wall, in the middle of what a lamp shines on.
+    static Vec3 GetSpot(int lamp) { return { (lamp % Side - 2) * 0.8f, (lamp / Side - 2) * 0.8f, 2 }; }
+    static float GetSide(int lamp) { return lamp % Side > 2 ? -1.0f : 1.0f; } ///< on which its shadow falls
+
+    Vec3 GetColorAt(const Picture& frame, const Vec3& point) const
+    {
+        const Vec3 pixel = camera->Project(camera->GetPosition() + point, framebuffer);
+        return frame.At(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
+    }
+
+    int CountLit(const Picture& frame, const Vec3& color, float offset) const
+    {
+        int count = 0;
+        for (int i = 0; i < Side * Side; ++i)
+            count += GetColorAt(frame, GetSpot(i) + Vec3(GetSide(i) * offset, 0, 0)).Dot(color) > 0.2f;
+        return count;
+    }
+
+    const Vec3 Away{ 20, 0, 0 };
+    std::vector<std::shared_ptr<Entity>> entities;
+    std::vector<std::shared_ptr<Light>> lamps;
+};
+
+TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTakenItsRoom)
+{
+    const std::function<void()> steps[] = {
+        [] {},
+        [] {},
+        [] {},
+        [&] { SetRoom(8); },
+        [] {},
+        [&] { SetRoom(30); },
+        [&] { std::ranges::for_each(entities, [](const auto& entity) { entity->Staticize(); }); },
+        [] {},
+        [&] { Add(CreateBox(world, 0.01f), Vec3(0, 0, 1.9f)), Add(CreateBox(world, 0.01f), Away + Vec3(0, 0, 1.9f)); },
+        [&] { SetRoom(8); },
+        [&] { world->SetShadowQuality(0.5f); },
+        [&] { world->SetShadowQuality(1); },
+        [&] { SetRoom(30); },
+        [] {},
+    };
+    for (const auto& step : steps)
+    {
+        SCOPED_TRACE(&step - steps);
+        step();
+        const bool away = (&step - steps) % 2 != 0;
+        const Vec3 color = away ? Colors::GREEN : Colors::RED;
+        camera->SetPosition(away ? Away : Vec3());
+        int settled = 0;
+        const auto frames =
+            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == Side * Side && ++settled > 5; });
+        for (const Picture& frame : frames)
+            ASSERT_EQ(CountLit(frame, Colors::WHITE, 0.1f), 0) << "frame " << &frame - frames.data();
+
+        uint64_t bytes = 0;
+        ASSERT_TRUE(OnRenderingThread(*this,
+                                      [&]
+                                      {
+                                          for (const auto& lamp : lamps)
+                                          {
+                                              const auto light =
+                                                  std::static_pointer_cast<Render::RenderLight>(lamp->rendernode);
+                                              if (light->shadowMap) bytes += light->CountMapBytes(light->halvings);
+                                          }
+                                      }));
+        EXPECT_LE(bytes, Render::ShadowMaps::Get().room);
+        frames.back().Save("shadow-maps");
+    }
+}
+
+}
