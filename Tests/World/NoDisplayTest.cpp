@@ -1,4 +1,5 @@
 #include "Core/GameEngine.h"
+#include "GUI/Window.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Tests/World/Dancer.h"
 #include "Tests/World/Fixture.h"
@@ -53,6 +54,7 @@ void Require(bool condition, const char* what)
     Require(GameEngine::Get()->renderingmanager->CountCommands() < CHANGES * STEPS / 2, "commands pile up");
     Require(world->animationrequests.empty(), "animation requests pile up");
     Require(log.GetErrors().empty(), "errors before the first frame");
+    Require(!CreateWindow(u"Window", 0, 0, 64, 64) && log.GetErrors().size() == 1, "a window without a display");
 
     const auto target = CreateTextureBuffer(8, 8);
     while (world->GetTime() < 50) // no frame is waited for

@@ -53,7 +53,11 @@ std::shared_ptr<Window> CreateWindow(const WString& title, int x, int y, int wid
                                      const std::shared_ptr<Display>& display, int style)
 {
     const auto displays = display ? std::vector{ display } : GetDisplays();
-    if (displays.empty()) return nullptr;
+    if (displays.empty())
+    {
+        Print(u"Error: There is no display to open the window on.");
+        return nullptr;
+    }
     auto window = std::make_shared<Window>();
     if (!window->Initialize(displays[0], title, x, y, width, height, style, nullptr)) return nullptr;
     PeekEvent();
