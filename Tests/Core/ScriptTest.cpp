@@ -41,7 +41,8 @@ TEST(ObjectScript, FieldsAndHooks)
         timer:AddHook(HOOK_RENDER, function() Print("never") end)
         timer:CallHooks(HOOK_UPDATE)
     )"),
-              (Lines{ "nil0", "3 3 function note=3", "truefalsenil", "first 0", "third x" }));
+              (Lines{ "nil0", "3 3 function note=3", "truefalsenil", "first 0", "Error: [string \"...\"]:11: dropped",
+                      "third x" }));
 }
 
 TEST(ObjectScript, NativeHooks)

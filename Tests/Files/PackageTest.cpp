@@ -150,8 +150,9 @@ TEST_F(PackageTest, LoadingSharesAndFollowsTheFile)
 
 TEST_F(PackageTest, OpeningAFileToWriteHidesNoPackagedOne)
 {
-    MakePackage(u"game.zip", { { "level.txt", "packaged" } });
+    MakePackage(u"game.zip", { { "level.txt", "packaged" }, { "Sounds/bell.txt", "ding" } });
     const auto package = LoadPackage(u"game.zip");
+    EXPECT_FALSE(OpenFile(u"Sounds"));
     const auto stream = OpenFile(u"Level.txt");
     ASSERT_TRUE(stream);
     EXPECT_EQ(stream->ReadString(), "packaged");

@@ -119,11 +119,15 @@ TEST_F(DrawingTest, KidsWithoutOwnColoursFollowTheScheme)
 {
     const auto panel = Add("", 0, 0, 50, 50), kid = Add("", 0, 0, 9, 9, panel), own = Add("", 0, 0, 9, 9, panel),
                below = Add("", 0, 0, 5, 5, own);
+    auto parent = Add("", 0, 0, 9, 9);
+    const auto orphan = Add("", 0, 0, 5, 5, parent);
+    parent->SetParent(nullptr);
+    parent = nullptr;
     gui->background->SetColor(0, 0, 0, 0);
     own->SetColor(0, 1, 0);
     const Vec4 red(1, 0, 0, 1);
     gui->SetColor(red, WIDGETCOLOR_BACKGROUND);
-    for (const auto& widget : { panel, kid, below }) EXPECT_EQ(widget->GetColor(), red);
+    for (const auto& widget : { panel, kid, below, orphan }) EXPECT_EQ(widget->GetColor(), red);
     EXPECT_EQ(own->GetColor(), Vec4(0, 1, 0, 1));
     EXPECT_EQ(gui->background->GetColor(), Vec4(0, 0, 0, 0));
 }

@@ -145,11 +145,17 @@ TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScale)
         }
         return widgets;
     };
-    const auto before = make(1);
+    const auto before = make(1), away = make(1);
+    for (const auto& widget : away) widget->SetParent(nullptr);
     gui->SetScale(2);
     const auto after = make(2);
+    for (const auto& widget : away) widget->SetParent(gui->background);
     Settle();
-    for (size_t i = 0; i < after.size(); ++i) EXPECT_EQ(Describe(*after[i]), Describe(*before[i])) << i;
+    for (size_t i = 0; i < after.size(); ++i)
+    {
+        EXPECT_EQ(Describe(*after[i]), Describe(*before[i])) << i;
+        EXPECT_EQ(Describe(*after[i]), Describe(*away[i])) << i;
+    }
 }
 
 TEST_F(LayoutTest, MovesWidgetsBetweenParents)

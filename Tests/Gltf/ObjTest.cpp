@@ -51,6 +51,19 @@ TEST_F(Obj, InALongFileAPositionWithManyNormalsStillSharesItsVertices)
     EXPECT_EQ(mesh->CountPrimitives(), 40000);
 }
 
+TEST_F(Obj, ALineGoesOnBehindABackslash)
+{
+    constexpr int FACES = 25000; // more than is read at once
+    for (const std::string face : { "f 1 2 \\\r\n3\r\n", "f 1 2 \\\n3\n" })
+        for (size_t shift = 0; shift < face.size(); shift++)
+        {
+            std::string text = POSITIONS + std::string(shift, '\n');
+            for (int i = 0; i < FACES; i++) text += face;
+            Put("a.obj", text);
+            ASSERT_EQ(Load("a.obj")->GetMesh(0)->CountPrimitives(), FACES) << shift;
+        }
+}
+
 TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
 {
     Put("in/my map.png", ToPng(*MakePixmap(BLUE)));
@@ -92,6 +105,25 @@ TEST_F(Obj, FacesWithoutNormalsAreFlat)
     EXPECT_EQ(model->GetMesh(0)->vertices.back().normal, Vec3(-1, 0, 0));
 }
 
+TEST_F(Obj, AFaceWithNotchesIsFilledOnce)
+{
+    const std::string comb = "v 0 0 0\nv 7 0 0\nv 7 4 0\nv 6 4 0\nv 6 1 0\nv 4 1 0\nv 4 4 0\nv 3 4 0\nv 3 1 0\n"
+                             "v 1 1 0\nv 1 4 0\nv 0 4 0\n"; // of area 16
+    for (const char* face : { "f 1 2 3 4 5 6 7 8 9 10 11 12", "f 7 8 9 10 11 12 1 2 3 4 5 6",
+                              "f 12 11 10 9 8 7 6 5 4 3 2 1", "f 4 3 2 1 12 11 10 9 8 7 6 5" })
+    {
+        Put("a.obj", comb + face);
+        const auto mesh = Load("a.obj")->GetMesh(0);
+        float area = 0;
+        for (int p = 0; p < mesh->CountPrimitives(); p++)
+        {
+            const auto corner = [&](int i) { return mesh->GetVertexPosition(mesh->GetPrimitiveVertex(p, i)); };
+            area += (corner(1) - corner(0)).Cross(corner(2) - corner(0)).Length() / 2;
+        }
+        EXPECT_FLOAT_EQ(area, 16) << face;
+    }
+}
+
 TEST_F(Obj, OpacityIsSeenAndComesBackUnderAnyName)
 {
     const std::tuple<const char*, float, bool> cases[] = {
@@ -102,7 +134,7 @@ TEST_F(Obj, OpacityIsSeenAndComesBackUnderAnyName)
     {
         SCOPED_TRACE(lines);
         Put("a.mtl", std::string("newmtl glass\n") + lines + "\nnewmtl other\nTr 0.5");
-        Put("a.obj", POSITIONS + "mtllib a.mtl # its materials\nusemtl glass\nf 1 2 3");
+        Put("a.obj", POSITIONS + "mtllib none.mtl a.mtl # its materials\nusemtl glass\nf 1 2 3");
         ASSERT_TRUE(Load("a.obj")->Save(u"level #2  b.obj"));
         for (const char* name : { "a.obj", "level #2  b.obj" })
         {

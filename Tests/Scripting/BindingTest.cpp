@@ -229,6 +229,18 @@ TEST_F(Binding, Values)
              "(function() local b = Box.new() b.points = { Point(1), Point(2), Point(3) } "
              "local first, last = table.remove(b.points, 1), table.remove(b.points) "
              "return first == Point(1) and last == Point(3) and #b.points == 1 and b.points[1] == Point(2) end)()",
+             // an item that is a value keeps it when another comes to its place, as those of tables do
+             "(function() local b = Box.new() b.points = { Point(3), Point(1), Point(2) } "
+             "local first = b.points[1] b.points[1], b.points[2] = b.points[2], b.points[1] "
+             "assert(first == Point(3) and b.points[1] == Point(1)) b.points[2].x = 4 assert(first.x == 3) "
+             "table.sort(b.points, function(a, b) return a.x > b.x end) "
+             "local last = b.points[3] b.points[3] = last last.y = 5 table.insert(b.points, 1, Point(9)) "
+             "local text = '' for _, p in ipairs(b.points) do text = text .. ('%d%d '):format(p.x, p.y) end "
+             "return text == '99 43 22 15 ' end)()",
+             "(function() local s = CreateShape() s.boxes = { Box(), Box() } "
+             "s.boxes[1].name = 'a' s.boxes[2].name = 'b' local box, min = s.boxes[1], s.boxes[1].min "
+             "min.x = 7 s.boxes[1] = s.boxes[2] collectgarbage() min.y = 8 "
+             "return box.name == 'a' and box.min == Point(7, 8) and s.boxes[1].min == Point(0) end)()",
              "(function() local t = { 1, 2, 3 } return table.remove(t, 1) == 1 and table.remove(t) == 3 and #t == 1 "
              "and not pcall(table.remove, t, 7) and not pcall(table.remove, Split(), 7) end)()",
              // "debug" is a property and a method

@@ -111,6 +111,17 @@ TEST_F(Machine, CallbackErrorsStayWithTheCallback)
     EXPECT_EQ(GetStackSize(), 0);
 }
 
+TEST_F(Machine, AnErrorThatStopsNothingIsOneLine)
+{
+    const PrintLog log;
+    EXPECT_TRUE(Run("count = 0 function Count() count = count + 1 error('twice') end"));
+    const auto function = LuaRead<LuaFunction>(GetLuaState(), GetGlobalReference(u"Count"));
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(TryLuaFunction(*function));
+    EXPECT_TRUE(Run("assert(count == 2)"));
+    EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "Error: code:1: twice" });
+    EXPECT_TRUE(errors.empty());
+}
+
 TEST_F(Machine, ProtectedCallsOfScripts)
 {
     for (const char* claim : {
@@ -134,7 +145,7 @@ TEST_F(Machine, ReplacedFunctionsCannotBeToldFromTheLibrarys)
     luaL_openlibs(plain);
     for (const std::string call : {
              "xpcall(function() local x = nil + 1 end, function() return debug.getinfo(2, 'S').what end)",
-             "xpcall(function() error('x') end, function(m) return debug.traceback(m):match('.-xpcall') end)",
+             "xpcall(function() error('x') end, function(m) return debug.traceback(m, 2):match('.-xpcall') end)",
              "xpcall(print)",
              "load()",
              "load('x =')",
@@ -301,6 +312,7 @@ TEST_F(Machine, ErrorsNameTheWholePath)
              "select(2, pcall(Recurse)):find(place, 1, true)",
              "select(2, coroutine.resume(coroutine.create(Break))) == place .. 'torn'",
              "select(2, pcall(coroutine.wrap(Break))):find(place, 1, true)",
+             "select(2, xpcall(Break, function(message) return message end)) == place .. 'torn'",
              "select(2, xpcall(Break, debug.traceback)):find('\\n\\t' .. place .. 'in function', 1, true)",
              "select(2, pcall(dofile, folder .. 'module.lua')) == folder .. 'module.lua:2: torn'",
          })

@@ -44,6 +44,8 @@ TEST_F(WorldScript, OnlyAPlainFalseTurnsACandidateDown)
         assert(Pick(function(...) return select("#", ...) == 1 end).entity == near)
         assert(Pick(function(entity, unwanted) return entity ~= unwanted end, near).entity == far)
         assert(not Pick(function() return false end).success and not PickInfo().success))"));
+    EXPECT_EQ(log.Count("broken"), 1);
+    log.Clear();
 }
 
 TEST_F(WorldScript, AFailingFilterOfACameraDropsItsCandidate)
@@ -91,4 +93,6 @@ TEST_F(WorldScript, AreaWalksMayNest)
     LuaGlobal(GetLuaState(), "Walk", walk);
     walk(world, GetLuaGlobal<LuaFunction>("Outer"));
     EXPECT_EQ(GetLuaGlobal<int>("visits"), 204);
+    EXPECT_EQ(log.Count("ends nothing but this call"), 1);
+    log.Clear();
 }

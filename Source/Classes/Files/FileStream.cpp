@@ -181,8 +181,8 @@ std::shared_ptr<Stream> WriteFile(const WString& path)
 
 std::shared_ptr<Stream> OpenFile(const WString& path)
 {
-    const bool elsewhere = !IsUrl(path) && !Platform::GetFileInfo(Core::GetDiskPath(path)) && FileType(path, 1) == 1;
-    if (elsewhere) // a new file would hide it from every loader
+    const bool elsewhere = !IsUrl(path) && !Platform::GetFileInfo(Core::GetDiskPath(path)) && FileType(path, 1) != 0;
+    if (elsewhere) // a new file would hide it, or all of a folder, from every loader
     {
         const auto stream = ReadFile(path);
         if (const auto entry = std::dynamic_pointer_cast<BufferStream>(stream)) entry->writable = false;

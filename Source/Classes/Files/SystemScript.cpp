@@ -20,6 +20,15 @@ namespace
 
 using quillmere::table;
 
+/// A whole number has all its digits.
+void PrintNumber(double value, bool newline, lua_State* L)
+{
+    if (lua_isinteger(L, 1))
+        Print(WString(lua_tointeger(L, 1)), newline);
+    else
+        Print(value, newline);
+}
+
 /// The numbers of one of these types, and what Lua's `print` gives for anything else.
 template<class... Numbers>
 void PrintAny(const LuaObject&, lua_State* L)
@@ -55,8 +64,9 @@ void Assert(const LuaObject&, const WString& message, lua_State* L)
 void BindSystem(lua_State* L)
 {
     LuaGlobalOverload(
-        L, "Print", LuaAs<double, bool>(&Print), LuaDefaults(LuaAs<bool, bool>(&Print), true),
-        LuaDefaults(LuaAs<const WString&, bool>(&Print), true), [](float value) { Print(value); },
+        L, "Print", &PrintNumber, LuaDefaults(LuaAs<bool, bool>(&Print), true),
+        LuaDefaults(LuaAs<const WString&, bool>(&Print), true),
+        [](double value, lua_State* state) { PrintNumber(value, true, state); },
         &PrintAny<Vec2, Vec3, Vec4, iVec2, iVec3, iVec4, dVec2, dVec3, dVec4, Mat3, Mat4, dMat4, Quat, dQuat, Plane,
                   Aabb, dAabb>);
     LuaGlobalOverload(L, "RuntimeError", &RuntimeError);

@@ -109,6 +109,14 @@ std::vector<std::shared_ptr<Widget>> Interface::GetWidgets() const
     return result;
 }
 
+/// Those out of the tree. They follow the scale and the colours, as they may come back.
+std::vector<std::shared_ptr<Widget>> Interface::GetLooseWidgets()
+{
+    auto result = loosewidgets.Lock();
+    std::erase_if(result, [](const auto& widget) { return widget->GetParent() != nullptr; });
+    return result;
+}
+
 std::shared_ptr<Widget> Interface::GetWidgetAtPoint(int x, int y) const
 {
     for (const auto& widget : GetWidgets())
@@ -233,15 +241,24 @@ void Interface::SetScale(float scale)
         iVec4 distances;
         iVec2 size;
     };
-    std::vector<Shape> shapes; // parents before their kids
-    for (const auto& widget : GetWidgets()) shapes.push_back({ widget, widget->edgedistance, widget->size });
-    for (size_t i = 0; i < shapes.size(); ++i)
-        for (const auto& kid : std::vector(shapes[i].widget->kids))
-            shapes.push_back({ kid, kid->edgedistance, kid->size });
+    std::vector<Shape> shapes; // parents before their kids, and before those that have left them
+    auto roots = GetWidgets();
+    const auto add = [&](const std::vector<std::shared_ptr<Widget>>& widgets)
+    {
+        size_t i = shapes.size();
+        for (const auto& widget : widgets) shapes.push_back({ widget, widget->edgedistance, widget->size });
+        for (; i < shapes.size(); ++i)
+            for (const auto& kid : std::vector(shapes[i].widget->kids))
+                shapes.push_back({ kid, kid->edgedistance, kid->size });
+    };
+    add(roots);
+    const auto loose = GetLooseWidgets();
+    add(loose);
+    roots.insert(roots.end(), loose.begin(), loose.end());
 
     Lock();
     const float factor = scale / std::exchange(this->scale, scale);
-    for (const auto& widget : GetWidgets()) widget->Rescale(); // may set new paddings, so it comes before the shapes
+    for (const auto& widget : roots) widget->Rescale(); // may set new paddings, so it comes before the shapes
     for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, factor);
     Unlock();
 }
@@ -250,6 +267,12 @@ void Interface::SetColor(const Vec4& color, int index)
 {
     if (index < 0 || index >= static_cast<int>(colors.size())) RuntimeError("Index out of range.");
     colors[index] = color;
+    SyncColors(index);
+}
+
+void Interface::SyncColors(int index)
+{
+    for (const auto& widget : GetLooseWidgets()) widget->SyncColor(index);
     if (!background) return;
     background->SyncColor(index);
     background->Redraw();
@@ -267,10 +290,7 @@ bool Interface::LoadColorScheme(const WString& path)
     LoadColors(colors, *scheme);
     const auto bold = scheme->find("selectedtextbold");
     selectedtextbold = bold != scheme->end() && bold->is_boolean() && bold->get<bool>();
-    if (!background) return true;
-    background->SyncColor(-1);
-    background->Redraw();
-    background->Invalidate(true);
+    SyncColors(-1);
     return true;
 }
 

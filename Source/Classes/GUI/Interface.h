@@ -2,6 +2,7 @@
 
 #include "Core/Event.h"
 #include "Core/WeakList.h"
+#include "Core/WeakSet.h"
 #include "GUI/ColorScheme.h"
 #include "GUI/KeyCode.h"
 #include "Math/Vectors/iVec3.h"
@@ -122,6 +123,7 @@ public:
     bool selectedtextbold = false;
     InterfaceIcons icons;
     std::vector<std::weak_ptr<Widget>> widgets; // the top-level ones
+    Core::WeakSet<Widget> loosewidgets;         // that have left the tree; some are back
     std::weak_ptr<Window> window;
     std::weak_ptr<Widget> hover; // under the mouse
     std::weak_ptr<Widget> focus;
@@ -152,6 +154,8 @@ public:
 
 private:
     std::vector<std::shared_ptr<Widget>> GetWidgets() const;
+    std::vector<std::shared_ptr<Widget>> GetLooseWidgets();
+    void SyncColors(int index);
     void RedrawWidgets();
     void PaintWidgets(int x, int y, int width, int height);
 

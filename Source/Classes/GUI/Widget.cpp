@@ -38,9 +38,13 @@ Widget::Widget() : color(DefaultColorScheme) {}
 
 Widget::~Widget()
 {
-    if (!oncamera) return;
+    const auto gui = GetInterface();
     for (const auto& kid : kids)
-        if (kid.use_count() > 1) kid->Invalidate(true); // it lives on, but its tiles must go
+    {
+        if (!gui || kid.use_count() == 1) continue;
+        gui->loosewidgets.Insert(kid); // it lives on
+        kid->Invalidate(true);         // but its tiles must go
+    }
 }
 
 bool Widget::Initialize(const WString& text, int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,

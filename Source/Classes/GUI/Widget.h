@@ -277,7 +277,8 @@ public:
     int style = 0;
     std::vector<std::shared_ptr<Widget>> kids; // the last one lies on top
     std::weak_ptr<Widget> parent;
-    std::weak_ptr<Interface> gui; // for the widget's whole life
+    std::weak_ptr<Widget> formerparent; // of a widget out of the tree, which follows its scale
+    std::weak_ptr<Interface> gui;       // for the widget's whole life
     iVec4 layout = iVec4(1, 0, 1, 0);
     iVec4 edgedistance; // to the parent's client area, in the order of the layout
     std::vector<WidgetBlock> blocks;

@@ -33,7 +33,11 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent)
         if (const auto place = std::find(old->kids.begin(), old->kids.end(), self); place != old->kids.end())
             old->kids.erase(place);
     this->parent = parent;
-    if (parent) parent->kids.push_back(self);
+    formerparent = parent ? nullptr : old;
+    if (parent)
+        parent->kids.push_back(self);
+    else if (const auto gui = GetInterface())
+        gui->loosewidgets.Insert(self);
     ApplyShape(position.x, position.y, size.x, size.y);
     Unlock();
 }
@@ -53,6 +57,7 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent, int index)
         }
     parent->kids.insert(parent->kids.begin() + index, self);
     this->parent = parent;
+    formerparent.reset();
     ApplyShape(position.x, position.y, size.x, size.y);
 }
 
@@ -128,10 +133,11 @@ void Widget::ApplyShape(int x, int y, int width, int height)
     UpdateHover();
 }
 
-/// The client area of the parent; a top-level widget lies in that of the window.
+/// The client area of the parent, also of one that it has left; a top-level widget lies in that of the window.
 iVec2 Widget::GetArea() const
 {
     if (const auto parent = GetParent()) return parent->ClientSize();
+    if (const auto parent = formerparent.lock()) return parent->ClientSize();
     const auto gui = GetInterface();
     return gui ? gui->GetSize() : iVec2();
 }
@@ -266,12 +272,11 @@ bool Widget::Load(const nlohmann::json& json)
 
 void Widget::RestoreShape(const iVec4& distances, const iVec2& size, float factor)
 {
-    const auto parent = GetParent();
-    if (!parent) return; // the GUI root sizes it
+    if (!GetParent() && IsAttached()) return; // the GUI root sizes it
     const auto scaled = [factor](int value) { return Round(static_cast<float>(value) * factor); };
     edgedistance = distances;
     iVec2 corner(scaled(distances.x), scaled(distances.z)), newsize(scaled(size.x), scaled(size.y));
-    const iVec2 area = parent->ClientSize();
+    const iVec2 area = GetArea();
     Anchor(layout.x == 1, layout.y == 1, corner.x, scaled(distances.y), area.x, corner.x, newsize.x);
     Anchor(layout.z == 1, layout.w == 1, corner.y, scaled(distances.w), area.y, corner.y, newsize.y);
     if (corner == position && newsize == this->size)

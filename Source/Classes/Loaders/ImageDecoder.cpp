@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <stdexcept>
 #include <string>
 
@@ -230,45 +231,149 @@ std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
     return plain;
 }
 
+/// The first list of tags in a TIFF file. Its entries are in order, and hold their value or the place of it.
+struct TiffDirectory
+{
+    static constexpr uint16_t BITS = 258, COMPRESSION = 259, SAMPLES = 277, PLANES = 284, PREDICTOR = 317,
+                              TILE_WIDTH = 322;
+    static constexpr uint16_t SHORT = 3; // a type
+    static constexpr size_t ENTRY = 12, COUNT = 4, VALUE = 8;
+
+    explicit TiffDirectory(std::span<char> file) : file(file), swapped(Peek<char>(file, 0) == 'M')
+    {
+        constexpr uint16_t plain = 42;
+        if (Get<uint16_t>(2) != plain) return;
+        const size_t place = Get<uint32_t>(4);
+        first = place + 2;
+        end = first + Get<uint16_t>(place) * ENTRY;
+    }
+
+    template<class T>
+    T Sort(T value) const
+    {
+        if (swapped) std::ranges::reverse(std::span(reinterpret_cast<char*>(&value), sizeof value));
+        return value;
+    }
+
+    template<class T>
+    T Get(size_t place) const
+    {
+        return Sort(Peek<T>(file, place));
+    }
+
+    /// The place of the entry, or where it would be.
+    size_t Find(uint16_t tag) const
+    {
+        size_t next = first;
+        for (size_t place = first; place < end; place += ENTRY)
+        {
+            const auto found = Get<uint16_t>(place);
+            if (found == tag) return place;
+            if (found < tag) next = place + ENTRY;
+        }
+        return next;
+    }
+
+    bool Has(uint16_t tag) const
+    {
+        const size_t place = Find(tag);
+        return place < end && Get<uint16_t>(place) == tag;
+    }
+
+    /// Of an entry with one short number.
+    uint16_t GetShort(uint16_t tag, uint16_t otherwise) const
+    {
+        return Has(tag) ? Get<uint16_t>(Find(tag) + VALUE) : otherwise;
+    }
+
+    void SetShort(uint16_t tag, uint16_t value) const
+    {
+        if (!Has(tag)) return;
+        const size_t place = Find(tag);
+        Peek<uint32_t>(file, place + VALUE);
+        Poke(file, place + COUNT, Sort(uint32_t(1)));
+        value = Sort(value);
+        std::memcpy(file.data() + place + VALUE, &value, sizeof value);
+    }
+
+    std::span<char> file;
+    bool swapped;
+    size_t first = 0, end = 0; // places of the entries; none in a larger kind of file
+};
+
 /// Without the number of samples, which may be left out when it is 1, FreeImage takes whatever lies in its memory.
 /// Gives the file another directory at its end, which has it.
 std::span<char> CountTiffSamples(std::span<char> file, std::string& longer)
 {
-    constexpr uint16_t plain = 42, samples = 277, isshort = 3;
-    constexpr size_t entrysize = 12;
-    const bool swapped = Peek<char>(file, 0) == 'M';
-    const auto sort = [&](auto value)
-    {
-        if (swapped) std::ranges::reverse(std::span(reinterpret_cast<char*>(&value), sizeof value));
-        return value;
-    };
-    if (sort(Peek<uint16_t>(file, 2)) != plain) return file;
-    const size_t directory = sort(Peek<uint32_t>(file, 4)), first = directory + 2;
-    const uint16_t count = sort(Peek<uint16_t>(file, directory));
-    const size_t end = first + count * entrysize;
-    size_t place = first; // the entries are in order
-    for (size_t entry = first; entry < end; entry += entrysize)
-    {
-        const uint16_t tag = sort(Peek<uint16_t>(file, entry));
-        if (tag == samples) return file;
-        if (tag < samples) place = entry + entrysize;
-    }
+    const TiffDirectory directory(file);
+    if (directory.end == 0 || directory.Has(directory.SAMPLES)) return file;
+    const size_t first = directory.first, place = directory.Find(directory.SAMPLES), end = directory.end;
     const auto next = Peek<uint32_t>(file, end);
 
     const auto add = [&](auto value) { longer.append(reinterpret_cast<const char*>(&value), sizeof value); };
     longer.assign(file.data(), file.size());
     longer.resize((longer.size() + 1) / 2 * 2);
-    const uint32_t start = sort(static_cast<uint32_t>(longer.size()));
-    add(sort(uint16_t(count + 1)));
+    const uint32_t start = directory.Sort(static_cast<uint32_t>(longer.size()));
+    add(directory.Sort(uint16_t((end - first) / directory.ENTRY + 1)));
     longer.append(file.data() + first, place - first);
-    for (const uint16_t part : { samples, isshort }) add(sort(part));
-    add(sort(uint32_t(1)));
-    for (const uint16_t part : { 1, 0 }) add(sort(part));
+    for (const uint16_t part : { directory.SAMPLES, directory.SHORT }) add(directory.Sort(part));
+    add(directory.Sort(uint32_t(1)));
+    for (const uint16_t part : { 1, 0 }) add(directory.Sort(part));
     longer.append(file.data() + place, end - place);
     add(next);
     Poke(longer, 4, start);
     return longer;
 }
+
+/// FreeImage gives all texels of one grey the same alpha. It gets a TIFF file of 8 bits for each as one of grey alone,
+/// with 16 bits, and what it makes of that is taken apart again.
+class GreyAlpha
+{
+public:
+    explicit GreyAlpha(std::span<char> file)
+    {
+        const TiffDirectory directory(file);
+        const size_t bits = directory.Find(directory.BITS);
+        if (directory.GetShort(directory.SAMPLES, 1) != 2 || directory.GetShort(directory.BITS, 1) != 8) return;
+        if (directory.Get<uint32_t>(bits + directory.COUNT) != 2 || directory.Has(directory.TILE_WIDTH) ||
+            directory.GetShort(directory.PLANES, 1) != 1)
+            return;
+        found = true;
+        swapped = directory.swapped;
+        const uint16_t compression = directory.GetShort(directory.COMPRESSION, 1);
+        const bool ispredicting = compression == 5 || compression == 8 || compression == 32946; // LZW and deflation
+        predicted = ispredicting && directory.GetShort(directory.PREDICTOR, 1) == 2;
+        directory.SetShort(directory.BITS, 16);
+        directory.SetShort(directory.SAMPLES, 1);
+        directory.SetShort(directory.PREDICTOR, 1);
+    }
+
+    void Separate(Bitmap& bitmap) const
+    {
+        if (!found || !bitmap || FreeImage_GetImageType(bitmap.get()) != FIT_UINT16) return;
+        const unsigned width = FreeImage_GetWidth(bitmap.get()), height = FreeImage_GetHeight(bitmap.get());
+        Bitmap result = Own(FreeImage_Allocate(width, height, 32));
+        for (unsigned y = 0; result && y < height; ++y)
+        {
+            const auto texels = reinterpret_cast<const uint16_t*>(FreeImage_GetScanLine(bitmap.get(), y));
+            BYTE* target = FreeImage_GetScanLine(result.get(), y);
+            BYTE grey = 0, alpha = 0;
+            for (unsigned x = 0; x < width; ++x, target += 4)
+            {
+                const BYTE low = texels[x] & 0xFF, high = texels[x] >> 8;
+                grey = (swapped ? high : low) + (predicted ? grey : 0);
+                alpha = (swapped ? low : high) + (predicted ? alpha : 0);
+                target[FI_RGBA_RED] = target[FI_RGBA_GREEN] = target[FI_RGBA_BLUE] = grey;
+                target[FI_RGBA_ALPHA] = alpha;
+            }
+        }
+        bitmap = std::move(result);
+    }
+
+private:
+    bool found = false, swapped = false;
+    bool predicted = false; // each texel is the difference from the one before
+};
 
 /// FreeImage takes the texels that a PCX file's lines do not hold from whatever lies in the memory behind them.
 bool IsPcxSound(std::span<const char> file)
@@ -443,6 +548,7 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     file = MakeHarmless(file, format, unpacked);
     if (file.empty()) return Own(nullptr);
 
+    const auto greyalpha = format == FIF_TIFF ? std::make_unique<GreyAlpha>(file) : nullptr;
     reader = { file.data(), file.size() };
     if (HasHeader(format))
     {
@@ -454,6 +560,7 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
     if (bitmap && format == FIF_BMP && !hasalphamask) FillUnusedAlpha(bitmap.get());
+    if (greyalpha) greyalpha->Separate(bitmap);
     return bitmap;
 }
 

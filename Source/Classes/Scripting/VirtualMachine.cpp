@@ -20,6 +20,7 @@ struct Interpreter
 {
     std::shared_ptr<LuaMachine> machine;
     std::set<WString> imported; // keys of the scripts that ran or are running
+    std::set<String> dropped;   // errors that went no further than the log
 };
 
 Interpreter& GetInterpreter()
@@ -281,7 +282,14 @@ bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& 
 bool TryLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& arguments,
                     std::vector<LuaObject>* results)
 {
-    return CallFunction(function, arguments, results).outcome == Outcome::DONE;
+    const ScriptError error = CallFunction(function, arguments, results);
+    if (error.outcome == Outcome::FAILED && IsScriptThread())
+    {
+        constexpr size_t MOST_LINES = 1000; // one text may differ in each frame
+        auto& dropped = GetInterpreter().dropped;
+        if (dropped.size() < MOST_LINES && dropped.insert(error.message).second) Print("Error: " + error.message);
+    }
+    return error.outcome == Outcome::DONE;
 }
 
 bool CallGlobal(const WString& name, const std::vector<LuaObject>& arguments, std::vector<LuaObject>& results)

@@ -14,6 +14,7 @@
 #include <charconv>
 #include <deque>
 #include <map>
+#include <numeric>
 
 namespace Corvane::Core
 {
@@ -52,6 +53,14 @@ void SplitLines(std::string_view text, Function& function)
     }
 }
 
+/// A line that ends with a backslash goes on in the next one.
+void JoinLines(std::string& text, size_t first)
+{
+    for (size_t i = text.find('\\', first); i < text.size() - 1; i = text.find('\\', i + 1))
+        if (text[i + 1] == '\n' || text[i + 1] == '\r')
+            std::fill_n(text.begin() + i, text.compare(i + 1, 2, "\r\n") == 0 ? 3 : 2, ' ');
+}
+
 /// Block by block: the text is much larger than the model that it describes.
 template<class Function>
 void ForEachLine(Stream& stream, Function function)
@@ -63,10 +72,16 @@ void ForEachLine(Stream& stream, Function function)
     std::string text;
     for (uint64_t left = stream.GetSize() - std::min(stream.GetPosition(), stream.GetSize()); left > 0;)
     {
-        const size_t kept = text.size(), size = std::min(left, BLOCK);
-        text.resize(kept + size);
-        stream.Read(text.data() + kept, size);
-        left -= size;
+        const size_t kept = text.size();
+        const auto read = [&](uint64_t size)
+        {
+            text.resize(text.size() + size);
+            stream.Read(text.data() + text.size() - size, size);
+            left -= size;
+        };
+        read(std::min(left, BLOCK));
+        if (left > 0 && text.back() == '\r') read(1); // the two characters of a line end stay together
+        JoinLines(text, std::max<size_t>(kept, 1) - 1);
         if (left == 0) text += '\n';
         const size_t last = std::string_view(text).substr(kept).find_last_of(LINE_ENDS);
         if (last == text.npos) continue;
@@ -235,7 +250,10 @@ private:
     void UseMaterial(const std::string& name);
     bool UseLibrary(const Words& words);
     bool ParseCorner(std::string_view word, Corner& corner) const;
+    Vec3 SumNormals() const;
     void AddFaceNormal();
+    bool HasNotch() const;
+    std::vector<uint32_t> CutEars() const;
     void AddFace(const Words& words);
     std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
 
@@ -294,7 +312,11 @@ void ObjReader::UseMaterial(const std::string& name)
 bool ObjReader::UseLibrary(const Words& words)
 {
     material = nullptr;
-    return words.size() > 1 && ReadLibrary(path, std::string(GetRest(words, 1)), materials);
+    if (words.size() < 2) return false;
+    bool found = ReadLibrary(path, std::string(GetRest(words, 1)), materials);
+    if (!found && words.size() > 2) // several names
+        for (size_t i = 1; i < words.size(); i++) found |= ReadLibrary(path, std::string(words[i]), materials);
+    return found;
 }
 
 /// False when a number lies outside its list. Negative ones count back from the list's end.
@@ -317,20 +339,71 @@ bool ObjReader::ParseCorner(std::string_view word, Corner& corner) const
            take(normals.size(), corner.normal) && corner.position != Corner::MISSING;
 }
 
-/// For corners that have none. Neighbours in one plane share it, and with it their vertices.
-void ObjReader::AddFaceNormal()
+/// The face's normal, as long as the face is large.
+Vec3 ObjReader::SumNormals() const
 {
     const auto edge = [this](size_t i) { return positions[corners[i].position] - positions[corners[0].position]; };
     Vec3 sum;
     for (size_t i = 2; i < corners.size(); i++) sum += edge(i - 1).Cross(edge(i));
-    const Vec3 normal = sum.Normalize();
+    return sum;
+}
+
+/// For corners that have none. Neighbours in one plane share it, and with it their vertices.
+void ObjReader::AddFaceNormal()
+{
+    const Vec3 normal = SumNormals().Normalize();
     if (normal != Vec3() && (facenormals.empty() || normal != facenormals.back())) facenormals.push_back(normal);
     for (Corner& corner : corners)
         if (corner.normal == Corner::MISSING) corner.facenormal = static_cast<int>(facenormals.size()) - 1;
 }
 
+/// Positive where three corners of a face turn as the face does.
+float GetTurn(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& normal)
+{
+    return (b - a).Cross(c - b).Dot(normal);
+}
+
+/// Whether a fan of triangles would reach beyond the face.
+bool ObjReader::HasNotch() const
+{
+    const Vec3 normal = SumNormals();
+    const auto place = [this](size_t i) -> const Vec3& { return positions[corners[i % corners.size()].position]; };
+    for (size_t i = 0; i < corners.size(); i++)
+        if (GetTurn(place(i), place(i + 1), place(i + 2), normal) < 0) return true;
+    return false;
+}
+
+/// Cuts triangles off that have no other corner in them, until none is left. Gives their vertices.
+std::vector<uint32_t> ObjReader::CutEars() const
+{
+    const Vec3 normal = SumNormals();
+    std::vector<size_t> ring(corners.size());
+    std::iota(ring.begin(), ring.end(), 0);
+    const auto place = [&](size_t i) -> const Vec3& { return positions[corners[ring[i % ring.size()]].position]; };
+    const auto isear = [&](size_t i)
+    {
+        const Vec3 &a = place(i - 1), &b = place(i), &c = place(i + 1);
+        const auto lieswithin = [&](size_t other)
+        {
+            const Vec3& p = positions[corners[other].position];
+            return GetTurn(a, b, p, normal) > 0 && GetTurn(b, c, p, normal) > 0 && GetTurn(c, a, p, normal) > 0;
+        };
+        return GetTurn(a, b, c, normal) >= 0 && std::ranges::none_of(ring, lieswithin);
+    };
+    std::vector<uint32_t> triangles;
+    for (size_t ear = 1; ring.size() > 2; ear = std::min(ear, ring.size()))
+    {
+        for (size_t tries = ring.size(); tries > 0 && !isear(ear); tries--) // a face that crosses itself may have none
+            ear = ear % ring.size() + 1;
+        for (const size_t i : { ear + 1, ear - 1, ear }) triangles.push_back(face[ring[i % ring.size()]]);
+        ring.erase(ring.begin() + ear % ring.size());
+    }
+    return triangles;
+}
+
 void ObjReader::AddFace(const Words& words)
 {
+    constexpr size_t MOST_EARS = 128; // cutting takes long: a larger face becomes a fan in any case
     const int type = words.size() == 5 ? MESH_QUADS : MESH_TRIANGLES;
     const auto [entry, added] = open.try_emplace({ material.get(), type }, int(surfaces.size()));
     if (added) surfaces.push_back({ type, material });
@@ -351,6 +424,12 @@ void ObjReader::AddFace(const Words& words)
         for (const uint32_t corner : primitive) surface.indices.push_back(corner);
     };
     if (type == MESH_QUADS && face.size() == 4) add({ face[3], face[2], face[1], face[0] });
+    if (type == MESH_TRIANGLES && face.size() > 3 && face.size() <= MOST_EARS && HasNotch())
+    {
+        const std::vector<uint32_t> ears = CutEars();
+        for (size_t i = 0; i < ears.size(); i += 3) add({ ears[i], ears[i + 1], ears[i + 2] });
+        return;
+    }
     for (size_t i = 2; type == MESH_TRIANGLES && i < face.size(); i++) add({ face[i], face[0], face[i - 1] });
 }
 

@@ -208,14 +208,56 @@ static size_t GetPosition(lua_State* L)
     return static_cast<size_t>(lua_type(L, 2) == LUA_TNUMBER ? lua_tointeger(L, 2) : 0) - 1;
 }
 
+/// Names an item in the weak table of those that scripts hold. Two items may share a name, so who finds one looks
+/// twice.
+static lua_Integer GetItemKey(const void* list, size_t position)
+{
+    return static_cast<lua_Integer>(reinterpret_cast<uintptr_t>(list) + position * 0x9E3779B97F4A7C15);
+}
+
+/// Pushes the reference to an item that a script holds. Null, with nothing pushed, when there is none.
+static LuaPartBox* PushHeldItem(lua_State* L, void* list, size_t position)
+{
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &LuaItemsKey);
+    lua_rawgeti(L, -1, GetItemKey(list, position));
+    lua_remove(L, -2);
+    auto part = static_cast<LuaPartBox*>(LuaToBox(L, -1));
+    if (part && part->place == position && FindValue(*part->parent) == list) return part;
+    lua_pop(L, 1);
+    return nullptr;
+}
+
 static int PushItem(lua_State* L, const LuaListBox& list, size_t position)
 {
-    if (!list.list->itemtype || !list.writable) return list.list->push(L, FindValue(list), position);
+    void* pointer = FindValue(list);
+    if (!list.list->itemtype || !list.writable) return list.list->push(L, pointer, position);
+    if (PushHeldItem(L, pointer, position)) return 1;
     auto part = static_cast<LuaPartBox*>(LuaNewValue(L, *list.list->itemtype, sizeof(LuaPartBox), 1));
     part->parent = &list;
     part->place = position;
     KeepParent(L);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &LuaItemsKey);
+    lua_pushvalue(L, -2);
+    lua_rawseti(L, -2, GetItemKey(pointer, position));
+    lua_pop(L, 1);
     return 1;
+}
+
+/// Another item comes to a place, as the value at index 3. What a script holds of the former one becomes a value of its
+/// own, as if the list were a table: it may be on its way to another place.
+static void ReleaseItem(lua_State* L, const LuaListBox& list, size_t position)
+{
+    void* pointer = FindValue(list);
+    LuaPartBox* part = list.list->itemtype ? PushHeldItem(L, pointer, position) : nullptr;
+    if (!part) return;
+    if (!lua_rawequal(L, 3, -1))
+    {
+        list.list->push(L, pointer, position);
+        part->parent = LuaToBox(L, -1);
+        part->place = 0;
+        lua_setiuservalue(L, -2, 1);
+    }
+    lua_pop(L, 1);
 }
 
 static int ReadListItem(lua_State* L)
@@ -237,6 +279,7 @@ static int WriteListItem(lua_State* L)
         if (!list.writable) throw LuaError("sol: cannot write to a readonly property");
         void* pointer = FindValue(list);
         const size_t position = GetPosition(L), size = GetSize(list);
+        if (pointer && position < size) ReleaseItem(L, list, position);
         if (pointer && list.list->drop && lua_isnil(L, 3) && position + 1 >= size) // as in Lua, the item goes
         {
             if (position + 1 == size && size > 0) list.list->drop(pointer);
@@ -246,16 +289,6 @@ static int WriteListItem(lua_State* L)
         return 0;
     };
     return LuaGuard(L, write);
-}
-
-bool LuaCopyListItem(lua_State* L)
-{
-    const LuaListBox* list = ToList(L, 1);
-    if (!list) return false;
-    lua_settop(L, 2);
-    const size_t size = GetSize(*list), position = lua_isnil(L, 2) ? size - 1 : GetPosition(L);
-    if (position >= size || !list->list->push(L, FindValue(*list), position)) lua_pushnil(L);
-    return true;
 }
 
 static int GetListSize(lua_State* L)

@@ -396,10 +396,6 @@ void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writabl
 
 int LuaListLength(lua_State* L, int index); ///< of a script table or a list value
 
-/// For `table.remove`: cuts the stack to its two arguments, and pushes the item as a value of its own, or nil. False,
-/// and nothing done, when there is no list value at index 1.
-bool LuaCopyListItem(lua_State* L);
-
 template<class V>
 inline constexpr bool LuaIsList = false;
 template<class T>

@@ -133,10 +133,27 @@ static int CallMessageHandler(lua_State* L) // upvalue: the script's handler
     return lua_gettop(L);
 }
 
-static int ProtectedCallWithHandler(lua_State* L)
+static int GetTraceback(lua_State* L);
+
+/// Puts the script's handler behind one that names files. The tail call lets it find the function that failed at the
+/// usual level. A traceback names files itself.
+static const char* const MakeNamingHandler = R"(
+    local name = ...
+    return function(handler)
+        return function(message) return handler(name(message)) end
+    end)";
+
+static int ProtectedCallWithHandler(lua_State* L) // upvalue: what the above makes
 {
     const int arguments = lua_gettop(L) - 2;
     luaL_checktype(L, 2, LUA_TFUNCTION);
+    if (lua_tocfunction(L, 2) != GetTraceback)
+    {
+        lua_pushvalue(L, lua_upvalueindex(1));
+        lua_pushvalue(L, 2);
+        lua_call(L, 1, 1);
+        lua_replace(L, 2);
+    }
     lua_pushboolean(L, true);
     lua_pushvalue(L, 1);
     lua_rotate(L, 3, 2); // function, handler, true, function, arguments
@@ -231,16 +248,6 @@ static int WrapCoroutine(lua_State* L) // upvalue: the library's "resume"
     return 1;
 }
 
-/// An item that is a reference to its place would show the next one, which moves up.
-static int RemoveListItem(lua_State* L) // upvalue: the library's function
-{
-    const bool islist = LuaCopyListItem(L);
-    const int results = CallOriginal(L);
-    if (!islist) return results;
-    lua_settop(L, 3);
-    return 1;
-}
-
 /// Closes the interpreter first, so that files which the script left open are written.
 static int ExitProcess(lua_State* L)
 {
@@ -262,7 +269,11 @@ static int CollectGarbage(lua_State* L) // upvalue: the library's function
 static void ReplaceLibraryFunctions(lua_State* L)
 {
     lua_register(L, "pcall", ProtectedCall);
-    lua_register(L, "xpcall", ProtectedCallWithHandler);
+    luaL_loadstring(L, MakeNamingHandler);
+    lua_pushcfunction(L, LuaNameFilesInMessage);
+    lua_call(L, 1, 1);
+    lua_pushcclosure(L, ProtectedCallWithHandler, 1);
+    lua_setglobal(L, "xpcall");
     lua_getglobal(L, "os");
     lua_pushcfunction(L, ExitProcess);
     lua_setfield(L, -2, "exit");
@@ -279,8 +290,7 @@ static void ReplaceLibraryFunctions(lua_State* L)
     for (const auto& [library, name, function] : { Stand{ "coroutine", "resume", CallErrorCatcher },
                                                    { "coroutine", "close", CallErrorCatcher },
                                                    { "_G", "load", CallErrorCatcher },
-                                                   { "debug", "traceback", GetTraceback },
-                                                   { "table", "remove", RemoveListItem } })
+                                                   { "debug", "traceback", GetTraceback } })
     {
         lua_getglobal(L, library);
         lua_getfield(L, -1, name);
@@ -316,9 +326,13 @@ std::shared_ptr<LuaMachine> LuaMachine::Open()
     *static_cast<LuaMachine**>(lua_getextraspace(L)) = machine.get(); // coroutines get a copy
     lua_gc(L, LUA_GCINC, CollectorPause, 0, 0);
     luaL_openlibs(L);
+    lua_warning(L, "@on", 0); // of errors in the finalizers of scripts, which nobody else hears of
     ReplaceLibraryFunctions(L);
-    LuaPushWeakTable(L, "v");
-    lua_rawsetp(L, LUA_REGISTRYINDEX, &LuaHoldersKey);
+    for (const char* key : { &LuaHoldersKey, &LuaItemsKey })
+    {
+        LuaPushWeakTable(L, "v");
+        lua_rawsetp(L, LUA_REGISTRYINDEX, key);
+    }
     machine->main = L;
     return machine;
 }

@@ -39,7 +39,7 @@ struct LuaFunction : LuaObject
 bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& arguments = {},
                      std::vector<LuaObject>* results = nullptr);
 
-/// The same for calls whose failure is nobody's business: script errors are dropped.
+/// The same for calls whose failure stops nothing: each script error is one line, however often it comes.
 bool TryLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& arguments = {},
                     std::vector<LuaObject>* results = nullptr);
 
