@@ -81,6 +81,7 @@ void CollectSessionCheck()
     if (!info || !info->received || info->success) return;
     SessionId.clear();
     Notify(u"Your account has been logged into from another computer. Ending session.", u"Error", true);
+    ClearSignIn();
     Logout();
 }
 
@@ -101,9 +102,11 @@ void Logout()
     else
         Pages.install->CancelDownload();
     EndSession();
-    if (UserData.is_object())
+    if (!GetStoredToken().empty())
+    {
         for (const char* key : { "authenticationToken", "authenticationTime" }) UserData.erase(key);
-    SaveUserData();
+        SaveUserData();
+    }
 
     Pages.login->passwordfield->SetText(u"");
     Pages.login->loginbutton->Disable();

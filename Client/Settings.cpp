@@ -29,6 +29,7 @@ namespace
 constexpr char KeyName[] = "user data";
 
 json storedsettings; // ClientSettings as this client has last read or written them
+String storeduser;   // the same of the user's file, which differs after each save
 
 WString GetSettingsFile()
 {
@@ -128,7 +129,7 @@ bool SaveClientSettings()
 bool LoadUserData()
 {
     UserData = json::object();
-    const String sealed = LoadString(GetUserFile());
+    const String sealed = storeduser = LoadString(GetUserFile());
     if (sealed.empty()) return true; // nobody has signed in yet
     const json document = ParseJson(Unseal(sealed, FindKey()).value_or(""));
     const json* user = FindMember(document, "user");
@@ -139,18 +140,25 @@ bool LoadUserData()
 
 bool SaveUserData()
 {
-    if (UserData.empty()) return Check(DeleteFile(GetUserFile()), "user data");
-    String key = FindKey();
-    if (key.empty()) key = CreateKey();
-    const json document = { { "site", GetSite() }, { "user", UserData } };
-    return Check(!key.empty() && SavePrivateFile(GetUserFile(), Seal(document.dump(), key)), "user data");
+    String sealed;
+    if (!UserData.empty())
+    {
+        String key = FindKey();
+        if (key.empty()) key = CreateKey();
+        const json document = { { "site", GetSite() }, { "user", UserData } };
+        if (!key.empty()) sealed = Seal(document.dump(), key);
+    }
+    const bool saved =
+        UserData.empty() ? DeleteFile(GetUserFile()) : !sealed.empty() && SavePrivateFile(GetUserFile(), sealed);
+    if (saved) storeduser = sealed;
+    return Check(saved, "user data");
 }
 
 bool ClearSignIn()
 {
     for (const char* key : { "authenticationTime", "authenticationToken", "group", "id" })
         if (UserData.is_object()) UserData.erase(key);
-    return SaveUserData();
+    return LoadString(GetUserFile()) != storeduser || SaveUserData();
 }
 
 String GetStoredToken()

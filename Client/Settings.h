@@ -28,7 +28,7 @@ void MergeClientSettings(); ///< takes in what another client has written; what 
 bool SaveClientSettings();  ///< writes only what was changed here
 bool LoadUserData();
 bool SaveUserData();
-bool ClearSignIn(); ///< forgets the user, also on disk
+bool ClearSignIn(); ///< forgets the user, also on disk unless another client has signed in there since
 
 String GetStoredToken(); ///< empty when nobody is signed in
 

@@ -1,11 +1,13 @@
+#include "Graphics/SvgDrawing.h"
 #include "Loaders/ImageDecoder.h"
 #include "Platform/Helper.h"
 
 using namespace Corvane;
 
-/// Decodes the pictures that the engine does not trust.
+/// Decodes and draws the pictures that the engine does not trust.
 static void Decode(std::span<char> file, Platform::File& answer)
 {
+    if (Core::AnswerSvg(file, answer)) return;
     Bitmap bitmap = DecodeImage(file);
     if (!bitmap) return;
     const TextureFormat format = ChooseFormat(bitmap);
@@ -27,6 +29,6 @@ static void Decode(std::span<char> file, Platform::File& answer)
 
 int main()
 {
-    // Enough for pictures of 8192 x 8192 texels, whose file can be tiny.
-    return Platform::Helper::Serve(Decode, { .seconds = 30, .megabytes = 2048, .secondseach = 1, .megabyteseach = 64 });
+    // Enough for pictures of 8192 x 8192 texels and drawings of 16384 x 16384, whose file can be tiny.
+    return Platform::Helper::Serve(Decode, { .seconds = 30, .megabytes = 2560, .secondseach = 1, .megabyteseach = 64 });
 }

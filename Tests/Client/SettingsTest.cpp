@@ -118,6 +118,25 @@ TEST_F(SettingsTest, TwoClientsWriteOnlyWhatTheyHaveChanged)
     EXPECT_EQ(json::parse(Get(path)), json({ { "addshortcut", true } }));
 }
 
+TEST_F(SettingsTest, TheSignInOfAnotherClientStays)
+{
+    UserData = { { "authenticationToken", "one" } };
+    ASSERT_TRUE(SaveUserData());
+    const json mine = UserData;
+    const std::string older = Get("Corvane/user.dat");
+    ASSERT_TRUE(SaveUserData());
+    const std::string newer = Get("Corvane/user.dat");
+    Put("Corvane/user.dat", older); // as another client would write it
+    EXPECT_TRUE(ClearSignIn());
+    EXPECT_EQ(GetStoredToken(), "");
+    EXPECT_EQ(Get("Corvane/user.dat"), older);
+
+    Put("Corvane/user.dat", newer);
+    UserData = mine;
+    EXPECT_TRUE(ClearSignIn());
+    EXPECT_FALSE(std::filesystem::exists("Corvane/user.dat"));
+}
+
 TEST_F(SettingsTest, WhatCannotBeSavedIsTold)
 {
     const PrintLog log;

@@ -285,6 +285,30 @@ TEST_F(PackageTest, DamageIsNoticed)
     EXPECT_GT(opened, 0);
 }
 
+TEST_F(PackageTest, AFewBytesDoNotFillTheMemory)
+{
+    Python(R"(
+import struct, zlib
+def put(archive, name, megabytes):
+    packer = zlib.compressobj(9, zlib.DEFLATED, -15)
+    piece = packer.compress(bytes(1 << 20)) + packer.flush(zlib.Z_FULL_FLUSH)
+    sum = 0
+    for i in range(megabytes): sum = zlib.crc32(bytes(1 << 20), sum)
+    data = piece * megabytes + b'\3\0'
+    head = struct.pack('<5H3I2H', 20, 0, 8, 0, 33, sum, len(data), megabytes << 20, len(name), 0)
+    archive.write(b'PK\3\4' + head + name + data)
+    entry = b'PK\1\2\x14\0' + head + bytes(14) + name
+    archive.write(entry + b'PK\5\6' + struct.pack('<4H2IH', 0, 0, 1, 1, len(entry), 30 + len(name) + len(data), 0))
+for name, megabytes in ('honest', 100), ('bomb', 1100):
+    with open(name + '.zip', 'wb') as archive: put(archive, b'zeros', megabytes)
+)");
+    for (const auto& [name, size] : { std::pair("honest.zip", 100ull << 20), std::pair("bomb.zip", 0ull) })
+    {
+        const auto stream = LoadPackage(name)->ReadFile(u"zeros");
+        EXPECT_EQ(stream ? stream->GetSize() : 0, size) << name;
+    }
+}
+
 TEST_F(PackageTest, ManyThreadsReadOnePackage)
 {
     std::map<std::string, std::string> files;

@@ -257,7 +257,10 @@ TEST_F(PathTest, FoldersAreMadeAndCopied)
     EXPECT_TRUE(CopyDir(u"a", u"flat"));
     EXPECT_EQ(Get("flat/one.txt") + Get("diary"), "1mine") << "only what the caller names may be a link";
     EXPECT_EQ(List("flat"), std::vector<std::string>{ "one.txt" });
-    EXPECT_TRUE(CopyDir(u"a", u"deep", true));
+    fs::create_directories("deep");
+    fs::create_directory_symlink("../flat", "deep/b");
+    for (int i = 0; i < 2; i++) EXPECT_TRUE(CopyDir(u"a", u"deep", true)) << i;
+    EXPECT_EQ(List("flat"), std::vector<std::string>{ "one.txt" }) << "nor may a folder on the way";
     EXPECT_EQ(Get("deep/b/two.txt") + Get("deep/b/Two.txt"), "2II");
     EXPECT_TRUE(fs::is_symlink("deep/b/loop"));
     EXPECT_FALSE(CopyDir(u"a", u"a/b/copy", true));

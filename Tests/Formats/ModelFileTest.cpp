@@ -372,6 +372,22 @@ TEST_F(ModelFile, TheNamesOfItsMaterialsCostNobodyAFile)
     EXPECT_THAT(List(".."), ElementsAre("Work", "notes.json"));
 }
 
+TEST_F(ModelFile, AMaterialMayHaveALongerNameThanAnyFile)
+{
+    const auto model = CreateModel(nullptr);
+    for (const char16_t* const letter : { u"x", u"\u6728", u"\U0001F332" })
+    {
+        const auto material = CreateMaterial();
+        for (int i = 0; i < 300; i++) material->name += letter;
+        material->SetTexture(MakeTexture(1), 0);
+        model->AddMesh()->SetMaterial(material);
+    }
+    ASSERT_TRUE(model->Save(u"a.mdl"));
+    const auto loaded = LoadModel(nullptr, u"a.mdl");
+    ASSERT_TRUE(loaded);
+    for (int i = 0; i < 3; i++) EXPECT_TRUE(loaded->GetMesh(i)->GetMaterial()->GetTexture(0)) << i;
+}
+
 TEST_F(ModelFile, AMaterialFoundByItsNameAloneIsOnlyUsed)
 {
     const auto model = MakeTriangle();
@@ -446,7 +462,9 @@ TEST_F(ModelFile, ItsSideFilesStartNoDownload)
     Put(Core::GetWebCachePath(family), R"({"shaderfamily": {}})");
     ASSERT_TRUE(MakeTexture(1)->mipchain[0]->Save(u"a.dds"));
     Put(Core::GetWebCachePath(picture), Get("a.dds"));
-    auto material = LoadMaterial(u"a1.mat");
+    const WString own = u"http://127.0.0.1:9/a1.mat";
+    Put(Core::GetWebCachePath(own), Get("a1.mat"));
+    auto material = LoadMaterial(own);
     EXPECT_TRUE(material->textures[0] && material->GetShaderFamily()->path.ends_with(u"a.fam"));
     material = nullptr;
 

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 
 using namespace Corvane;
 using namespace Corvane::Platform;
@@ -133,6 +134,16 @@ TEST_F(CanvasTest, TextStandsWhereItIsAsked)
     EXPECT_EQ(Draw(u"HEHHEHHEH", { 20, 10, 30, 60 }, 0).width, 29);                         // cut at its box
     EXPECT_GT(Draw(u"HEHHEHHEH", { 20, 10, 30, 60 }, 0, Rect{ 0, 0, 200, 100 }).width, 40); // or at the clip
     EXPECT_EQ(Draw(u"HEH", { 20, 10, 0, 60 }, 0).width, -200 + 0);
+}
+
+TEST_F(CanvasTest, LinesOutOfSightCostNoTime)
+{
+    std::u16string text;
+    for (int i = 0; i < 30000; i++) text += u"\u05D0\n";
+    const auto start = std::clock();
+    for (const int flags : { TEXTFLAG_MIDDLE | 0, TEXTFLAG_BOTTOM | 0, 0 })
+        EXPECT_GT(Draw(text, { 0, 0, 200, 50 }, flags).height, 20);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
 TEST_F(CanvasTest, ShapesCoverTheirPixels)

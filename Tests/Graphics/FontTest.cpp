@@ -155,6 +155,34 @@ TEST_F(FontFile, SymbolsAreFoundByTheLettersThatTypeThem)
     EXPECT_EQ(font->GetTextWidth(u"AV", 18), LoadFont(Sans, LOAD_QUIET)->GetTextWidth(u"AV", 18));
 }
 
+TEST_F(FontFile, AGiantPictureOfACharacterIsLeftOut)
+{
+    const std::string picture("\211PNG\015\012\032\012\000\000\000\015IHDR\000\000\023\210\000\000\000\001\010\000"
+                              "\000\000\000\027z\033T\000\000\000\034IDATx\332\355\3011\001\000\000\000\302\240\365"
+                              "Om\012\077\240\000\000\000\000\200\273\001\023\211\000\001\240\230f\335\000\000\000"
+                              "\000IEND\256B`\202",
+                              85);
+    constexpr int size = 18, glyphs = 6253, glyph = 36; // of "A"
+    std::string file = ReadSans(), table;
+    const auto add = [&table](std::initializer_list<uint32_t> numbers)
+    {
+        for (const uint32_t number : numbers)
+            for (const int shift : { 24, 16, 8, 0 }) table += static_cast<char>(number >> shift);
+    };
+    const uint32_t start = 4 * (glyphs + 2), end = start + 8 + picture.size();
+    add({ 1 << 16 | 1, 1, 12, size << 16 | 72 }); // a table of one size, whose glyphs begin at these places
+    for (int i = 0; i <= glyphs; i++) add({ i <= glyph ? start : end });
+    table += std::string("\0\0\0\0png ", 8) + picture;
+
+    const size_t entry = file.find("GPOS"); // which nobody needs here
+    const auto place = reinterpret_cast<const uint8_t*>(file.data()) + entry + 8;
+    file.replace(place[0] << 24 | place[1] << 16 | place[2] << 8 | place[3], table.size(), table);
+    file.replace(entry, 4, "sbix");
+    const auto font = std::make_shared<Font>();
+    ASSERT_TRUE(font->Load(CreateBufferStream(MakeBuffer(file))));
+    EXPECT_FALSE(font->GetGlyph('A', size));
+}
+
 TEST_F(FontFile, DamageNeverDoesHarm)
 {
     const std::string whole = ReadSans();

@@ -4,6 +4,8 @@
 #include "Tests/Files/Folder.h"
 #include "Tests/Graphics/Noise.h"
 
+#include <ctime>
+
 using namespace Corvane;
 
 namespace
@@ -152,6 +154,13 @@ TEST_F(IconFile, OpensNoOtherFileAndSurvivesDamage)
     ASSERT_TRUE(icon);
     EXPECT_EQ(GetMiddle(icon), 0u);
 
+    // What takes long does so elsewhere, where it has limits.
+    std::string lines;
+    for (int i = 0; i < 10; ++i) lines += "<path stroke='red' stroke-dasharray='1' d='M-8000000 2H8000000'/>";
+    const auto start = std::clock();
+    EXPECT_TRUE(MakeIcon("width='4' height='4'", lines)->Rasterize(1));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 4);
+
     PrintLog log;
     std::string bomb = "<!DOCTYPE svg [<!ENTITY a 'aaaaaaaaaaaaaaaa'>";
     for (char name = 'b'; name < 'l'; ++name)
@@ -161,6 +170,10 @@ TEST_F(IconFile, OpensNoOtherFileAndSurvivesDamage)
         bomb += "'>";
     }
     bomb += "]><svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'><text>&k;</text></svg>";
+    EXPECT_FALSE(LoadIcon(CreateBufferStream(MakeBuffer(bomb))));
+    bomb.replace(bomb.find("]>"), bomb.npos,
+                 "--><!ENTITY k 'x'>]><svg xmlns='http://www.w3.org/2000/svg' width='4' height='4' id='&k;'/>");
+    bomb.insert(bomb.find("<!ENTITY"), "<!--");
     EXPECT_FALSE(LoadIcon(CreateBufferStream(MakeBuffer(bomb))));
 
     std::string deep = "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'>";

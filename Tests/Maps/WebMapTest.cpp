@@ -1,4 +1,7 @@
 #include "Files/Download.h"
+#include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/PostEffect.h"
+#include "Graphics/Materials/ShaderFamily.h"
 #include "Tests/Maps/MapTest.h"
 #include "Tests/Support/Http.h"
 
@@ -95,6 +98,35 @@ TEST_F(MapTest, WhatAMapNamesComesFromItsOwnHostAlone)
         const std::set<std::string> asked = own.TakeRequests();
         EXPECT_EQ(asked == all, site == own.address) << testing::PrintToString(asked);
     }
+    ClearWebCache();
+}
+
+TEST_F(MapTest, WhatAMaterialOrAnEffectNamesComesFromItsOwnHostAlone)
+{
+    Site site;
+    const auto load = [](const WString& place)
+    {
+        LoadMaterial(place + u"wood.mat");
+        LoadShaderFamily(place + u"wood.fam");
+        LoadPostEffect(place + u"bloom.fx");
+    };
+    std::string document = R"({
+        "material": { "texture0": "@/wood.dds", "shaderfamily": "@/plain.fam" },
+        "shaderfamily": { "static": { "float": { "opaque": { "default": { "base": { "vertex": "@/wood.vert" } } } } } },
+        "posteffect": { "subpasses": [ { "shader": { "float32": { "fragment": "@/bloom.frag" } } } ] } })";
+    for (size_t place = 0; (place = document.find('@', place)) != document.npos;)
+        document.replace(place, 1, site.address);
+
+    for (const char* const name : { "wood.mat", "wood.fam", "bloom.fx" }) Put(name, document);
+    load(u"");
+    EXPECT_EQ(site.TakeRequests(), std::set<std::string>());
+
+    ClearWebCache();
+    site.Answer(document, "");
+    load(site.address + "/");
+    const std::set<std::string> all = { "/wood.mat",  "/wood.dds", "/plain.fam", "/wood.fam",
+                                        "/wood.vert", "/bloom.fx", "/bloom.frag" };
+    EXPECT_EQ(site.TakeRequests(), all);
     ClearWebCache();
 }
 

@@ -67,7 +67,7 @@ bool CopyOrReport(const Core::FoundFile& source, const WString& from, const std:
 }
 
 /// Takes every name as it is spelt: two that differ only in case stay two. Links to folders are copied as links, for
-/// their content may lead back to where the copy began.
+/// their content may lead back to where the copy began. A link that lies in the destination gives way.
 bool CopyTree(const std::string& from, const std::string& to, bool recursive)
 {
     std::error_code error, unreadable;
@@ -80,6 +80,7 @@ bool CopyTree(const std::string& from, const std::string& to, bool recursive)
         const bool folder = IsFolder(source);
         if (folder && !recursive) continue;
         Core::NoteSpelling(target);
+        if (folder && fs::is_symlink(target)) fs::remove(target, error);
         if (!folder)
             complete &= CopyOrReport({ Platform::File(source, Platform::File::READ), nullptr }, source, target, target,
                                      FileReplacement::REPLACE);

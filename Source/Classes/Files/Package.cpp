@@ -192,12 +192,20 @@ void Package::Archive::AddNames(std::vector<WString>& names, const std::string& 
     }
 }
 
+/// A few bytes can stand for far more than the memory holds. What is larger than any picture must not shrink like that.
+static bool IsPlausible(const zip_stat_t& entry)
+{
+    constexpr uint64_t large = 1 << 30, strongest = 32; // bytes, and how many of them one may stand for
+    return entry.size <= large || entry.size / strongest <= entry.comp_size;
+}
+
 /// The whole entry, or nothing when its size or checksum is wrong.
 std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& password)
 {
     if (const auto pending = added.find(entry); pending != added.end()) return CopyBuffer(*pending->second);
     zip_stat_t status;
     if (writing || zip_stat_index(zip, entry, 0, &status) != 0 || !(status.valid & ZIP_STAT_SIZE)) return nullptr;
+    if (!IsPlausible(status)) return nullptr;
     // libzip would leak the archive's file over a method that it does not know.
     const bool known =
         zip_compression_method_supported(status.comp_method, 0) &&

@@ -94,6 +94,17 @@ struct Font::Face
         return size == pixels;
     }
 
+    /// A character's picture within the file may unpack to gigabytes: one that is far too large is left out.
+    bool Draw(FT_UInt index) const
+    {
+        constexpr unsigned largest = 4096;
+        const FT_Bitmap& picture = face->glyph->bitmap;
+        const bool haspicture =
+            FT_HAS_FIXED_SIZES(face) && FT_Load_Glyph(face, index, FT_LOAD_BITMAP_METRICS_ONLY) == 0;
+        const bool usable = !haspicture || std::max(picture.width, picture.rows) <= largest;
+        return usable && FT_Load_Glyph(face, index, FT_LOAD_RENDER) == 0;
+    }
+
     /// 0 when the font has no such character.
     FT_UInt FindGlyph(int character) const
     {
@@ -182,7 +193,7 @@ const Glyph* Font::FindGlyph(int character, int size)
     std::map<int, Glyph>& records = glyphs[size];
     if (const auto known = records.find(character); known != records.end()) return &known->second;
     const FT_UInt index = face->FindGlyph(character);
-    if (!index || !face->SetSize(size) || FT_Load_Glyph(face->face, index, FT_LOAD_RENDER)) return nullptr;
+    if (!index || !face->SetSize(size) || !face->Draw(index)) return nullptr;
     DrawnGlyph drawn = TakeGlyph(character, face->face->glyph);
     if (sizes[size].atlas->Add(drawn.glyph, drawn.pixels)) return &records[character];
     Print(u"Error: No texture has room for character " + WString(character) + u" at size " + WString(size) + u".");

@@ -4,7 +4,7 @@
 #include "Graphics/LoadAsset.h"
 #include "Graphics/Pixmap.h"
 #include "Graphics/SvgDocument.h"
-#include "Platform/Canvas.h"
+#include "Graphics/SvgDrawing.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,7 +57,7 @@ bool Icon::Load(std::shared_ptr<Stream> stream, int)
                        {
                            std::string text(stream->GetSize() - stream->GetPosition(), '\0');
                            stream->Read(text.data(), text.size());
-                           const auto measured = Platform::MeasureSvg(text);
+                           const auto measured = Core::MeasureSvg(text);
                            if (!measured) return false;
                            document = std::make_unique<SvgDocument>(std::move(text));
                            size = iVec2(RoundSide(measured->width), RoundSide(measured->height));
@@ -101,8 +101,8 @@ std::shared_ptr<Pixmap> Icon::Rasterize(float scale, bool cache)
     const int width = RoundSide(size.x * double(scale)), height = RoundSide(size.y * double(scale));
     if (std::max(width, height) > LARGEST_SIDE) return nullptr;
     auto picture = CreatePixmap(width, height);
-    if (!Platform::DrawSvg(document->GetText(), width, height, reinterpret_cast<uint8_t*>(picture->pixels->Data())))
-        return nullptr;
+    const auto texels = reinterpret_cast<uint8_t*>(picture->pixels->Data());
+    if (!Core::DrawSvg(document->GetText(), width, height, { texels, picture->pixels->GetSize() })) return nullptr;
     if (cache)
     {
         std::erase_if(pictures, [](const auto& known) { return known.second.expired(); });

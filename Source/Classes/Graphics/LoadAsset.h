@@ -41,12 +41,14 @@ std::shared_ptr<T> LoadAsset(const WString& path, int flags, const AssetLines& l
     return asset;
 }
 
-/// Opens the asset's file and lets it read. False when there is none.
+/// Opens the asset's file and lets it read. False when there is none. What the file names starts no download, but for
+/// files of its own host.
 inline bool ReloadAsset(Asset& asset, int flags)
 {
     const std::shared_ptr<Stream> stream = ReadFile(asset.path);
     if (!stream) return false;
     asset.package = stream->GetPackage();
+    const DocumentScope document(stream->path);
     return asset.Load(stream, flags);
 }
 

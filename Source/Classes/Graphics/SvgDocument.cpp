@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <sstream>
 #include <stdexcept>
 
@@ -106,26 +107,53 @@ void Walk(pugi::xml_node root, F function)
     }
 }
 
-/// Some programs abbreviate texts: <!ENTITY name "text"> in the document type. Gives pairs of "&name;" and the text.
-std::vector<std::pair<std::string, std::string>> ReadEntities(std::string_view doctype)
+/// Some programs abbreviate texts: <!ENTITY name "text"> in the document type. Their texts may hold others.
+class Entities
 {
-    const auto take = [&doctype](std::string_view end)
+public:
+    explicit Entities(std::string_view doctype)
     {
-        const size_t length = std::min(doctype.find(end), doctype.size());
-        const std::string_view taken = doctype.substr(0, length);
-        doctype.remove_prefix(std::min(length + end.size(), doctype.size()));
-        return taken;
-    };
-    std::vector<std::pair<std::string, std::string>> entities;
-    while (take("<!ENTITY"), !doctype.empty())
-    {
-        const size_t quote = std::min(doctype.find_first_of("\"'"), doctype.size() - 1);
-        const std::string_view mark = doctype.substr(quote, 1);
-        const std::string_view name = Trim(take(mark));
-        entities.emplace_back("&" + std::string(name) + ";", take(mark));
+        const auto take = [&doctype](std::string_view end)
+        {
+            const size_t length = std::min(doctype.find(end), doctype.size());
+            const std::string_view taken = doctype.substr(0, length);
+            doctype.remove_prefix(std::min(length + end.size(), doctype.size()));
+            return taken;
+        };
+        while (take("<!ENTITY"), !doctype.empty())
+        {
+            const size_t quote = std::min(doctype.find_first_of("\"'"), doctype.size() - 1);
+            const std::string_view mark = doctype.substr(quote, 1);
+            const std::string_view name = Trim(take(mark));
+            texts.emplace(name, take(mark));
+        }
     }
-    return entities;
-}
+
+    bool IsEmpty() const { return texts.empty(); }
+
+    /// Puts the texts in the places of their names: "&name;".
+    std::string Replace(std::string_view text, int depth = 0)
+    {
+        constexpr int deepest = 16;
+        if (text.size() > room || depth > deepest) throw std::runtime_error("SVG: Its entities are too long.");
+        room -= text.size();
+        std::string result;
+        size_t end;
+        for (size_t start; (start = text.find('&')) != text.npos && (end = text.find(';', start)) != text.npos;)
+        {
+            const auto entity = texts.find(text.substr(start + 1, end - start - 1));
+            const bool known = entity != texts.end();
+            result += text.substr(0, known ? start : start + 1);
+            if (known) result += Replace(entity->second, depth + 1);
+            text.remove_prefix(known ? end + 1 : start + 1);
+        }
+        return result.append(text);
+    }
+
+private:
+    std::map<std::string_view, std::string_view> texts;
+    size_t room = 1 << 24; // for all texts together: a few that hold each other could fill any memory
+};
 
 /// What a colour looks like, in any of the many ways to write one: a dot is drawn with it.
 Vec4 ReadColor(const std::string& color, const std::string& opacity)
@@ -183,18 +211,15 @@ void SvgDocument::ReplaceEntities()
 {
     const auto isdoctype = [](pugi::xml_node node) { return node.type() == pugi::node_doctype; };
     const pugi::xml_node doctype = document.find_child(isdoctype);
-    const auto entities = ReadEntities(doctype.value());
+    if (Entities entities(doctype.value()); !entities.IsEmpty())
+        Walk(document,
+             [&](pugi::xml_node node)
+             {
+                 for (pugi::xml_attribute attribute : node.attributes())
+                     if (std::strchr(attribute.value(), '&')) attribute = entities.Replace(attribute.value()).c_str();
+                 return true;
+             });
     document.remove_child(doctype);
-    if (entities.empty()) return;
-    Walk(document,
-         [&](pugi::xml_node node)
-         {
-             for (pugi::xml_attribute attribute : node.attributes())
-                 for (const auto& [reference, text] : entities)
-                     if (std::strstr(attribute.value(), reference.c_str()))
-                         attribute = String(attribute.value()).Replace(reference, text).c_str();
-             return true;
-         });
 }
 
 void SvgDocument::ReadRules()

@@ -54,7 +54,6 @@ std::shared_ptr<Pixmap> DecodeHere(Buffer& file, bool ignoregamma)
 /// By the helper, whom the file reaches piece by piece.
 std::shared_ptr<Pixmap> DecodeElsewhere(Stream& stream, uint64_t size)
 {
-    static auto& helper = *new Platform::Helper("CorvaneImages"); // other threads may load when the program ends
     auto file = Platform::File::CreateUnnamed();
     std::array<char, 64 * 1024> piece;
     for (uint64_t done = 0, count; file && done < size; done += count)
@@ -63,7 +62,7 @@ std::shared_ptr<Pixmap> DecodeElsewhere(Stream& stream, uint64_t size)
         stream.Read(piece.data(), count);
         if (!file.Write(piece.data(), count, done)) return nullptr;
     }
-    const Platform::File answer = helper.Ask(file);
+    const Platform::File answer = GetImageHelper().Ask(file);
     ImageHead head;
     if (!answer || answer.Read(&head, sizeof head, 0) < sizeof head) return nullptr;
     const auto image = CreatePixmap(head.width, head.height, head.format);

@@ -2,6 +2,7 @@
 
 #include "Graphics/TexelFormat.h"
 #include "Loaders/PsdFile.h"
+#include "Platform/Helper.h"
 
 #include <algorithm>
 #include <cstring>
@@ -515,6 +516,12 @@ bool HasHeader(FREE_IMAGE_FORMAT format)
 {
     return FreeImage_FIFSupportsNoPixels(format) || format == FIF_J2K || format == FIF_JP2;
 }
+}
+
+Platform::Helper& GetImageHelper()
+{
+    static auto& helper = *new Platform::Helper("CorvaneImages"); // other threads may load when the program ends
+    return helper;
 }
 
 bool HasUnusualGamma(std::string_view bytes)

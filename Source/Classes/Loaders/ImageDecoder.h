@@ -13,6 +13,14 @@
 namespace Corvane
 {
 
+namespace Platform
+{
+class Helper;
+}
+
+/// "CorvaneImages", which decodes and draws what the engine does not trust.
+Platform::Helper& GetImageHelper();
+
 using Bitmap = std::unique_ptr<FIBITMAP, decltype(&FreeImage_Unload)>;
 
 inline Bitmap Own(FIBITMAP* bitmap)

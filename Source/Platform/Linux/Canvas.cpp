@@ -321,22 +321,38 @@ static void DrawLayout(cairo_t* context, PangoFont& font, PangoLayout* layout, c
     }
 }
 
+/// Draws the lines of a text as they stand. Only those in the visible part are laid out: it can have thousands.
+static void DrawTextLines(cairo_t* context, PangoFont& font, Text text, const Rect& area, const Rect& visible,
+                          int flags)
+{
+    const int height = font.GetHeight(), count = static_cast<int>(std::ranges::count(text, u'\n')) + 1;
+    int y = AlignLines(area, count * height, flags);
+    for (int i = 0; i < count && y < visible.y + visible.height; i++, y += height)
+    {
+        const Text line = text.substr(0, text.find(u'\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        if (y + height <= visible.y) continue;
+        const int x = AlignLine(area, font.MeasureText(line), flags);
+        if (font.DrawPlain(context, line, x, y + font.GetAscent())) continue;
+        const Rect place = { area.x, y, area.width, height };
+        DrawLayout(context, font, font.LayOut(line, 0).get(), place, visible, flags);
+    }
+}
+
 void CairoCanvas::DrawText(Font& font, Text text, const Rect& area, int flags, Color color)
 {
     if (IsEmpty(area) || text.empty()) return;
     auto& pangofont = static_cast<PangoFont&>(font);
     const Rect visible = clip.value_or(area);
-    const bool breaks = flags & TEXTFLAG_WORDBREAK;
 
     cairo_save(context.get());
     cairo_rectangle(context.get(), visible.x, visible.y, std::max(visible.width, 0), std::max(visible.height, 0));
     cairo_clip(context.get());
     SetColor(context.get(), color);
-    const int x = breaks ? 0 : AlignLine(area, font.MeasureText(text), flags);
-    const int y = AlignLines(area, font.GetHeight(), flags);
-    if (breaks || !pangofont.DrawPlain(context.get(), text, x, y + pangofont.GetAscent()))
-        DrawLayout(context.get(), pangofont, pangofont.LayOut(text, breaks ? area.width : 0).get(), area, visible,
-                   flags);
+    if (flags & TEXTFLAG_WORDBREAK)
+        DrawLayout(context.get(), pangofont, pangofont.LayOut(text, area.width).get(), area, visible, flags);
+    else
+        DrawTextLines(context.get(), pangofont, text, area, visible, flags);
     cairo_restore(context.get());
 }
 

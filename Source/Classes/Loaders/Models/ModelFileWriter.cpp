@@ -413,6 +413,10 @@ WString ModelFileWriter::ChooseMaterialFile(const Material& material)
 {
     WString name = material.name;
     std::erase_if(name, [](char16_t unit) { return unit == u'/' || unit == u'\\' || unit == u':' || unit == 0; });
+    constexpr size_t longest = 200; // bytes, of the 255 that a file's name may have with its endings
+    name.resize(std::min(name.size(), longest));
+    while (name.ToUtf8().size() > longest) name.pop_back();
+    if (!name.empty() && (name.back() & 0xFC00) == 0xD800) name.pop_back(); // no half of a character
     name = StripExt(name);
     const WString stem = name.empty() ? StripExt(path) + WString(++unnamedmaterials) : ExtractDir(path) + u"/" + name;
     for (int number = 1;; number++)
