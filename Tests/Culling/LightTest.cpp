@@ -160,6 +160,47 @@ TEST_F(Lights, ASunIsGlobalForItsCameraAndItsCascadesOnlyCastShadows)
     EXPECT_EQ(ReadList(*Cull(), *camera, 0), std::vector<int>());
 }
 
+TEST_F(Lights, TheFinestCascadeIsTheFirstWhoseShadowIsSeen)
+{
+    const auto camera = AddCamera();
+    const auto sun = AddLight(LIGHT_DIRECTIONAL, Mat4(), { -500, 500 }, { 45, 35 }, true);
+    sun->SetOwnerCamera(camera);
+    std::vector<std::shared_ptr<RenderLight>> cascades;
+    for (const float size : { 10, 20, 40 })
+    {
+        const auto cascade = AddLight(LIGHT_BOX, At(0, 0, size / 2), { -500, 500 }, Vec2(size), true);
+        Core::LightDescriptor descriptor = cascade->descriptor;
+        descriptor.isCascade = true;
+        cascade->SetDescriptor(descriptor);
+        cascade->SetOwnerCamera(camera);
+        sun->SetLinkedLight(cascade);
+        cascades.push_back(cascade);
+    }
+    // For each cascade: left out, drawn in turn, or drawn in every frame.
+    const auto getuse = [&]
+    {
+        std::string use;
+        const auto list = Cull();
+        for (const auto& cascade : cascades)
+        {
+            const auto* const view = FindView(*list, *cascade);
+            use += !view ? '-' : view->everyFrame ? 'F' : 'T';
+            const auto isit = [&](const auto& entry) { return entry.lock() == cascade; };
+            EXPECT_EQ(std::ranges::any_of(list->vacantCascades, isit), !view);
+            cascade->InvalidateShadow();
+        }
+        return use;
+    };
+    const auto thing = AddModel(At(0, 0, 18));
+    EXPECT_EQ(getuse(), "-FT");
+    Place(*thing, At(0, 0, 30), 0.5f);
+    EXPECT_EQ(getuse(), "--F");
+    Place(*thing, At(0, 0, 4), 0.5f);
+    EXPECT_EQ(getuse(), "FTT");
+    Place(*thing, At(0, 0, -4), 0.5f);
+    EXPECT_EQ(getuse(), "--F") << "the camera does not see it";
+}
+
 TEST_F(Lights, AShadowIsCulledWhenAskedForAndOnceMore)
 {
     const auto camera = AddCamera(), second = AddCamera();

@@ -195,6 +195,22 @@ TEST_F(Lights, TheSunsShadowReachesThroughAllCascadesAndFadesOutBeyond)
     picture.Save("shading-cascades");
 }
 
+TEST_F(Lights, TheSunsShadowMovesOnWhereTheCameraWasNear)
+{
+    wall->SetHidden(true);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(60, 0, 0);
+    Keep(CreateBox(world, 100, 1, 100), Vec3(0, -0.5f, 0));
+    const auto box = Keep(CreateBox(world), Vec3(1, 3, 4));
+    const auto isshaded = [&](float x) { return GetColorAt({ x, 0, 5.7f }) == Black; };
+    camera->SetPosition(0, 2, 0);
+    ASSERT_TRUE(Shows([&](const Picture&) { return isshaded(1) && !isshaded(-1); }));
+    camera->SetPosition(0, 20, 4);
+    camera->SetRotation(90, 0, 0);
+    ASSERT_TRUE(Shows([&](const Picture&) { return isshaded(1) && !isshaded(-1); }));
+    box->SetPosition(-1, 3, 4);
+    ASSERT_TRUE(Shows([&](const Picture&) { return isshaded(-1) && !isshaded(1); }));
+}
+
 TEST_F(Lights, ASunlitWallIsLitDownToTheGround)
 {
     wall->SetHidden(true);

@@ -57,7 +57,7 @@ struct CameraRecord
 // Where a camera's or a light's matrices lie, in slots from its id.
 const uint MATRIX_VIEW = 4u;
 const uint MATRIX_CULLED_VIEW = 5u;
-const uint MATRIX_PROJECTION_VIEW = 6u; // six of them for a point light; the cascades' ids for a directional one
+const uint MATRIX_PROJECTION_VIEW = 6u; // six of them for a point light; a directional one's cascades, then -1
 const uint MATRIX_LAST_PROJECTION_VIEW = 8u;
 
 // From byte 768 of a light's record.

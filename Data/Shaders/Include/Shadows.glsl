@@ -70,12 +70,12 @@ float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLig
     return ReadShadow(map, face, projected.xyz / projected.w, size);
 }
 
-// 1 well inside a cascade's box, 0 at its border and outside.
+// 1 well inside a cascade's cube, 0 at its border and outside.
 float GetCascadeCover(int cascade, vec3 position)
 {
     vec3 reach = abs((MATRIX(uint(max(cascade, 0)) + MATRIX_PROJECTION_VIEW) * vec4(position, 1.0)).xyz);
-    float cover = clamp((0.98 - max(reach.x, reach.y)) / CASCADE_BLEND, 0.0, 1.0);
-    return cascade >= 0 && reach.z <= 1.0 ? cover : 0.0;
+    float cover = clamp((0.98 - max(max(reach.x, reach.y), reach.z)) / CASCADE_BLEND, 0.0, 1.0);
+    return cascade >= 0 ? cover : 0.0;
 }
 
 float ReadCascade(uint cascade, vec3 position, vec3 lift)
@@ -88,9 +88,10 @@ float ReadCascade(uint cascade, vec3 position, vec3 lift)
     return ReadShadow(map, 0, (projection * vec4(position, 1.0)).xyz, size);
 }
 
-// 0 where a sun's shadows end: the cascades' boxes go on along the light.
-float GetCascadeReach(int last, vec3 position)
+// 0 where a sun's shadows end: the last cascade's cube goes on.
+float GetCascadeReach(ivec4 cascades, vec3 position)
 {
+    int last = cascades.w >= 0 ? cascades.w : cascades.z >= 0 ? cascades.z : cascades.y >= 0 ? cascades.y : cascades.x;
     float end = LIGHT(uint(max(last, 0))).zoom;
     return last < 0 ? 1.0 : clamp((1.0 - GetViewDepth(position) / end) / LAST_BLEND, 0.0, 1.0);
 }
@@ -107,13 +108,16 @@ float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
 {
     if (!USES(FEATURE_SUN_SHADOWS)) return 1.0;
     ivec4 cascades = ivec4(ROW((sun + MATRIX_PROJECTION_VIEW) * 4u));
-    vec4 shares;
-    float rest = GetCascadeReach(cascades.w, position);
-    for (int i = 0; i < 4; i++)
+    vec4 shares = vec4(0.0), mark = vec4(1.0, 0.0, 0.0, 0.0);
+    float rest = GetCascadeReach(cascades, position), cascade = float(cascades.x);
+    do
     {
-        shares[i] = rest * GetCascadeCover(cascades[i], position);
-        rest -= shares[i];
-    }
+        float share = rest * GetCascadeCover(int(cascade), position);
+        rest -= share;
+        shares += share * mark;
+        mark = mark.wxyz;
+        cascade = dot(vec4(cascades), mark);
+    } while (rest > 0.0 && cascade >= 0.0 && mark.x == 0.0);
 
     // The foot of a wall must clear the floor too: it rises as high as that does.
     const vec3 up = vec3(0.0, 1.0, 0.0);

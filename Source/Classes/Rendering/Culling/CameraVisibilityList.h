@@ -60,7 +60,8 @@ public:
     bool holdsStaticCasters = false; // of a static light: pass 1 is complete, so its cache can be drawn from it
     bool usesCache = false;          // or it is not listed, for the cache shows it
     uint64_t staticCasters = 0;      // another number when one comes, goes or changes
-    bool restless = false;           // a caster's shadow changes without a word
+    bool everyFrame = false; // of the finest cascade: what moves is drawn in its newest place, and its shadow too
+    bool restless = false;   // a caster's shadow changes without a word
 
     /// Word 0: where the directional lights stand. Then for each cell of the grid where its lights stand, or
     /// 0xFFFFFFFF. Each list is a count and as many node ids. Empty for a camera without lighting and for a light.

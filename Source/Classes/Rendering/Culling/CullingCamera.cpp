@@ -98,6 +98,7 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
     if (scene.skyMaterial) seen.sky = scene.skyMaterial->settings;
 
     View view(scene, *this, frusta, seen);
+    ListCascades(view);
     if (scene.octree && renderLayers != 0) scene.octree->Traverse(view);
     seen.Finish();
     if (!lightingEnabled) return;
@@ -106,6 +107,24 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
     GatherLights(view, list);
     for (const auto& kind : view.lights)
         for (CullingLight* light : kind) light->CullShadow(scene, list);
+}
+
+/// All but the last one, which is always drawn: it tells where the shadows end.
+void CullingCamera::ListCascades(View& view) const
+{
+    for (const auto& entry : view.world.directionalLights)
+    {
+        const auto sun = entry.lock();
+        if (!sun || !sun->castShadows || sun->ownerCamera.lock().get() != this) continue;
+        for (size_t i = 0; i + 1 < sun->cascades.size(); i++)
+        {
+            const auto cascade = sun->cascades[i].lock();
+            if (!cascade) continue;
+            const auto place = cascade->GetShadowedVolume();
+            cascade->vacant = place.has_value();
+            if (place) view.vacant.emplace_back(cascade.get(), *place);
+        }
+    }
 }
 
 void CullingCamera::GatherLights(View& view, VisibilityList& list) const

@@ -65,6 +65,7 @@ protected:
 
 private:
     void UpdateFrusta(const iVec2& drawsize);
+    void ListCascades(View& view) const;
     void GatherLights(View& view, VisibilityList& list) const;
     std::vector<uint32_t> GatherDirectionalLights(View& view) const;
 

@@ -53,6 +53,12 @@ void CullingLight::SetMatrix(const Mat4& value)
     volumeDirty = true;
 }
 
+void CullingLight::SetLinkedLight(const std::shared_ptr<CullingLight>& light)
+{
+    linkedLight = light;
+    light->cascades.push_back(std::static_pointer_cast<CullingLight>(Self()));
+}
+
 void CullingLight::SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera)
 {
     ownerCamera = camera;
@@ -74,6 +80,11 @@ const Volume* CullingLight::GetVolume()
 {
     if (std::exchange(volumeDirty, false)) volume = GetLightVolume(descriptor, matrix);
     return volume ? &*volume : nullptr;
+}
+
+std::optional<Volume> CullingLight::GetShadowedVolume() const
+{
+    return Volume::Box(matrix, GetShadowedRange(descriptor), descriptor.coneAngles);
 }
 
 void CullingLight::Collect(View& view, bool testfrustum)
@@ -113,8 +124,13 @@ void CullingLight::AddTo(CameraVisibilityList& list) const
 void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
 {
     if (!castShadows || !HasShadowMap(descriptor.type)) return;
-    const bool nearest = descriptor.isCascade && descriptor.cascadeIndex == 0; // whose shadow is drawn in every frame
-    if (!shadowRequested && !nearest && !HaveRangesChanged(scene)) return;
+    if (vacant)
+    {
+        shadowRequested = true;
+        list.vacantCascades.push_back(descriptor.renderLight);
+        return;
+    }
+    if (!shadowRequested && !IsFinestCascade() && !HaveRangesChanged(scene)) return;
     if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
     shadowRequested = shadowRequestFrame == GetFrame();
     CullCasters(scene, list);
@@ -135,6 +151,7 @@ CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, Visib
 {
     CameraVisibilityList& casters = AddView(list);
     casters.holdsStaticCasters = isStatic && !cachedCasters;
+    casters.everyFrame = IsFinestCascade();
     casters.usesCache = cachedCasters.has_value();
     View view(scene, *this, frusta, casters);
     if (scene.octree) scene.octree->Traverse(view);
@@ -142,6 +159,16 @@ CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, Visib
     rangedCasters = std::move(view.ranged);
     shadowRequested |= casters.restless;
     return casters;
+}
+
+/// Of those whose shadows are seen.
+bool CullingLight::IsFinestCascade() const
+{
+    const auto sun = linkedLight.lock();
+    if (!sun) return false;
+    const auto isneeded = [](const auto& entry) { return !entry.expired() && !entry.lock()->vacant; };
+    const auto finest = std::ranges::find_if(sun->cascades, isneeded);
+    return finest != sun->cascades.end() && finest->lock().get() == this;
 }
 
 bool CullingLight::HaveRangesChanged(const CullingWorld& scene) const

@@ -20,7 +20,7 @@ public:
     // Commands.
     void SetDescriptor(const Core::LightDescriptor& descriptor);
     void SetMatrix(const Mat4& matrix) override;
-    void SetLinkedLight(const std::shared_ptr<CullingLight>& light) { linkedLight = light; }
+    void SetLinkedLight(const std::shared_ptr<CullingLight>& light); ///< of a cascade, the finest one first
     void SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera);
     void RequestShadowUpdate();
     void MarkStaticShadowsDrawn(uint64_t casters) { cachedCasters = casters; } ///< as its view numbered them
@@ -32,19 +32,23 @@ public:
     Mat4 GetBoundsMatrix() const override;
     const CullingLight* AsLight() const override { return this; }
 
-    bool CanShine() const;                        ///< it has a record, and all its numbers are sound
-    const Volume* GetVolume();                    ///< null for a light that has only its sphere
-    void AddTo(CameraVisibilityList& list) const; ///< for a list that names its id
+    bool CanShine() const;                           ///< it has a record, and all its numbers are sound
+    const Volume* GetVolume();                       ///< null for a light that has only its sphere
+    std::optional<Volume> GetShadowedVolume() const; ///< of a cascade: where its shadow falls
+    void AddTo(CameraVisibilityList& list) const;    ///< for a list that names its id
     void CullShadow(const CullingWorld& world, VisibilityList& list);  ///< when it is due
     void CullCasters(const CullingWorld& world, VisibilityList& list); ///< in any case; a probe's are what it reflects
 
     Core::LightDescriptor descriptor;
-    std::weak_ptr<CullingLight> linkedLight;  // the directional light of a cascade, which stays out of the light grid
-    std::weak_ptr<CullingCamera> ownerCamera; // the only one that sees it
-    std::optional<uint64_t> cachedCasters;    // what a static light's cache shows
+    std::weak_ptr<CullingLight> linkedLight; // the directional light of a cascade, which stays out of the light grid
+    std::vector<std::weak_ptr<CullingLight>> cascades; // of a directional light
+    bool vacant = false;                               // the camera of this cascade sees nothing where its shadow falls
+    std::weak_ptr<CullingCamera> ownerCamera;          // the only one that sees it
+    std::optional<uint64_t> cachedCasters;             // what a static light's cache shows
 
 private:
     bool Reaches(const View& view);
+    bool IsFinestCascade() const;
     bool HaveRangesChanged(const CullingWorld& world) const;
     CameraVisibilityList& ListCasters(const CullingWorld& world, VisibilityList& list);
 

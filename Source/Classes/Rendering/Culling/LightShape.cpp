@@ -41,6 +41,13 @@ Mat4 GetAim(const Mat4& matrix)
     return { y.Cross(z), y, z, matrix.GetTranslation() };
 }
 
+// A cascade is as wide as its part of the view at any angle. A little deeper, it never fades out there along the light.
+Vec2 GetShadowedRange(const Core::LightDescriptor& light)
+{
+    constexpr float Depth = 0.6f;
+    return light.isCascade ? Vec2(-Depth, Depth) * light.coneAngles.x : light.range;
+}
+
 std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const Mat4& matrix)
 {
     switch (light.type)

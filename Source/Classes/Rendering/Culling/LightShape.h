@@ -23,6 +23,9 @@ std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const M
 /// What its shadow map shows. Empty for a light that has none.
 std::optional<Volume> GetShadowFrustum(const Core::LightDescriptor& light, const Mat4& matrix);
 
+/// From where to where along its own axis its shadow can fall. What lies before that casts it all the same.
+Vec2 GetShadowedRange(const Core::LightDescriptor& light);
+
 constexpr bool HasShadowMap(LightType type)
 {
     return type == LIGHT_SPOT || type == LIGHT_BOX || type == LIGHT_POINT;

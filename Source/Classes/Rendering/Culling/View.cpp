@@ -37,6 +37,17 @@ bool View::IsTooFar(const CullingNode& node)
     return toofar;
 }
 
+void View::FillCascades(const Aabb& box)
+{
+    std::erase_if(vacant,
+                  [&box](const auto& entry)
+                  {
+                      const auto& [cascade, place] = entry;
+                      cascade->vacant = place.ClassifyBox(box) == Volume::OUTSIDE;
+                      return !cascade->vacant;
+                  });
+}
+
 Volume::Overlap View::ClassifyBox(const Aabb& box) const
 {
     Volume::Overlap overlap = Volume::OUTSIDE;

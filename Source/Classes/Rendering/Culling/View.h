@@ -45,6 +45,12 @@ struct View
     bool IsTooFar(const CullingNode& node);
     Volume::Overlap ClassifyBox(const Aabb& box) const;
 
+    /// With the box of whatever the camera draws.
+    void MarkShown(const Aabb& box)
+    {
+        if (!vacant.empty()) FillCascades(box);
+    }
+
     const CullingWorld& world;
     const CullingCamera& camera;
     const CullingLight* const light;            // the same camera, in a shadow view
@@ -54,8 +60,12 @@ struct View
     const Vec3 position;
 
     CameraVisibilityList& list;
+    std::vector<std::pair<CullingLight*, Volume>> vacant;             // the cascades where nothing has been met yet
     std::vector<RangedCaster> ranged;                                 // that a lamp has met
     std::array<std::vector<CullingLight*>, LIGHT_DIRECTIONAL> lights; // that were met, by kind
+
+private:
+    void FillCascades(const Aabb& box);
 };
 
 }

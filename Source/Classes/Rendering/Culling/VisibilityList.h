@@ -39,7 +39,8 @@ public:
     std::weak_ptr<Render::RenderWorld> renderWorld;
     std::shared_ptr<CullingBuffer> drawBuffer; // only to be compared
     RenderStats stats;
-    std::vector<std::unique_ptr<CameraVisibilityList>> cameras; // cameras and lights, each once
+    std::vector<std::unique_ptr<CameraVisibilityList>> cameras;     // cameras and lights, each once
+    std::vector<std::weak_ptr<Render::RenderLight>> vacantCascades; // whose shadows nobody would see
 
     // Written by Build.
     std::vector<uint16_t> instanceData;

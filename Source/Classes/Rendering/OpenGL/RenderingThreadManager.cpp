@@ -51,20 +51,14 @@ void StageNodes(StagedRecords& records, const std::vector<RenderNode*>& nodes)
 }
 
 /// The far cascades of a sun change little from frame to frame, so they take turns.
-bool WaitsForPhase(const RenderLight& light, int phase)
+bool WaitsForPhase(const Culling::CameraVisibilityList& view, int phase)
 {
+    const auto& light = static_cast<const RenderLight&>(*view.camera);
     const int own = light.descriptor.cascadeIndex;
-    if (own < 1 || own > 3 || own == phase || !light.shadowMap || light.urgentShadows > 0) return false;
+    if (view.everyFrame || own < 1 || own > 3 || own == phase || !light.shadowMap || light.urgentShadows > 0)
+        return false;
     const auto camera = light.followCamera.lock();
     return camera && camera->realtime && GameEngine::Get()->multithreaded;
-}
-
-/// What moves is drawn in its newest place, so the shadow right beneath it cannot wait for the next list.
-bool IsNearestCascade(const RenderCamera& camera)
-{
-    if (!camera.IsLight()) return false;
-    const auto& light = static_cast<const RenderLight&>(camera);
-    return light.descriptor.isCascade && light.descriptor.cascadeIndex == 0;
 }
 
 /// Whether it is the cascade of a camera that draws into the window.
@@ -253,7 +247,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
 {
     if (shown.world->HasChangedNodes())
         for (const auto& view : list->cameras)
-            if (IsNearestCascade(*view->camera) && std::ranges::find(dueshadows, view.get()) == dueshadows.end())
+            if (view->everyFrame && std::ranges::find(dueshadows, view.get()) == dueshadows.end())
                 dueshadows.push_back(view.get());
 
     Shadows chosen;
@@ -261,7 +255,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     {
         auto& light = static_cast<RenderLight&>(*view->camera);
         if (!IsSwitchedOn(light)) continue;
-        if (WaitsForPhase(light, framephase) || (vr->HasEyes() && ServesWindow(light)))
+        if (WaitsForPhase(*view, framephase) || (vr->HasEyes() && ServesWindow(light)))
         {
             dueshadows.push_back(view);
             continue;

@@ -195,6 +195,8 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
 
     std::erase_if(dueshadows, [&](const auto* view) { return HasViewOf(*next, view->camera); });
     DropList();
+    for (const auto& entry : next->vacantCascades)
+        if (const auto cascade = entry.lock()) cascade->LeaveOut(true);
     ShadowMaps::Get().Share(*next);
     list = std::move(next);
     shown = *culled;

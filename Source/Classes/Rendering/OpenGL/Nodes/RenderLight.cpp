@@ -162,6 +162,7 @@ void RenderLight::SetLinkedLight(const std::shared_ptr<RenderLight>& cascade)
 {
     if (!cascade) return;
     if (linkedLights.size() < MostCascades) linkedLights.push_back(cascade);
+    cascade->sun = SelfAs<RenderLight>();
     Post(cascade->GetLightTwin(), &CullingLight::SetLinkedLight, GetLightTwin());
     Changed();
 }
@@ -195,6 +196,19 @@ void RenderLight::GiveUpMaps()
     if (shadowMap) shadowMap->Free();
     DropMaps();
     DrawAnew();
+}
+
+int RenderLight::GetMapSize(int halvings) const
+{
+    return std::max(shadowMapSize >> halvings, 1) + CountSpareTexels();
+}
+
+/// Rows that lie a power of two apart share a few lines of a processor's cache, and a software driver waits for memory.
+/// A cascade covers as much more as it has more texels, so that these keep their size.
+int RenderLight::CountSpareTexels() const
+{
+    constexpr int Page = 1024, CacheLine = 16; // texels
+    return descriptor.isCascade && shadowMapSize % Page == 0 && TexturePools::Get().IsSoftware() ? CacheLine : 0;
 }
 
 uint64_t RenderLight::CountMapBytes(int halvings) const
@@ -277,13 +291,15 @@ std::shared_ptr<RenderTexture> RenderLight::CreateShadowMap(int size, int flags,
 
 void RenderLight::UpdateMatrices(const iVec2&, bool)
 {
+    LeaveOut(false);
     const auto frustum = Culling::GetShadowFrustum(descriptor, matrix);
     if (!frustum || !Culling::HasShadowMap(descriptor.type)) return; // the last good projection stays
     SetFrustumPlanes(*frustum);
     shadowView = GetShadowView();
     mirrored = descriptor.type == LIGHT_BOX && matrix.Determinant() < 0;
+    const Vec2 area = descriptor.coneAngles * (1 + float(CountSpareTexels()) / static_cast<float>(shadowMapSize));
     projection =
-        TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(descriptor.range, descriptor.coneAngles)
+        TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(Culling::GetShadowedRange(descriptor), area)
                                                     : MakePerspective(GetPerspectiveRange(descriptor.range), zoom, 1));
     for (int face = 0; face < CountFaces(); face++)
     {
@@ -293,6 +309,13 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
         projectionView[face] = FiniteOr(projection * view, projectionView[face]);
     }
     Changed();
+}
+
+void RenderLight::LeaveOut(bool value)
+{
+    if (std::exchange(leftOut, value) == value) return;
+    if (value) urgentShadows = std::max(urgentShadows, 1);
+    if (const auto light = sun.lock()) light->Changed();
 }
 
 Mat4 RenderLight::GetShadowView() const
@@ -314,7 +337,9 @@ void RenderLight::BuildRecord(std::byte* record)
     if (descriptor.type == LIGHT_DIRECTIONAL)
     {
         std::array<int32_t, MostCascades> cascades = { -1, -1, -1, -1 };
-        std::ranges::transform(linkedLights, cascades.begin(), [](const auto& cascade) { return cascade->id.load(); });
+        size_t count = 0;
+        for (const auto& cascade : linkedLights)
+            if (!cascade->leftOut) cascades[count++] = cascade->id;
         std::memcpy(matrices, cascades.data(), sizeof cascades);
     }
 }

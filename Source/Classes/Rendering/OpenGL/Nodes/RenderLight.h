@@ -51,11 +51,12 @@ public:
     int CountFaces() const { return descriptor.type == LIGHT_POINT ? 6 : 1; }
     bool PrepareMaps(const Culling::CameraVisibilityList& casters);     ///< false when they cannot be drawn
     void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
+    void LeaveOut(bool value); ///< of a cascade: it shades nothing until its map is drawn again
     void BuildRecord(std::byte* record) override;
     void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
 
     // For ShadowMaps.
-    int GetMapSize(int halvings) const { return std::max(shadowMapSize >> halvings, 1); }
+    int GetMapSize(int halvings) const;
     uint64_t CountMapBytes(int halvings) const; ///< with the cache, if there is one
     void SetHalvings(int value);                ///< smaller from now on, larger when it is drawn
     void GiveUpMaps();                          ///< at once: no list that is yet to be drawn names the light
@@ -77,13 +78,14 @@ public:
     std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
     int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
     std::weak_ptr<RenderCamera> followCamera;
-    std::vector<std::shared_ptr<RenderLight>> linkedLights;
+    std::vector<std::shared_ptr<RenderLight>> linkedLights; // the cascades of a sun
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;
     std::shared_ptr<RenderMaterial> decalMaterial;
 
 private:
     std::shared_ptr<Culling::CullingLight> GetLightTwin() const;
     std::shared_ptr<RenderTexture> CreateShadowMap(int size, int flags, FaceBuffers& faces) const;
+    int CountSpareTexels() const;
     int ChooseMapSize() const;
     void CreateMap(int size);
     void PrepareCache();
@@ -95,7 +97,9 @@ private:
     ProbeRecord MakeProbeRecord() const;
 
     Mat4 shadowView;
-    bool mapRefused = false; // by the driver; not asked for again until something changes
+    std::weak_ptr<RenderLight> sun; // of a cascade
+    bool leftOut = false;           // likewise: the sun's record does not name it
+    bool mapRefused = false;        // by the driver; not asked for again until something changes
 };
 
 }

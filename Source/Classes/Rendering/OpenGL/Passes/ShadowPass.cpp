@@ -54,6 +54,7 @@ void DrawShadow(const Frame& frame, const View& view)
     pass.flags = RENDERFLAG_NO_PROBES | RENDERFLAG_NO_EFFECTS | RENDERFLAG_NO_LIGHT_GRID | RENDERFLAG_FLIPPED;
     if (frame.world.hasTurningSprites) pass.features = FEATURE_TURNING_SPRITES;
     if (light.projectionMode == PROJECTION_ORTHOGRAPHIC) pass.features |= FEATURE_ORTHOGRAPHIC;
+    SetEnabled(GL_DEPTH_CLAMP, light.descriptor.isCascade); // its map is less deep than what casts into it
     for (; pass.face < light.CountFaces(); ++pass.face)
     {
         if (fillcache && Begin(pass, light.staticShadowBuffers[pass.face].get())) DrawStaticCasters(pass);
@@ -67,6 +68,7 @@ void DrawShadow(const Frame& frame, const View& view)
         pass.meshlayers.clear(); // they never go into the cache
         frame.world.RunCallbacks(OpenGLRenderer::DRAWN_CALLBACK);
     }
+    glDisable(GL_DEPTH_CLAMP);
     if (fillcache) light.MarkStaticCacheDrawn(view.staticCasters);
 }
 
