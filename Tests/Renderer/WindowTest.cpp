@@ -1,3 +1,4 @@
+#include "Core/Timer.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Tests/Input.h"
 #include "Tests/Renderer/Props.h"
@@ -95,6 +96,23 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     framebuffer = first;
     EXPECT_TRUE(RunUntil([&] { return child.expired() && holder.expired(); }));
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
+/// Also one that nothing was ever drawn into.
+TEST_F(Windows, CloseWhileTheProgramOnlyWaits)
+{
+    const auto timer = CreateTimer(100);
+    for (const bool drawn : { true, false })
+    {
+        auto viewer = std::make_unique<Viewer>(100, 60);
+        if (drawn) ASSERT_TRUE(viewer->RenderUntil([](const Picture& picture) { return bool(picture); }));
+        const std::weak_ptr<Window> shown = viewer->window;
+        viewer = nullptr;
+        timer->ticks = 0;
+        while (!shown.expired() && timer->ticks < 50) WaitEvent();
+        EXPECT_TRUE(shown.expired()) << drawn;
+    }
+    EXPECT_TRUE(RenderUntil([](const Picture& picture) { return bool(picture); }));
 }
 
 TEST_F(Windows, LeaveNoMemoryBehind)

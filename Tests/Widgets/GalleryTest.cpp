@@ -38,6 +38,7 @@ protected:
     void TearDown() override
     {
         gui = nullptr;
+        if (window) window->Close(); // functions listen to its widgets
         window = nullptr;
         EXPECT_TRUE(ExecuteString("window, gui = nil collectgarbage()"));
         FlushEvents();

@@ -93,16 +93,34 @@ TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
             local window = CreateWindow("", 600, 100, 200, 100, GetDisplays()[1], WINDOW_TITLEBAR)
             local gui = CreateInterface(window)
             local button = CreateButton("OK", 0, 0, 200, 100, gui.background)
-            ListenEvent(EVENT_WIDGETACTION, button, function() answer(gui) window:SetHidden(true) end)
+            local log = setmetatable({}, { __gc = function() ended = true end })
+            ListenEvent(EVENT_WIDGETACTION, button, function() answer(gui, log) window:SetHidden(true) end)
             dialogs = setmetatable({ [window] = true }, { __mode = "k" })
         end
         function Collect() while PeekEvent() do WaitEvent() end collectgarbage() end
         Ask(function() answered = true end)
-        for i = 1, 3 do Collect() end)"));
+        for i = 1, 3 do Collect() assert(next(dialogs) and not ended) end)"));
     ASSERT_TRUE(GetWindowAtPoint(x, y));
     Input::Click(x, y);
     EXPECT_TRUE(WaitFor([] { return bool(ExecuteString("assert(answered)")); }));
-    EXPECT_TRUE(ExecuteString("Collect() collectgarbage() assert(not next(dialogs))"));
+    EXPECT_TRUE(ExecuteString("Collect() collectgarbage() assert(not next(dialogs) and ended)"));
+
+    // Nor does anything have to know a window that only tells something.
+    ASSERT_TRUE(ExecuteString(R"(
+        (function()
+            local window = CreateWindow("", 600, 100, 200, 100, GetDisplays()[1], WINDOW_TITLEBAR)
+            local gui = CreateInterface(window)
+            local button = CreateButton("OK", 0, 0, 200, 100, gui.background)
+            ListenEvent(EVENT_WIDGETACTION, button, function() pressed = true end)
+        end)()
+        for i = 1, 300000 do local waste = { i } end -- the collector comes by itself
+        for i = 1, 3 do Collect() end)"));
+    ASSERT_TRUE(GetWindowAtPoint(x, y));
+    Input::Click(x, y);
+    EXPECT_TRUE(WaitFor([] { return bool(ExecuteString("assert(pressed)")); }));
+    GetWindowAtPoint(x, y)->Close();
+    EXPECT_TRUE(ExecuteString("Collect()"));
+    EXPECT_FALSE(GetWindowAtPoint(x, y));
 
     // The interface of a window that somebody holds is garbage like any other.
     const auto count = [this]

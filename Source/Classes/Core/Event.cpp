@@ -6,6 +6,7 @@
 #include "Files/Dialogs.h"
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>
@@ -275,6 +276,7 @@ bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
 void Core::EventSystem::TakeHandedOver()
 {
     FlushDebuggeePrints();
+    GameEngine::Get()->renderingmanager->DropWindows();
     for (size_t count = handedover.GetSize(); count > 0; --count) // what comes meanwhile waits for the next time
     {
         std::optional<HandedOver> item = handedover.Take();

@@ -18,6 +18,7 @@ struct Holdings
 {
     std::vector<const Object*> objects;
     std::vector<const LuaObject*> values;
+    bool keepsitself = false; ///< once no script holds the object any more: see `Object::Dropped`
 
     /// Takes shared pointers, script values, structures that list their own, and lists and maps of all these.
     template<class... T>

@@ -41,6 +41,16 @@ void ThreadManager::Submit()
         workerended = true;
 }
 
+void ThreadManager::SubmitAlone(Command command)
+{
+    std::lock_guard guard(batchlock);
+    if (singlethreaded || !worker) return command();
+    Batch recorded{ std::move(command) };
+    recorded.swap(current);
+    Submit();
+    current = std::move(recorded);
+}
+
 bool ThreadManager::StartWorker()
 {
     std::lock_guard guard(batchlock);

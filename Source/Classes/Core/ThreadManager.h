@@ -43,13 +43,13 @@ public:
     template<class T, class Operation, class... Arguments>
     void Post(std::shared_ptr<T> object, Operation operation, Arguments&&... arguments)
     {
-        AddCommand([object = std::move(object), operation, ... copies = std::forward<Arguments>(arguments)]() mutable {
-            std::invoke(operation, *object, std::move(copies)...);
-        });
+        AddCommand([object = std::move(object), operation, ... copies = std::forward<Arguments>(arguments)]() mutable
+                   { std::invoke(operation, *object, std::move(copies)...); });
     }
 
     size_t CountCommands(); ///< that wait for the next `Submit`
     void Submit();
+    void SubmitAlone(Command command); ///< leaves what is recorded for the next `Submit`
     void Flush() { Submit(); }
     std::shared_ptr<Object> GetResult(bool newest = false); ///< the newest one discards the others
     bool HasResults();

@@ -14,7 +14,7 @@ bool Timer::CallsScripts() const
 
 void Timer::Dropped()
 {
-    if (CallsScripts()) self = LuaWrap(GetLuaState(), Self());
+    if (CallsScripts()) self = LuaWrap(GetLuaState(), std::static_pointer_cast<Timer>(Self()));
 }
 
 /// What it calls is needed, with all that this names: no finalizer and no weak table may take it for garbage.

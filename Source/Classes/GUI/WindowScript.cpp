@@ -1,5 +1,6 @@
 #include "GUI/Window.h"
 
+#include "Core/Holdings.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "GUI/Widget.h"
@@ -69,14 +70,31 @@ static bool IsHeard(const Widget& widget)
     return HasScriptListener(widget) || std::any_of(widget.kids.begin(), widget.kids.end(), isheard);
 }
 
+std::vector<std::shared_ptr<Interface>> Window::GetHeardInterfaces() const
+{
+    std::vector<std::shared_ptr<Interface>> heard;
+    for (const std::weak_ptr<Interface>& weak : interfaces)
+        if (const auto gui = weak.lock(); gui && gui->background && IsHeard(*gui->background)) heard.push_back(gui);
+    return heard;
+}
+
+bool Window::KeepsItself() const
+{
+    return !dismissed && !hidden && kept.empty() && (HasScriptListener(*this) || !GetHeardInterfaces().empty());
+}
+
 void Window::Dropped()
 {
-    if (dismissed || hidden || !kept.empty()) return;
+    if (!KeepsItself()) return;
     lua_State* L = GetLuaState();
-    for (const std::weak_ptr<Interface>& weak : interfaces)
-        if (const auto gui = weak.lock(); gui && gui->background && IsHeard(*gui->background))
-            kept.push_back(LuaWrap(L, gui));
-    if (!kept.empty() || HasScriptListener(*this)) kept.push_back(LuaWrap(L, Self()));
+    for (const auto& gui : GetHeardInterfaces()) kept.push_back(LuaWrap(L, gui));
+    kept.push_back(LuaWrap(L, std::static_pointer_cast<Window>(Self())));
+}
+
+void Window::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.keepsitself = KeepsItself();
 }
 
 void Window::BindClass(lua_State* L)

@@ -52,14 +52,12 @@ void RenderThreadResult::Append(RenderThreadResult&& later)
     MoveBehind(later.events, events);
     MoveBehind(later.captures, captures);
     MoveBehind(later.buffers, buffers);
-    MoveBehind(later.windows, windows);
     if (later.vr) Merge(vr, *std::exchange(later.vr, std::nullopt));
 }
 
 bool RenderThreadResult::IsEmpty() const
 {
-    return worlds.empty() && errors.empty() && events.empty() && captures.empty() && buffers.empty() &&
-           windows.empty() && !vr;
+    return worlds.empty() && errors.empty() && events.empty() && captures.empty() && buffers.empty() && !vr;
 }
 
 }

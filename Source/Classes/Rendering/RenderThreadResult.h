@@ -12,7 +12,6 @@ namespace Corvane
 class Buffer;
 class Framebuffer;
 class Pixmap;
-class Window;
 class World;
 }
 
@@ -46,7 +45,6 @@ struct RenderThreadResult : Object
     std::vector<Event> events;
     std::vector<FrameCapture> captures;
     std::vector<std::shared_ptr<Buffer>> buffers; // of bone data, for the engine's pool
-    std::vector<std::shared_ptr<Window>> windows; // that nothing draws into any more: they must die on the main thread
     std::optional<VrState> vr;                    // while VR is active
 };
 

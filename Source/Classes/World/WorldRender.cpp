@@ -151,6 +151,7 @@ void World::ReceiveRenderResults()
 {
     GameEngine& engine = *GameEngine::Get();
     std::vector<std::shared_ptr<Object>> results;
+    engine.renderingmanager->DropWindows();
     engine.renderingmanager->GetResults(results);
     for (const auto& object : results)
     {
@@ -170,7 +171,6 @@ void World::ReceiveRenderResults()
             world->renderstats = world->statsenabled ? report.stats : RenderStats();
             if (report.visibleskeletons) world->SetAnimatedSkeletons(FindSkeletons(*report.visibleskeletons));
         }
-        result->windows.clear(); // here, even if the rendering thread lets go of the result last
     }
 }
 

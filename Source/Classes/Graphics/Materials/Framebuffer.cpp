@@ -32,9 +32,13 @@ std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& wi
     return framebuffer;
 }
 
+/// A window closes even if nothing is ever rendered again.
 Framebuffer::~Framebuffer()
 {
-    Post(render, &RenderBuffer::Release);
+    if (render && render->IsWindow())
+        render->GetManager().SubmitAlone([context = render] { context->Release(); });
+    else
+        Post(render, &RenderBuffer::Release);
 }
 
 iVec2 Framebuffer::GetSize()

@@ -28,6 +28,7 @@ RenderContext::RenderContext(const std::shared_ptr<Window>& window) : handle(win
 
 void RenderContext::Initialize(int wantedsamples, int width, int height)
 {
+    if (windows.empty()) return; // released before anything was drawn
     culling = std::make_shared<Culling::CullingBuffer>();
     size = windowsize = iVec2(width, height);
     context = GetDevice().CreateContext(handle, width, height, wantedsamples);

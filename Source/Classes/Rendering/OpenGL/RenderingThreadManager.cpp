@@ -5,6 +5,7 @@
 #include "Files/Buffer.h"
 #include "Files/System.h"
 #include "Platform/Memory.h"
+#include "Platform/WindowSystem.h"
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
@@ -149,7 +150,18 @@ void RenderingThreadManager::AddCapture(FrameCapture capture)
 
 void RenderingThreadManager::ReturnWindow(std::shared_ptr<Window> window)
 {
-    result.windows.push_back(std::move(window));
+    {
+        std::lock_guard guard(windowslock);
+        returnedwindows.push_back(std::move(window));
+    }
+    Platform::Wake();
+}
+
+void RenderingThreadManager::DropWindows()
+{
+    std::vector<std::shared_ptr<Window>> dropped; // destroyed when the lock is free again
+    std::lock_guard guard(windowslock);
+    dropped.swap(returnedwindows);
 }
 
 void RenderingThreadManager::QueueUpload(const std::shared_ptr<RenderMaterial>& material)

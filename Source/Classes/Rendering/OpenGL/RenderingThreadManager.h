@@ -12,6 +12,11 @@
 #include <deque>
 #include <unordered_set>
 
+namespace Corvane
+{
+class Window;
+}
+
 namespace Corvane::Culling
 {
 class CameraVisibilityList;
@@ -68,11 +73,13 @@ public:
 
     void SetAnisotropicFilter(float value); ///< a command too
 
+    void DropWindows(); ///< for the main thread: those that nothing draws into any more
+
     // For mirrors.
     void AddError(const WString& line);     ///< the main thread prints it
     void AddErrorOnce(const WString& line); ///< for what would fail again in every frame
     void AddCapture(FrameCapture capture);
-    void ReturnWindow(std::shared_ptr<Window> window);                 ///< the reference is dropped on the main thread
+    void ReturnWindow(std::shared_ptr<Window> window);                 ///< it must die on the main thread
     void QueueUpload(const std::shared_ptr<RenderMaterial>& material); ///< its block goes up before the next frame
     void StageRecord(RenderNode& node); ///< at once: for one that ends before its world's next frame
     void BindSharedBuffers();           ///< with the vertex array, as the engine's shaders expect them
@@ -161,6 +168,9 @@ private:
     double lastframetime = 0;
     double drawtime = 0; // of the last frame, in milliseconds
     int framephase = 0;  // 1, 2, 3, 1, ...
+
+    std::mutex windowslock;
+    std::vector<std::shared_ptr<Window>> returnedwindows;
 
     Core::WeakSet<RenderMaterial> changedmaterials;
     StagedRecords noderecords, materialrecords;
