@@ -32,8 +32,8 @@ std::shared_ptr<Model> SaveMillionTriangles(const WString& path)
 void DoFloor(const WString& path, const Mesh& mesh)
 {
     const auto file = LoadBuffer(path);
-    auto vertices = mesh.vertices;
-    auto indices = mesh.indices;
+    std::vector<Vertex> vertices = mesh.vertices;
+    std::vector<uint32_t> indices = mesh.indices;
     benchmark::DoNotOptimize(vertices.data());
     benchmark::DoNotOptimize(indices.data());
 }

@@ -71,7 +71,7 @@ void Tidy()
 void RunFloor(const WString& path, const Mesh& mesh)
 {
     const auto file = LoadBuffer(path);
-    std::pair copy(mesh.vertices, mesh.indices);
+    std::pair<std::vector<Vertex>, std::vector<uint32_t>> copy(mesh.vertices, mesh.indices);
     benchmark::DoNotOptimize(copy);
 }
 

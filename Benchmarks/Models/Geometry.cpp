@@ -66,7 +66,7 @@ void BuildingAgainstVectors(benchmark::State& state)
 void SubmitAgainstACopy(benchmark::State& state)
 {
     const auto mesh = CreatePlaneMesh(1, 1, SIDE - 1, SIDE - 1);
-    const auto copy = [&] { benchmark::DoNotOptimize(std::vector(mesh->vertices).data()); };
+    const auto copy = [&] { benchmark::DoNotOptimize(std::vector<Vertex>(mesh->vertices).data()); };
     Compare(
         state, 4, [&] { mesh->Submit(); }, copy, Drain);
 }

@@ -150,16 +150,16 @@ struct Hills
 {
     Hills()
     {
-        for (Vertex& vertex : mesh->vertices)
+        for (Vertex& vertex : mesh->vertices.Edit())
             vertex.position.y = 3 * std::sin(vertex.position.x / 5) * std::cos(vertex.position.z / 7);
     }
 
     const std::shared_ptr<Mesh> mesh = CreatePlaneMesh(100, 100, 224, 224);
     btTriangleIndexVertexArray triangles{ mesh->CountPrimitives(),
-                                          reinterpret_cast<int*>(mesh->indices.data()),
+                                          reinterpret_cast<int*>(mesh->indices.Edit().data()),
                                           12,
                                           mesh->CountVertices(),
-                                          &mesh->vertices[0].position.x,
+                                          &mesh->vertices.Edit()[0].position.x,
                                           sizeof(Vertex) };
 };
 

@@ -224,7 +224,7 @@ TEST_F(AnimationStage, AFigureShowsWhereverItsAnimationTakesIt)
     skeleton->SetBindPose();
     figure->SetSkeleton(skeleton);
     figure->GetMesh(0)->SetSkinned(true);
-    for (Vertex& vertex : figure->GetMesh(0)->vertices) vertex.boneweights[0] = vertex.boneindices[0] = 1;
+    for (Vertex& vertex : figure->GetMesh(0)->vertices.Edit()) vertex.boneweights[0] = vertex.boneindices[0] = 1;
     figure->GetMesh(0)->MarkModified();
     figure->SetPosition(-20, 0, 5);
     world->SetAmbientLight(1, 1, 1);
@@ -264,7 +264,7 @@ TEST_F(AnimationStage, TwoInstancesPlayTheirOwnAnimations)
     skeleton->SetBindPose();
     prototype->SetSkeleton(skeleton);
     prototype->GetMesh(0)->SetSkinned(true);
-    for (Vertex& vertex : prototype->GetMesh(0)->vertices)
+    for (Vertex& vertex : prototype->GetMesh(0)->vertices.Edit())
     {
         vertex.boneweights[2] = 1;
         vertex.boneindices[2] = 1;

@@ -136,7 +136,7 @@ TEST_F(Files, OlderFormsAreRead)
     }
     own["meshes"].insert(own["meshes"].begin(), nullptr);
     for (const auto& mesh : source->meshes)
-        for (Vertex& vertex : mesh->vertices) vertex.uvscale = 1;
+        for (Vertex& vertex : mesh->vertices.Edit()) vertex.uvscale = 1;
     ExpectEqual(*source, *Restore(stored));
 
     const auto scene = CreateScene();

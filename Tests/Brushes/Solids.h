@@ -75,9 +75,10 @@ inline std::vector<std::array<Vertex, 3>> GetTriangles(const std::vector<std::sh
     std::vector<std::array<Vertex, 3>> triangles;
     for (const auto& mesh : meshes)
     {
+        const std::vector<Vertex>& vertices = mesh->vertices;
         for (size_t first = 0; first < mesh->indices.size(); first += mesh->type)
         {
-            const auto at = [&](int corner) { return mesh->vertices.at(mesh->indices[first + corner]); };
+            const auto at = [&](int corner) { return vertices.at(mesh->indices[first + corner]); };
             if (mesh->type == MESH_TRIANGLES) triangles.push_back({ at(0), at(1), at(2) });
             if (mesh->type == MESH_QUADS)
                 triangles.insert(triangles.end(), { { at(0), at(2), at(1) }, { at(0), at(3), at(2) } });

@@ -53,8 +53,8 @@ std::shared_ptr<Model> MakePuppet(int rootid, int animations)
     model->SetSkeleton(skeleton);
     for (int i = 0; i < 3; i++)
     {
-        model->GetMesh(0)->vertices[i].boneindices = { uint8_t(i == 2 ? std::max(rootid, 0) : i), 200 };
-        model->GetMesh(0)->vertices[i].boneweights = { 1 };
+        model->GetMesh(0)->vertices.Edit()[i].boneindices = { uint8_t(i == 2 ? std::max(rootid, 0) : i), 200 };
+        model->GetMesh(0)->vertices.Edit()[i].boneweights = { 1 };
     }
     return model;
 }
@@ -112,7 +112,7 @@ TEST_F(ModelFile, ATriangleHasTheseBytes)
 {
     const auto model = MakeTriangle();
     model->name = u"ä";
-    model->GetMesh(0)->vertices[0].color = Vec4(1.2f, -0.1f, 0.5f, 1);
+    model->GetMesh(0)->vertices.Edit()[0].color = Vec4(1.2f, -0.1f, 0.5f, 1);
     CreatePivot(nullptr)->SetParent(model);
     const auto vertex = [](const Vec3& position, const char* color)
     { return Bytes(position, Vec3(), Vec4(), std::string(color, 4), 1.f, Vec3(), Vec3(), 0, 0, 0, Vec3(), 1.f); };
@@ -225,7 +225,7 @@ TEST_F(ModelFile, IndicesAreAsWideAsTheyNeedToBe)
     const auto model = CreateModel(nullptr);
     model->AddMesh(CreateMesh(MESH_LINES, std::vector<Vertex>(70000), { 1, 69999 }));
     model->AddMesh(MakeTriangle()->GetMesh(0));
-    model->GetMesh(1)->indices = { 0, 1, 7, 2, 1, 0, 1 };
+    model->GetMesh(1)->indices.Edit() = { 0, 1, 7, 2, 1, 0, 1 };
     const auto loaded = Reload(model);
     EXPECT_THAT(loaded->GetMesh(0)->indices, ElementsAre(1, 69999));
     EXPECT_THAT(loaded->GetMesh(1)->indices, ElementsAre(2, 1, 0));
@@ -527,7 +527,7 @@ TEST_F(ModelFile, AFailedSaveLeavesTheOldFiles)
     Put("a1.dds", "old");
     Put("a2.mat/in the way", "");
     EXPECT_FALSE(model->Save(u"a.mdl") || model->Save(u"nowhere/a.mdl"));
-    model->GetMesh(0)->vertices[0].position.x = NAN;
+    model->GetMesh(0)->vertices.Edit()[0].position.x = NAN;
     EXPECT_FALSE(model->Save(u"b.mdl"));
     EXPECT_EQ(Get("a.mdl") + Get("a1.dds") + Get("own.mat"), "oldold" + own);
     EXPECT_THAT(List(), ElementsAre("a.mdl", "a1.dds", "a2.mat", "own.mat"));

@@ -193,7 +193,7 @@ TEST_F(Export, TexturesInsideAMaterialFileAreNotTakenForThatFile)
 TEST_F(Export, AttributesAreWrittenOnlyAsGltfAllows)
 {
     const auto model = MakeGallery({ MakeTexture(RED) });
-    std::vector<Vertex>& vertices = model->GetMesh(0)->vertices;
+    std::vector<Vertex>& vertices = model->GetMesh(0)->vertices.Edit();
     const auto save = [&]
     {
         EXPECT_TRUE(model->Save(u"a.gltf"));
@@ -245,7 +245,7 @@ TEST_F(Export, AFailedSaveLeavesTheOldFiles)
         }
     }
     EXPECT_FALSE(model->Save(u"nowhere/a.glb"));
-    model->GetMesh(0)->vertices[1].position.x = NAN;
+    model->GetMesh(0)->vertices.Edit()[1].position.x = NAN;
     EXPECT_FALSE(model->Save(u"a.glb") || model->Save(u"a.obj"));
     EXPECT_THAT(List(), ElementsAre());
 }

@@ -282,12 +282,65 @@ TEST(Packing, FramesComeBackWithTheirHandedness)
     }
 }
 
+TEST(Mesh, EqualShapesShareTheirListsUntilAnEdit)
+{
+    const std::function<void(Mesh&)> edits[] = {
+        [](Mesh& m) { m.SetVertexPosition(0, 7, 8, 9); },
+        [](Mesh& m) { m.SetVertices(std::vector<Vertex>(3)); },
+        [](Mesh& m) { m.AddVertex(7, 8, 9); },
+        [](Mesh& m) { m.Scale(2, 2, 2); },
+        [](Mesh& m) { m.Translate(0, 1, 0); },
+        [](Mesh& m) { m.UpdateUVScale(false); },
+        [](Mesh& m) { m.UpdateDisplacement(); },
+        [](Mesh& m) { m.FlipFaces(); },
+        [](Mesh& m) { m.BakeMatrix(Mat4(Vec3(), Quat(), Vec3(-1, 1, 1))); },
+        [](Mesh& m) {
+            m.SetIndices(std::vector{ 2u, 1u, 0u });
+        },
+        [](Mesh& m) { m.SetPrimitiveVertex(0, 0, 5); },
+        [](Mesh& m) { m.AddPrimitive(0, 1, 2); },
+        [](Mesh& m) { m.AppendTo(std::static_pointer_cast<Mesh>(m.Self())); },
+    };
+    const auto create = [](float radius = 0.5f) { return CreateSphere(nullptr, radius)->GetMesh(0); };
+    for (size_t i = 0; i < 2 * std::size(edits); i++)
+    {
+        const auto copy = create()->Copy(), loaded = CreateMesh();
+        const auto stream = CreateBufferStream();
+        nlohmann::json object;
+        Scene scene;
+        ASSERT_TRUE(copy->SaveJson(object, stream, scene) && loaded->LoadJson(object, stream, scene));
+        std::vector<std::shared_ptr<Mesh>> twins = { create(), copy, loaded, copy->Copy(), create() };
+        if (i % 2)
+            for (const auto& mesh : twins) mesh->Submit();
+        PickFromAbove(*twins[i % 5], 0, 0);
+
+        const Core::SharedList<Vertex> vertices = std::vector<Vertex>(copy->vertices);
+        const Core::SharedList<uint32_t> indices = std::vector<uint32_t>(copy->indices);
+        const auto edited = twins[i % 5];
+        edits[i / 2](*edited);
+        EXPECT_FALSE(edited->vertices == vertices && edited->indices == indices) << i;
+        std::erase(twins, edited);
+        for (const auto& mesh : twins)
+        {
+            EXPECT_TRUE(mesh->vertices == vertices && mesh->indices == indices) << i;
+            EXPECT_EQ(mesh->vertices.data(), twins[0]->vertices.data()) << i;
+            EXPECT_EQ(mesh->indices.data(), twins[0]->indices.data()) << i;
+        }
+    }
+
+    const auto last = create(3);
+    const Vertex* const place = last->vertices.data();
+    last->Scale(2, 2, 2);
+    EXPECT_EQ(last->vertices.data(), place); // nobody shares them any more
+    EXPECT_NEAR(create(3)->GetVertexPosition(0).Length(), 3, 1e-6f);
+}
+
 TEST(MeshObject, BothFormsComeBack)
 {
     Scene scene;
     const auto mesh = CreateCone(nullptr)->GetMesh(0);
-    mesh->vertices[3].boneweights = { 0.25f, 0.75f, 0, 0 };
-    mesh->vertices[3].boneindices = { 200, 1, 0, 0 };
+    mesh->vertices.Edit()[3].boneweights = { 0.25f, 0.75f, 0, 0 };
+    mesh->vertices.Edit()[3].boneindices = { 200, 1, 0, 0 };
 
     const auto block = CreateBufferStream(), file = CreateBufferStream();
     nlohmann::json binary, text;

@@ -42,7 +42,7 @@ void WeldByFullSearch(const std::vector<std::shared_ptr<Mesh>>& meshes, float we
     {
         Mesh* mesh;
         int number;
-        Vertex& operator[](int end) const { return mesh->vertices[mesh->GetEdgeVertex(number, end)]; }
+        Vertex& operator[](int end) const { return mesh->vertices.Edit()[mesh->GetEdgeVertex(number, end)]; }
     };
     std::vector<Edge> edges;
     for (const auto& mesh : meshes)

@@ -284,7 +284,7 @@ TEST_F(OldMaps, FacesKeepTheirTexturesMergedOrNot)
         const auto brush = At<Brush>(apart, 0);
         Vertex own = brush->GetFace(0)->GetPatch()[0];
         own.position = brush->matrix * own.position;
-        for (const Vertex& vertex : { At<Model>(merged, 0)->GetMesh(0)->vertices.at(0), own })
+        for (const Vertex& vertex : { At<Model>(merged, 0)->GetMesh(0)->vertices.front(), own })
         {
             // Whole repeats make no difference.
             const Vec2 miss = Vec2(vertex.texcoords.x - 0.5f, vertex.texcoords.y - 0.25f) - expected(vertex.position);

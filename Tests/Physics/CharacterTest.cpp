@@ -42,7 +42,7 @@ struct Course : Simulation
         Remove(floor);
         if (stuff == TERRAIN) return void(floor = AddField(height));
         const auto mesh = CreatePlaneMesh(30, 30, 60, 60);
-        for (Vertex& vertex : mesh->vertices) vertex.position.y = height(vertex.position.x, vertex.position.z);
+        for (Vertex& vertex : mesh->vertices.Edit()) vertex.position.y = height(vertex.position.x, vertex.position.z);
         floor = Add(CreateMeshCollider(mesh), 0, {});
     }
 

@@ -33,7 +33,7 @@ protected:
         bone->SetPosition(shift, 0, 0);
         const auto model = AddSquare(position, 0.4f, MakePaint(Red, Green));
         const auto mesh = model->lods[0]->meshes[0];
-        for (Vertex& vertex : mesh->vertices) vertex.boneweights = { 1, 0, 0, 0 };
+        for (Vertex& vertex : mesh->vertices.Edit()) vertex.boneweights = { 1, 0, 0, 0 };
         mesh->SetSkinned(true);
         mesh->MarkModified();
         model->SetSkeleton(skeleton);

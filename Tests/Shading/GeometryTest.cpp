@@ -99,7 +99,8 @@ TEST_F(Geometry, ASkinFollowsItsBones)
     skeleton->SetBindPose();
     const auto model = AddSquare(Vec3(0, 0, 1), 0.4f, quarters);
     const auto mesh = model->lods[0]->meshes[0];
-    for (Vertex& vertex : mesh->vertices) vertex.boneindices = { 0, 0, 0, 1 }, vertex.boneweights = { 0, 0, 0, 1 };
+    for (Vertex& vertex : mesh->vertices.Edit())
+        vertex.boneindices = { 0, 0, 0, 1 }, vertex.boneweights = { 0, 0, 0, 1 };
     mesh->SetSkinned(true);
     mesh->MarkModified();
     model->SetSkeleton(skeleton);
@@ -149,7 +150,7 @@ TEST_F(Geometry, ASkinIsDisplacedInItsPoseAndSoIsItsShadow)
     skin->SetTessellation(true);
     const auto model = AddSquare(Vec3(0, 0, 1.5f), 0.3f, skin);
     const auto mesh = model->lods[0]->meshes[0];
-    for (Vertex& vertex : mesh->vertices) vertex.boneweights = { 1, 0, 0, 0 };
+    for (Vertex& vertex : mesh->vertices.Edit()) vertex.boneweights = { 1, 0, 0, 0 };
     mesh->SetSkinned(true);
     mesh->MarkModified();
     model->SetSkeleton(skeleton);

@@ -176,7 +176,7 @@ private:
         object["vertexstride"] = VERTEX_STRIDE;
         object["vertexlayout"] = LAYOUT;
         object["vertices"] = Append(records);
-        object["indices"] = Append(mesh.indices);
+        object["indices"] = Append<uint32_t>(mesh.indices);
         object["materials"] = WriteMaterials(mesh.materials);
         return object;
     }

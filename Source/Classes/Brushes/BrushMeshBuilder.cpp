@@ -177,7 +177,7 @@ void BrushMeshBuilder::InsetCorners()
 
 int BrushMeshBuilder::AddVertex(const Vec3& position, const Vec3& direction, float weight)
 {
-    mesh->vertices.emplace_back(position, direction, Vec2(), weight);
+    mesh->vertices.Edit().emplace_back(position, direction, Vec2(), weight);
     return mesh->CountVertices() - 1;
 }
 
@@ -190,7 +190,8 @@ int BrushMeshBuilder::AddCenter()
 
 void BrushMeshBuilder::AddPrimitive(std::initializer_list<int> vertices)
 {
-    mesh->indices.insert(mesh->indices.end(), vertices.begin(), vertices.end());
+    std::vector<uint32_t>& indices = mesh->indices.Edit();
+    indices.insert(indices.end(), vertices.begin(), vertices.end());
 }
 
 // Triangles

@@ -143,7 +143,7 @@ std::span<Vertex> Face::GetPatch() const
     const auto holder = mesh.lock();
     if (!holder || meshvertexstart < 0 || meshvertexcount < 0) return {};
     if (meshvertexcount > holder->CountVertices() - meshvertexstart) return {};
-    return std::span(holder->vertices).subspan(meshvertexstart, meshvertexcount);
+    return std::span(holder->vertices.Edit()).subspan(meshvertexstart, meshvertexcount);
 }
 
 // Its own mesh

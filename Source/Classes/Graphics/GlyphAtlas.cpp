@@ -118,7 +118,7 @@ void GlyphAtlas::Resize()
     texture->SetClampMode(clampmode);
     texture->SetPixels(pixmap);
     for (const auto& text : texts.Lock())
-        for (Vertex& vertex : text->vertices)
+        for (Vertex& vertex : text->vertices.Edit())
         {
             vertex.texcoords.x *= shrink.x;
             vertex.texcoords.y *= shrink.y;

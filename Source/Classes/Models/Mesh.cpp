@@ -122,9 +122,9 @@ int Mesh::AddVertex(const Vec3& position, const Vec3& normal, const Vec2& texcoo
     if (type == MESH_POINTS)
     {
         ListCorners();
-        indices.push_back(index);
+        indices.Edit().push_back(index);
     }
-    const Vec3 point = vertices.emplace_back(position, normal, texcoords, displacement).position;
+    const Vec3 point = vertices.Edit().emplace_back(position, normal, texcoords, displacement).position;
     if (index == 0)
         bounds = Aabb(point, point);
     else if (point.x < bounds.min.x || point.y < bounds.min.y || point.z < bounds.min.z || point.x > bounds.max.x ||
@@ -154,7 +154,8 @@ int Mesh::FindOrAddVertex(const Vec3& position, const Vec3& normal, const Vec2& 
 void Mesh::SetVertices(const std::vector<Vertex>& records)
 {
     if (records.size() > vertices.size()) RuntimeError(u"Vertex array too big");
-    if (&records != &vertices) std::ranges::copy(records, vertices.begin());
+    std::vector<Vertex>& edited = vertices.Edit();
+    if (&records != &edited) std::ranges::copy(records, edited.begin());
     ComputeBounds();
     GeometryChanged();
 }
@@ -163,7 +164,7 @@ Vertex& Mesh::EditVertex(int vertex)
 {
     RequireIndex(vertex, vertices.size());
     MarkModified();
-    return vertices[vertex];
+    return vertices.Edit()[vertex];
 }
 
 void Mesh::SetVertexPosition(int vertex, const Vec3& position)
@@ -269,7 +270,8 @@ int Mesh::AddCorners(std::span<const uint32_t> corners, EdgeFlags edges)
         Print("Error: Primtive uses same vertex multiple times");
         return -1;
     }
-    for (const uint32_t corner : corners) indices.push_back(corner);
+    std::vector<uint32_t>& edited = indices.Edit();
+    edited.insert(edited.end(), corners.begin(), corners.end());
     const size_t count = indices.size() / corners.size();
     if (!edgeflags.empty() || edges != EdgeFlags::ALL)
     {
@@ -307,7 +309,7 @@ void Mesh::SetPrimitiveVertex(int primitive, int corner, uint32_t vertex)
 {
     RequireIndex(corner, type);
     RequireIndex(primitive, indices.size() / type);
-    indices[size_t(primitive) * type + corner] = vertex;
+    indices.Edit()[size_t(primitive) * type + corner] = vertex;
     GeometryChanged();
 }
 
@@ -344,14 +346,14 @@ int Mesh::GetEdgeVertex(int edge, int end) const
 int Mesh::AddIndice(uint32_t vertex)
 {
     ClearCollider();
-    indices.push_back(vertex);
+    indices.Edit().push_back(vertex);
     return static_cast<int>(indices.size()) - 1;
 }
 
 void Mesh::SetIndice(int position, uint32_t vertex)
 {
     RequireIndex(position, indices.size());
-    indices[position] = vertex;
+    indices.Edit()[position] = vertex;
     ClearCollider();
 }
 
@@ -367,7 +369,7 @@ void Mesh::SetIndices(const std::vector<uint32_t>& list)
     if (list.size() > indices.size()) RuntimeError(u"Indice array too big");
     const size_t size = indices.size();
     indices = list;
-    indices.resize(size, 0);
+    indices.Edit().resize(size, 0);
     GeometryChanged();
 }
 
@@ -375,8 +377,9 @@ void Mesh::SetIndices(const std::vector<uint32_t>& list)
 void Mesh::ListCorners()
 {
     if (!indices.empty()) return;
-    indices.resize(vertices.size() - vertices.size() % type);
-    std::iota(indices.begin(), indices.end(), 0u);
+    std::vector<uint32_t>& edited = indices.Edit();
+    edited.resize(vertices.size() - vertices.size() % type);
+    std::iota(edited.begin(), edited.end(), 0u);
 }
 
 std::vector<uint32_t> Mesh::GetUsableIndices() const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/SharedList.h"
 #include "Core/WString.h"
 #include "Core/WeakSet.h"
 #include "Math/Geometry/Aabb.h"
@@ -49,8 +50,9 @@ enum class EdgeFlags : uint8_t
 ///     mesh->AddPrimitive(a, b, c);
 ///     mesh->UpdateNormals();
 ///
-/// Edits only mark the mesh; the next frame sends it to the renderer, once. Who writes the arrays directly calls
-/// `MarkModified`, and `ClearCollider` too after changing positions or indices.
+/// Edits only mark the mesh; the next frame sends it to the renderer, once. Who edits the lists directly calls
+/// `MarkModified`, and `ClearCollider` too after changing positions or indices. Copies and equal shapes share their
+/// lists until then.
 ///
 /// Without indices the vertices are the corners, in their order. Indices may come before their vertices: a primitive
 /// that names a missing one is passed over. Triangles face where (b - a) x (c - a) points, quads the other way.
@@ -133,6 +135,7 @@ public:
     void SetTessellation(bool mode);
     bool GetTessellation() const { return tessellation; }
     void MarkModified();
+    void ShareWithEqual(); ///< for one that may well have a twin: they are one in memory and on the card until an edit
     void Submit(); ///< sends the mesh to the renderer now, with fresh bounds and tangents; it is unmarked afterwards
 
     // What follows from the geometry.
@@ -188,8 +191,8 @@ public:
     static void BindClass(lua_State* L);
 
     const int type; // a MeshPrimitives
-    std::vector<Vertex> vertices;
-    std::vector<uint32_t> indices;
+    Core::SharedList<Vertex> vertices;
+    Core::SharedList<uint32_t> indices;
     std::vector<uint8_t> edgeflags; // for each primitive; what is missing at the end counts as 15
     Aabb bounds;
     std::array<std::shared_ptr<Material>, MATERIAL_SLOTS> materials; // written by SetMaterial alone

@@ -145,9 +145,10 @@ bool Mesh::SaveJson(json& object, const std::shared_ptr<Stream>& stream, Scene& 
     if (object.contains(VERTEX_KEYS.offset)) return true; // an equal mesh has written its arrays
 
     // A primitive that lacks a vertex would keep the whole mesh from loading.
-    const std::vector<uint32_t> sound = indices.empty() ? indices : GetUsableIndices();
+    const std::vector<uint32_t> sound = indices.empty() ? std::vector<uint32_t>() : GetUsableIndices();
     if (stream)
-        return WriteBlock(object, VERTEX_KEYS, vertices, *stream) && WriteBlock(object, INDEX_KEYS, sound, *stream);
+        return WriteBlock<Vertex>(object, VERTEX_KEYS, vertices, *stream) &&
+               WriteBlock(object, INDEX_KEYS, sound, *stream);
     json& list = object["vertices"] = json::array();
     for (const Vertex& vertex : vertices) list.push_back(ToJson(vertex));
     object["indices"] = sound;
@@ -166,7 +167,7 @@ bool Mesh::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, S
 
     indices = std::move(newindices);
     vertices = std::move(newvertices);
-    rendermesh->common = true;
+    ShareWithEqual();
     edgeflags.clear();
     if (auto material = ReadMaterial(GetMember(object, "material"), scene)) SetMaterial(std::move(material));
     ComputeBounds();

@@ -110,18 +110,19 @@ void Mesh::UpdateBounds()
 void Mesh::UpdateNormals()
 {
     if (type < MESH_TRIANGLES) return;
+    std::vector<Vertex>& edited = vertices.Edit();
     ForEachFace(*this,
                 [&](std::span<const uint32_t> corners)
                 {
                     const Vec3 normal = GetNormal(*this, corners);
-                    for (const uint32_t corner : corners) vertices[corner].normal += normal;
+                    for (const uint32_t corner : corners) edited[corner].normal += normal;
                 });
-    for (Vertex& vertex : vertices) vertex.normal = vertex.normal.Normalize();
+    for (Vertex& vertex : edited) vertex.normal = vertex.normal.Normalize();
     ComputeTangents();
     MarkModified();
 }
 
-/// A vertex takes the tangents of the first face that reaches it.
+/// A vertex takes the tangents of the first face that reaches it. Without a new one the list stays as it is, shared.
 void Mesh::ComputeTangents()
 {
     std::vector<uint8_t> done(vertices.size());
@@ -135,8 +136,10 @@ void Mesh::ComputeTangents()
                     for (const uint32_t corner : corners)
                     {
                         if (std::exchange(done[corner], 1)) continue;
-                        vertices[corner].tangent = tangent;
-                        vertices[corner].bitangent = bitangent;
+                        if (vertices[corner].tangent == tangent && vertices[corner].bitangent == bitangent) continue;
+                        Vertex& vertex = vertices.Edit()[corner];
+                        vertex.tangent = tangent;
+                        vertex.bitangent = bitangent;
                     }
                 });
 }
@@ -161,11 +164,12 @@ void Mesh::UpdateDisplacement()
                 });
     std::ranges::sort(edges);
 
-    for (Vertex& vertex : vertices) vertex.displacement = 1;
+    std::vector<Vertex>& edited = vertices.Edit();
+    for (Vertex& vertex : edited) vertex.displacement = 1;
     for (size_t i = 0; i < edges.size(); i++)
     {
         const bool shared = (i > 0 && edges[i - 1] == edges[i]) || (i + 1 < edges.size() && edges[i + 1] == edges[i]);
-        if (!shared) vertices[edges[i].first].displacement = vertices[edges[i].second].displacement = 0;
+        if (!shared) edited[edges[i].first].displacement = edited[edges[i].second].displacement = 0;
     }
     MarkModified();
 }
@@ -190,10 +194,11 @@ void Mesh::UpdateUVScale(bool uniform)
                         mean.count++;
                     }
                 });
-    for (size_t v = 0; v < vertices.size(); v++)
+    std::vector<Vertex>& edited = vertices.Edit();
+    for (size_t v = 0; v < edited.size(); v++)
     {
         const Mean& mean = means[uniform ? 0 : v];
-        if (mean.count > 0) vertices[v].uvscale = static_cast<float>(mean.sum / mean.count);
+        if (mean.count > 0) edited[v].uvscale = static_cast<float>(mean.sum / mean.count);
     }
     MarkModified();
 }
@@ -209,7 +214,7 @@ void Mesh::Rebuild()
 void Mesh::Transform(const Mat4& matrix)
 {
     const Mat3 axes(matrix);
-    for (Vertex& vertex : vertices)
+    for (Vertex& vertex : vertices.Edit())
     {
         vertex.position = matrix * vertex.position;
         for (Vec3* direction : { &vertex.normal, &vertex.tangent, &vertex.bitangent }) *direction = axes * *direction;
@@ -221,7 +226,7 @@ void Mesh::Transform(const Mat4& matrix)
 void Mesh::Translate(float x, float y, float z)
 {
     const Vec3 offset(x, y, z);
-    for (Vertex& vertex : vertices) vertex.position += offset;
+    for (Vertex& vertex : vertices.Edit()) vertex.position += offset;
     for (Vec3* point : { &bounds.min, &bounds.max, &bounds.center }) *point += offset;
     GeometryChanged();
 }
@@ -250,20 +255,19 @@ void Mesh::Recenter(bool x, bool y, bool z)
 void Mesh::ReverseCorners(size_t firstprimitive)
 {
     if (type < MESH_TRIANGLES) return;
-    for (size_t first = firstprimitive * type; first + type <= CountCorners(); first += type)
+    const auto reverse = [&](auto& corners)
     {
-        if (indices.empty())
-            std::swap(vertices[first], vertices[first + 2]);
-        else
-            std::swap(indices[first], indices[first + 2]);
-    }
+        for (size_t first = firstprimitive * type; first + type <= corners.size(); first += type)
+            std::swap(corners[first], corners[first + 2]);
+    };
+    indices.empty() ? reverse(vertices.Edit()) : reverse(indices.Edit());
 }
 
 void Mesh::FlipFaces()
 {
     RequireIndex(2, type);
     ReverseCorners(0);
-    for (Vertex& vertex : vertices) vertex.normal = -vertex.normal;
+    for (Vertex& vertex : vertices.Edit()) vertex.normal = -vertex.normal;
     GeometryChanged();
 }
 

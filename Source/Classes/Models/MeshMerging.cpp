@@ -69,7 +69,7 @@ void AddQuads(const Mesh& triangles, Mesh& quads)
         const auto corners = JoinTriangles(triangles, first);
         if (!corners) continue;
         const uint32_t base = quads.CountVertices();
-        for (const uint32_t corner : *corners) quads.vertices.push_back(triangles.vertices[corner]);
+        for (const uint32_t corner : *corners) quads.vertices.Edit().push_back(triangles.vertices[corner]);
         quads.AddPrimitive(base, base + 1, base + 2, base + 3);
     }
 }
@@ -90,7 +90,7 @@ void AddTriangles(const Mesh& quads, Mesh& triangles)
 
 void Mesh::BakeMatrix(const Mat4& matrix)
 {
-    for (Vertex& vertex : vertices) Carry(vertex, matrix);
+    for (Vertex& vertex : vertices.Edit()) Carry(vertex, matrix);
     if (matrix.Determinant() < 0) ReverseCorners(0);
     ComputeBounds();
     GeometryChanged();
@@ -100,24 +100,20 @@ void Mesh::BakeMatrix(const Mat4& matrix)
 size_t Mesh::Append(const Mesh& source, bool mirrored)
 {
     if (source.type != type) RuntimeError(u"Mesh polygon vertices do not match.");
-    const size_t base = vertices.size(), count = source.vertices.size();
-    const size_t firstprimitive = CountPrimitives();
+    const size_t base = vertices.size(), firstprimitive = CountPrimitives();
 
     if (!indices.empty() || !source.indices.empty() || base % type != 0)
     {
         const std::vector<uint32_t> corners = source.GetUsableIndices();
         ListCorners();
-        indices.resize(firstprimitive * type); // an unfinished primitive would shift all that follow
-        const auto added = indices.insert(indices.end(), corners.begin(), corners.end());
-        std::for_each(added, indices.end(), [&](uint32_t& index) { index += static_cast<uint32_t>(base); });
+        std::vector<uint32_t>& edited = indices.Edit();
+        edited.resize(firstprimitive * type); // an unfinished primitive would shift all that follow
+        const auto added = edited.insert(edited.end(), corners.begin(), corners.end());
+        std::for_each(added, edited.end(), [&](uint32_t& index) { index += static_cast<uint32_t>(base); });
     }
-    if (&source == this)
-    {
-        vertices.resize(2 * count);
-        std::copy_n(vertices.begin(), count, vertices.begin() + base);
-    }
-    else
-        vertices.insert(vertices.end(), source.vertices.begin(), source.vertices.end());
+    const Core::SharedList<Vertex> added = source.vertices; // keeps them also when this is the source
+    std::vector<Vertex>& edited = vertices.Edit();
+    edited.insert(edited.end(), added.begin(), added.end());
 
     if (mirrored) ReverseCorners(firstprimitive);
     if (!edgeflags.empty()) edgeflags.resize(CountPrimitives(), static_cast<uint8_t>(EdgeFlags::ALL));
@@ -147,7 +143,7 @@ void Mesh::AppendTo(const std::shared_ptr<Mesh>& target) const
 void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const Mat4& matrix) const
 {
     const size_t first = target->Append(*this, matrix.Determinant() < 0);
-    for (Vertex& vertex : std::span(target->vertices).subspan(first)) Carry(vertex, matrix);
+    for (Vertex& vertex : std::span(target->vertices.Edit()).subspan(first)) Carry(vertex, matrix);
     target->FinishAppend(first);
 }
 
@@ -156,7 +152,7 @@ void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const Mat4& source, con
     if (source == destination) return AppendTo(target);
     const size_t first = target->vertices.size();
     AppendTo(target, destination.Inverse() * source);
-    std::ranges::for_each(std::span(target->vertices).subspan(first), ResetExtras);
+    std::ranges::for_each(std::span(target->vertices.Edit()).subspan(first), ResetExtras);
 }
 
 void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const dMat4& matrix) const
@@ -169,7 +165,7 @@ void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const dMat4& source, co
     if (source == destination) return AppendTo(target);
     const dMat4 matrix = destination.Inverse() * source;
     const size_t first = target->Append(*this, matrix.Determinant() < 0);
-    for (Vertex& vertex : std::span(target->vertices).subspan(first))
+    for (Vertex& vertex : std::span(target->vertices.Edit()).subspan(first))
     {
         Carry(vertex, matrix);
         ResetExtras(vertex);

@@ -91,8 +91,8 @@ void Vertex::BindClass(lua_State* L)
 LuaObject Mesh::Debug(lua_State* L) const
 {
     return LuaTable(L)
-        .Set("vertices", vertices)
-        .Set("indices", indices)
+        .Set<std::vector<Vertex>>("vertices", vertices)
+        .Set<std::vector<uint32_t>>("indices", indices)
         .Set("bounds", bounds)
         .Set("material", materials[0]);
 }

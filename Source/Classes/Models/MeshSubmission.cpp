@@ -3,8 +3,6 @@
 #include "Models/VertexPacking.h"
 #include "Rendering/OpenGL/RenderMesh.h"
 
-#include <cstring>
-#include <string_view>
 #include <unordered_map>
 #include <utility>
 
@@ -57,14 +55,12 @@ struct Geometry
 
     bool IsOf(const Mesh& mesh) const
     {
-        return type == mesh.type && indices == mesh.indices && edgeflags == mesh.edgeflags &&
-               vertices.size() == mesh.vertices.size() &&
-               std::memcmp(vertices.data(), mesh.vertices.data(), vertices.size() * sizeof(Vertex)) == 0;
+        return type == mesh.type && indices == mesh.indices && edgeflags == mesh.edgeflags && vertices == mesh.vertices;
     }
 
     int type;
-    std::vector<Vertex> vertices;
-    std::vector<uint32_t> indices;
+    Core::SharedList<Vertex> vertices;
+    Core::SharedList<uint32_t> indices;
     std::vector<uint8_t> edgeflags;
 };
 
@@ -72,16 +68,14 @@ struct Geometry
 /// second.
 std::shared_ptr<RenderMesh> FindOriginal(const Mesh& mesh)
 {
-    static auto& originals = *new std::unordered_map<size_t, std::weak_ptr<RenderMesh>>;
+    static auto& originals = *new std::unordered_map<const Vertex*, std::weak_ptr<RenderMesh>>;
     static size_t limit = 64; // of the entries, before those without an original are removed
     if (originals.size() >= limit)
     {
         std::erase_if(originals, [](const auto& entry) { return entry.second.expired(); });
         limit = 2 * originals.size() + 64;
     }
-    const std::string_view bytes(reinterpret_cast<const char*>(mesh.vertices.data()),
-                                 mesh.vertices.size() * sizeof(Vertex));
-    const auto [entry, isnew] = originals.try_emplace(std::hash<std::string_view>()(bytes));
+    const auto [entry, isnew] = originals.try_emplace(mesh.vertices.data()); // which equal meshes share
     if (isnew) return nullptr;
     if (const auto known = entry->second.lock())
         return static_cast<const Geometry*>(known->source.get())->IsOf(mesh) ? known : nullptr;
@@ -95,6 +89,13 @@ std::shared_ptr<RenderMesh> FindOriginal(const Mesh& mesh)
 
 }
 
+void Mesh::ShareWithEqual()
+{
+    rendermesh->common = true;
+    vertices.Unite();
+    indices.Unite();
+}
+
 void Mesh::Submit()
 {
     const bool first = !std::exchange(submitted, true);
@@ -102,10 +103,11 @@ void Mesh::Submit()
     ComputeBounds();
     ComputeTangents();
     if (!edgeflags.empty()) edgeflags.resize(CountPrimitives(), static_cast<uint8_t>(EdgeFlags::ALL));
-    for (Vertex& vertex : vertices)
-        for (float& weight : vertex.boneweights)
-            if (weight < 0) weight = 0;
+    for (size_t v = 0; v < vertices.size(); v++)
+        for (size_t k = 0; k < vertices[v].boneweights.size(); k++)
+            if (vertices[v].boneweights[k] < 0) vertices.Edit()[v].boneweights[k] = 0;
 
+    if (first && rendermesh->common) ShareWithEqual(); // equal edits, and what stands above, have parted them
     const auto original = first && rendermesh->common && !skinned ? FindOriginal(*this) : nullptr;
     original ? Post(rendermesh, &RenderMesh::Adopt, original) : Send(*this, rendermesh);
 }

@@ -22,8 +22,8 @@ struct Room
 
     void Reserve(Mesh& mesh) const
     {
-        mesh.vertices.reserve(vertices);
-        mesh.indices.reserve(indices);
+        mesh.vertices.Edit().reserve(vertices);
+        mesh.indices.Edit().reserve(indices);
     }
 
     size_t vertices = 0, indices = 0;

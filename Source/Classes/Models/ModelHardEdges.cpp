@@ -30,20 +30,21 @@ bool IsHard(const Vertex& vertex)
 /// Gives the vertices of hard edges their own normal as the alternate one, and the primitives the flags of these edges.
 void FindHardEdges(Mesh& mesh, float tolerance)
 {
-    for (Vertex& vertex : mesh.vertices) vertex.altnormal = Vec3();
+    std::vector<Vertex>& vertices = mesh.vertices.Edit();
+    for (Vertex& vertex : vertices) vertex.altnormal = Vec3();
     mesh.edgeflags.resize(mesh.CountPrimitives(), static_cast<uint8_t>(EdgeFlags::ALL));
     Mesh::Corners corners{};
     for (int p = 0; p < mesh.CountPrimitives(); p++)
     {
         if (!mesh.GetCorners(p, corners)) continue;
-        for (int k = 0; k < mesh.type; k++) mesh.vertices[corners[k]].altnormal = Vec3();
+        for (int k = 0; k < mesh.type; k++) vertices[corners[k]].altnormal = Vec3();
         mesh.edgeflags[p] = 0;
         for (int k = 0; k < mesh.type; k++)
         {
             const uint32_t a = corners[k], b = corners[(k + 1) % mesh.type];
             if (!mesh.IsHardEdge(a, b, tolerance)) continue;
             mesh.edgeflags[p] += GetEdgeFlag(mesh.type, k);
-            for (const uint32_t end : { a, b }) mesh.vertices[end].altnormal = mesh.vertices[end].normal;
+            for (const uint32_t end : { a, b }) vertices[end].altnormal = vertices[end].normal;
         }
     }
 }
@@ -65,10 +66,11 @@ void FlagFlatPrimitives(Mesh& mesh, float tolerance)
 struct Edge
 {
     Mesh* mesh;
+    Vertex* vertices; // the mesh's
     int primitive, corner;
     std::array<uint32_t, 2> ends;
 
-    Vertex& operator[](int end) const { return mesh->vertices[ends[end]]; }
+    Vertex& operator[](int end) const { return vertices[ends[end]]; }
 };
 
 std::vector<Edge> CollectEdges(const std::vector<Mesh*>& meshes)
@@ -79,12 +81,13 @@ std::vector<Edge> CollectEdges(const std::vector<Mesh*>& meshes)
     Mesh::Corners corners{};
     for (Mesh* mesh : meshes)
     {
+        Vertex* const vertices = mesh->vertices.Edit().data();
         for (int p = 0; p < mesh->CountEdges() / mesh->type; p++)
         {
             if (!mesh->GetCorners(p, corners)) continue;
             for (int k = 0; k < mesh->type; k++)
             {
-                const Edge edge{ mesh, p, k, { corners[k], corners[(k + 1) % mesh->type] } };
+                const Edge edge{ mesh, vertices, p, k, { corners[k], corners[(k + 1) % mesh->type] } };
                 if (IsFinite(edge[0].position) && IsFinite(edge[1].position)) edges.push_back(edge);
             }
         }
@@ -299,7 +302,7 @@ void Model::ClearHardEdges(bool recursive)
     {
         if (mesh->type < MESH_TRIANGLES) continue;
         std::ranges::fill(mesh->edgeflags, static_cast<uint8_t>(EdgeFlags::ALL));
-        for (Vertex& vertex : mesh->vertices) vertex.altnormal = Vec3();
+        for (Vertex& vertex : mesh->vertices.Edit()) vertex.altnormal = Vec3();
         mesh->MarkModified();
     }
     if (!recursive) return;

@@ -20,7 +20,7 @@ std::shared_ptr<Mesh> StartMesh(int type, double vertices)
     const auto mesh = CreateMesh(type);
     try
     {
-        if (mesh) mesh->vertices.reserve(static_cast<size_t>(vertices));
+        if (mesh) mesh->vertices.Edit().reserve(static_cast<size_t>(vertices));
     }
     catch (const std::bad_alloc&)
     {
@@ -32,7 +32,7 @@ std::shared_ptr<Mesh> StartMesh(int type, double vertices)
 std::shared_ptr<Model> FinishModel(std::shared_ptr<World> world, const std::shared_ptr<Mesh>& mesh,
                                    std::shared_ptr<Collider> collider)
 {
-    mesh->rendermesh->common = true;
+    mesh->ShareWithEqual();
     const auto model = CreateModel(std::move(world));
     model->AddMesh(mesh);
     if (collider)
@@ -140,7 +140,7 @@ void AddCap(Mesh& mesh, const Cap& cap, float radius, float height, int sides, i
             const Vec3 offset = Around(k, sides) * ((1 - Share(ring, rings)) * radius);
             const uint32_t v =
                 mesh.AddVertex(center + offset, normal, offset.xz() + Vec2(0.5f, 0.5f), ring == 0 ? 0 : 1);
-            if (ring == 0) mesh.vertices[v].altnormal = offset.Normalize();
+            if (ring == 0) mesh.vertices.Edit()[v].altnormal = offset.Normalize();
             if (ring == 0 || k == 0) continue;
             const uint32_t outer = v - sides - 1;
             top ? mesh.AddPrimitive(v - 1, v, outer, first) : mesh.AddPrimitive(v, v - 1, outer, first);
@@ -200,7 +200,7 @@ void AddConeSide(Mesh& mesh, float radius, float height, int sides, int rows, bo
             const Vec3 normal = (Around(apex ? k - 0.5 : k, sides) * height + Vec3(0, radius, 0)).Normalize();
             const Vec3 position = center + Around(k, sides) * (radius * (1 - Share(row, rows)));
             const uint32_t v = mesh.AddVertex(position, normal, GetSideTexCoords(k, sides, row, rows), displacement);
-            if (row == 0) mesh.vertices[v].altnormal = Around(k, sides);
+            if (row == 0) mesh.vertices.Edit()[v].altnormal = Around(k, sides);
             if (row == 0 || k == 0) continue;
             if (apex)
                 mesh.AddPrimitive(v, v - sides - 1, v - sides - 2, EdgeFlags(6));
@@ -318,7 +318,7 @@ std::shared_ptr<Model> CreateCubeSphere(std::shared_ptr<World> world, float radi
 {
     const auto mesh = CreateBoxMesh(Vec3(2 * radius), { segments, segments, segments }, type);
     if (!mesh) return nullptr;
-    for (Vertex& vertex : mesh->vertices)
+    for (Vertex& vertex : mesh->vertices.Edit())
     {
         vertex.normal = vertex.position.Normalize();
         vertex.position = vertex.normal * radius;

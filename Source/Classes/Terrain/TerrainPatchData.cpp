@@ -105,11 +105,12 @@ std::shared_ptr<Stream> Open(const String& path)
 void FillPatchMesh(Mesh& mesh, int level)
 {
     const Patch patch(level);
-    mesh.indices.assign(patch.indices.begin(), patch.indices.end());
-    mesh.vertices.assign(patch.vertices.size(), {});
+    mesh.indices.Edit().assign(patch.indices.begin(), patch.indices.end());
+    std::vector<Vertex>& vertices = mesh.vertices.Edit();
+    vertices.assign(patch.vertices.size(), {});
     for (size_t i = 0; i < patch.vertices.size(); ++i)
     {
-        Vertex& vertex = mesh.vertices[i];
+        Vertex& vertex = vertices[i];
         vertex.position = Vec3(patch.vertices[i][0], 0, patch.vertices[i][1]);
         vertex.normal = Vec3(0, 1, 0);
         vertex.tangent = Vec3(1, 0, 0);

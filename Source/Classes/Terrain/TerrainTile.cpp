@@ -18,7 +18,7 @@ constexpr int MESHES_PER_LEVEL = 2;
 std::shared_ptr<Mesh> CreateQuadGrid(int level)
 {
     const auto mesh = CreatePlaneMesh(TILE_SIZE, TILE_SIZE, TILE_SIZE >> level, TILE_SIZE >> level, MESH_QUADS);
-    for (Vertex& vertex : mesh->vertices)
+    for (Vertex& vertex : mesh->vertices.Edit())
     {
         vertex.position += Vec3(TILE_SIZE / 2, 0, TILE_SIZE / 2);
         vertex.displacement = 1;

@@ -113,7 +113,8 @@ std::shared_ptr<Mesh> CopyTextMesh(const Mesh& mesh, const TextStyle& style)
 bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs, const TextStyle& style)
 {
     if (glyphs.size() > mesh->vertices.size()) return false;
-    for (auto rest = std::ranges::copy(glyphs, mesh->vertices.begin()).out; rest != mesh->vertices.end(); ++rest)
+    std::vector<Vertex>& vertices = mesh->vertices.Edit();
+    for (auto rest = std::ranges::copy(glyphs, vertices.begin()).out; rest != vertices.end(); ++rest)
         rest->position = Vec3();
     mesh->ClearCollider();
     mesh->UpdateBounds();

@@ -147,7 +147,7 @@ struct Skin
     void ForEachWeight(Function function) const
     {
         MemReader reader = records;
-        for (Vertex& vertex : mesh->vertices)
+        for (Vertex& vertex : mesh->vertices.Edit())
         {
             const auto record = reader.Read<ModelFile::Vertex>();
             for (int k = 0; k < 4; k++) function(vertex.boneindices[k], record.bones[k], record.weights[k] > 0);

@@ -262,18 +262,20 @@ void ChunkReader::ReadVertices(MemReader& data, Mesh& mesh)
     const auto [kind, type, components] = data.Read<std::array<int32_t, 3>>();
     if (components < 0 || count * components > data.GetRemaining() / GetElementSize(type))
         RefuseModel("a vertex array is longer than its chunk");
-    mesh.vertices.resize(count);
+    std::vector<Vertex>& vertices = mesh.vertices.Edit();
+    vertices.resize(count);
     if (kind == ARRAY_TEXCOORDS && std::exchange(hastexcoords, true)) return;
-    for (Vertex& vertex : mesh.vertices) ReadVertexValue(data, kind, vertex);
+    for (Vertex& vertex : vertices) ReadVertexValue(data, kind, vertex);
     if (kind == ARRAY_BONEINDICES) mesh.SetSkinned(true);
 }
 
 void ChunkReader::ReadIndices(MemReader& data, Mesh& mesh)
 {
-    mesh.indices.resize(ReadCount(data, 1));
+    std::vector<uint32_t>& indices = mesh.indices.Edit();
+    indices.resize(ReadCount(data, 1));
     const auto [unused, type] = data.Read<std::array<int32_t, 2>>();
-    for (uint32_t& index : mesh.indices) index = ReadIndex(data, type);
-    if (mesh.indices.size() > HEAVY_INDEX_COUNT) base.occlusionhint = true;
+    for (uint32_t& index : indices) index = ReadIndex(data, type);
+    if (indices.size() > HEAVY_INDEX_COUNT) base.occlusionhint = true;
 }
 
 void ChunkReader::ReadProperties(MemReader& data, Object& owner)

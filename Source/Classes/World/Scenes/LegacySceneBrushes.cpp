@@ -68,8 +68,8 @@ struct MeshContent
 
     void Fill(Mesh& mesh) const
     {
-        mesh.vertices.reserve(corners);
-        mesh.indices.reserve((corners - 2 * faces.size()) * 3);
+        mesh.vertices.Edit().reserve(corners);
+        mesh.indices.Edit().reserve((corners - 2 * faces.size()) * 3);
         for (const auto& [brush, face] : faces) AppendFace(*brush, *face, mesh);
         mesh.UpdateBounds();
         mesh.UpdateTangents();
