@@ -97,7 +97,7 @@ TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
 
 TEST(NavAgent, ACrowdComesToRestSideBySide)
 {
-    for (const bool asksagain : { false, true })
+    for (const auto& [asksagain, frequency] : { std::pair(false, 60), { true, 60 }, { false, 10 } })
     {
         Yard yard;
         yard.navmesh->Build();
@@ -107,21 +107,21 @@ TEST(NavAgent, ACrowdComesToRestSideBySide)
             agents[n] = CreateNavAgent(yard.navmesh);
             agents[n]->SetPosition(n % 2 ? Vec3(-15.0f + n / 2, 0, 10) : Yard::NORTH); // half of them in one place
         }
-        const auto pass = [&](int steps)
+        const auto pass = [&](int seconds)
         {
-            while (steps--)
+            for (int steps = seconds * frequency; steps > 0; --steps)
             {
                 if (asksagain || !agents[0]->IsInCrowd())
                 {
                     for (const auto& agent : agents) ASSERT_TRUE(agent->Navigate(Yard::SOUTH));
                 }
-                yard.navmesh->Update(1 / 60.0f);
+                yard.navmesh->Update(1.0f / frequency);
             }
         };
-        pass(30 * 60);
+        pass(30);
         std::vector<Vec3> places;
         for (const auto& agent : agents) places.push_back(agent->GetPosition());
-        pass(60);
+        pass(1);
         for (size_t n = 0; n < agents.size(); ++n)
         {
             ASSERT_LT(agents[n]->GetPosition().DistanceToPoint(places[n]), 0.02f) << n;
@@ -129,7 +129,7 @@ TEST(NavAgent, ACrowdComesToRestSideBySide)
             for (size_t k = 0; k < n; ++k) ASSERT_GT(places[k].DistanceToPoint(places[n]), 0.75f) << k << " " << n;
         }
         agents.erase(agents.begin(), agents.end() - 1);
-        pass(300);
+        pass(5);
         EXPECT_LT(agents[0]->GetPosition().DistanceToPoint(Yard::SOUTH), 0.1f) << "now there is room";
     }
 }

@@ -230,6 +230,16 @@ TEST(NavMesh, StepsRoofsAndSlopesHaveTheirLimits)
     EXPECT_FALSE(ramp(55));
 }
 
+TEST(NavMesh, FlatGroundStaysFlatBesideALowCrate)
+{
+    Yard yard;
+    yard.AddBox({ -10.6f, 0.25f, 9.3f }, { 5.1f, 0.5f, 2.2f }); // next to a corner of four tiles
+    yard.navmesh->Build();
+    for (float x = -6; x < 0; ++x)
+        for (float z = 4; z < 12; ++z)
+            EXPECT_TRUE(yard.navmesh->IntersectsPoint({ x, 0, z }, 0, 0.15f)) << x << " " << z;
+}
+
 TEST(NavMesh, EveryKindOfColliderIsWalkedOnItsUpperSide)
 {
     const auto box = CreateBoxCollider(12, 6, 12);

@@ -390,6 +390,27 @@ TEST(Character, RidesPlatforms)
     }
 }
 
+TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
+{
+    for (const float speed : { 8.f, 3.f, -3.f })
+    {
+        Course course;
+        course.Walk(0.5f, 0);
+        int steps = 0;
+        const auto check = [&]
+        {
+            if (++steps > 5) EXPECT_NEAR(course.Where().y, course.floor->GetPosition().y + 0.5f, 0.01f) << speed;
+            course.floor->Translate(0, speed / 60, 0);
+        };
+        course.Pass(1, check);
+    }
+
+    Course course;
+    course.player->SetPosition(2, 0, 1);
+    course.Pass(4, [&] { course.floor->Turn(0, 0.75f, 0); });
+    EXPECT_TRUE(Near(course.floor->GetMatrix().Inverse() * course.Where(), { 2, 0.5f, 1 }, 0.2f));
+}
+
 TEST(Character, AJumpKeepsThePlatformsSpeed)
 {
     Course course;
@@ -438,6 +459,31 @@ TEST(Character, LeavesAnotherThatItIsInsideOf)
                         }
                     });
         EXPECT_GT(throng.GetLeastDistance(), 0.78f);
+    }
+}
+
+TEST(Character, ADenseCrowdEntersNoWallAndParts)
+{
+    for (int seed = 1; seed <= 2; ++seed)
+    {
+        Throng throng(40, seed);
+        throng.Add(CreateBoxCollider(1, 4, 50), 0, { 0.91f, 2, 0 }); // the spot is in a corner
+        for (const auto& player : throng.players)
+        {
+            const Vec3 place = player->GetPosition();
+            player->SetPosition(-0.2f - std::abs(place.x), 0, place.z);
+        }
+        Vec3 farthest;
+        throng.Pass(5,
+                    [&]
+                    {
+                        throng.WalkToTheSpot();
+                        for (const auto& player : throng.players) farthest = Max(farthest, player->GetPosition());
+                    });
+        EXPECT_TRUE(farthest.x < 0.03f && farthest.z < 4.12f) << seed << ": " << farthest.ToString().ToUtf8().c_str();
+        for (const auto& player : throng.players) player->SetInput(0, 0);
+        throng.Pass(4);
+        EXPECT_GT(throng.GetLeastDistance(), 0.5f) << seed;
     }
 }
 

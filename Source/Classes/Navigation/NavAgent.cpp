@@ -25,7 +25,7 @@ constexpr float SAME_PLACE = 0.001f;
 constexpr float LARGEST_RADIUS = 64;                  // in those of the mesh
 constexpr float FARTHEST_LOOK = 12, NEAREST_LOOK = 3; // in its own, for others to evade
 constexpr float TOUCHING = 1.3f;                      // of the distance at which two meet
-constexpr int PATIENCE = 30;                          // steps
+constexpr float PATIENCE = 0.5f;                      // seconds
 
 Vec3 ToVec3(const float* values)
 {
@@ -278,7 +278,7 @@ void NavAgent::Settle()
         nearest = distance;
         patience = PATIENCE;
     }
-    else if (--patience <= 0)
+    else if ((patience -= navmesh->steplength) <= 0)
     {
         settled = true;
         crowd.resetMoveTarget(crowdindex);

@@ -80,7 +80,7 @@ private:
 
     bool settled = false;     // it rests beside others who stand at its destination
     float nearest = INFINITY; // that it has come to it since it met them
-    int patience = 0;         // steps until it settles, unless it gets nearer
+    float patience = 0;       // seconds until it settles, unless it gets nearer
 };
 
 /// A radius or height of 0 is the mesh's. Empty without a mesh.

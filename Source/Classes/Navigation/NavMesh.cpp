@@ -104,6 +104,7 @@ bool NavMesh::UpdateTiles(int frequency)
 void NavMesh::Update(float seconds)
 {
     if (!detour || agents.Empty() || !std::isfinite(seconds) || seconds <= 0) return;
+    steplength = seconds;
     detour->crowd.update(seconds, nullptr);
     for (const auto& agent : agents.Lock()) agent->Sync();
 }

@@ -111,7 +111,8 @@ private:
 
     std::unique_ptr<Navigation::Detour> detour; // empty in a mesh without tiles
     Core::WeakList<NavAgent> agents;
-    bool empty = true; // no tile has ever had polygons
+    float steplength = 0; // of their last step, in seconds
+    bool empty = true;    // no tile has ever had polygons
     bool disabled = false;
 
     std::vector<Tile> tiles;                    // at x * tilecount.y + y

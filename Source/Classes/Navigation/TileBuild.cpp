@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <span>
 
 namespace Corvane::Navigation
 {
@@ -149,8 +150,25 @@ private:
             return false;
         for (int i = 0; i < polygons->npolys; i++)
             if (polygons->areas[i] == RC_WALKABLE_AREA) polygons->flags[i] = POLYGON_WALKABLE;
+        SetCornerHeights();
         return rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
                                      *detail);
+    }
+
+    /// Recast puts a corner at the height of the highest cell around it, but its detail mesh takes it to be at that of
+    /// the corner's own cell. Beside a crate that can be climbed, long edges would rise over flat ground.
+    void SetCornerHeights()
+    {
+        for (int n = 0; n < polygons->nverts; n++)
+        {
+            unsigned short* corner = polygons->verts + 3 * n;
+            const int x = corner[0] + config.borderSize, z = corner[2] + config.borderSize;
+            const rcCompactCell& cell = open->cells[x + z * open->width];
+            const auto distance = [height = corner[1]](const rcCompactSpan& span) { return std::abs(span.y - height); };
+            const std::span floors(open->spans + cell.index, cell.count);
+            const auto nearest = std::ranges::min_element(floors, {}, distance);
+            if (nearest != floors.end() && distance(*nearest) <= config.walkableClimb) corner[1] = nearest->y;
+        }
     }
 
     dtNavMeshCreateParams FillCreateParams() const

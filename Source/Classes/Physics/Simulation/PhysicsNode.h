@@ -92,6 +92,7 @@ public:
     // For the physics thread.
     float GetMass() const { return mass; }
     bool IsDynamic() const;
+    bool IsUnderway() const { return IsDynamic() || lastway; } ///< a static one may have a speed and stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
     Mat4 GetPose() const;             ///< where its body has it just now

@@ -16,7 +16,9 @@ namespace
 {
 
 constexpr float LARGEST_PUSH = 0.05f;   // out of one contact
+constexpr float FARTHEST_PUSH = 0.2f;   // out of all contacts of a step
 constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move too
+constexpr float CROWDING_SHARE = 0.25f; // of what is deeper in another character, or a crowd would press it further in
 
 // A step is walked in strides that such a push undoes, with a few turns along walls or off cliffs in each.
 constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
@@ -194,8 +196,9 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
 void PhysicsPlayer::GatherNearby(const Vec3& motion)
 {
     const float depth = follows ? stepheight : 0;
-    const Vec3 low = Min(position, position + motion) - Vec3(radius, depth, radius) - LARGEST_PUSH;
-    const Vec3 high = Max(position, position + motion) + Vec3(radius, height + stepheight, radius) + LARGEST_PUSH;
+    lowest = Min(position, position + motion) - FARTHEST_PUSH;
+    highest = Max(position, position + motion) + FARTHEST_PUSH;
+    const Vec3 low = lowest - Vec3(radius, depth, radius), high = highest + Vec3(radius, height + stepheight, radius);
     const Aabb box(low, high);
     for (PhysicsNode* node : world->dynamics->FindNodes(ToBullet(low), ToBullet(high)))
         if (node != this) node->CollectObstacles(box, *this, nearby);
@@ -213,18 +216,24 @@ void PhysicsPlayer::Update(float timescale)
         follows = !airborne && velocity.y < platformvelocity.y;
         FollowSlope();
         Move(timescale);
-    }
-    const float lifted = matrix.t.y + std::max(platformvelocity.y, 0.f) * timescale / 60;
-    if (position.y > lifted)
-    {
-        restless |= position.y > lifted + TINY;
-        position.y = Mix(lifted, position.y, RISE_SHARE);
+        SmoothRise(timescale);
     }
     matrix.t = Vec4(position, 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
     PlaceCylinders();
     world->AddMovedNode(*this);
+}
+
+/// A step up takes a few of the world's. What carries it has yet to move in this one, and is to be seen right below it.
+void PhysicsPlayer::SmoothRise(float timescale)
+{
+    if (position.y > matrix.t.y)
+    {
+        restless |= position.y > matrix.t.y + TINY;
+        position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
+    }
+    if (footing && footing->IsUnderway()) position.y += platformvelocity.y * timescale / 60;
 }
 
 void PhysicsPlayer::Steer(float timescale)
@@ -307,6 +316,7 @@ void PhysicsPlayer::Walk(Vec3 way)
 {
     for (int turn = 0; turn < MOST_TURNS && way != Vec3(); ++turn)
     {
+        way = Flat(Min(Max(way, lowest - position), highest - position));
         const std::optional<Hit> wall = FindBlocker(way);
         if (!wall) return void(position += way);
         const Vec3 normal = FlatDirection(wall->contact.normal);
@@ -433,7 +443,7 @@ void PhysicsPlayer::Land(const Hit& floor)
     footing = &node;
     restless |= node.IsCharacter();
     groundnormal = contact.face;
-    platformvelocity = node.GetPointVelocity(contact.point);
+    platformvelocity = node.GetPointVelocity({ position.x, contact.point.y, position.z }); // it may touch at its rim
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y);
@@ -487,7 +497,8 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     // Up to the height of a step, everything is either floor or wall.
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
-    const float depth = std::min(contact.depth, LARGEST_PUSH);
+    float depth = std::min(contact.depth, LARGEST_PUSH);
+    if (node.IsCharacter()) depth += CROWDING_SHARE * (contact.depth - depth);
     if (Yields(node)) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
     if (walkable) return; // that is for the feet
 

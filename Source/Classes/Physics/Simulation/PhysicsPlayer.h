@@ -67,6 +67,7 @@ private:
     bool IsWalkable(const Vec3& normal) const;
     void GatherNearby(const Vec3& motion);
 
+    void SmoothRise(float timescale);
     void Steer(float timescale);
     void FollowSlope();
     void Move(float timescale);
@@ -97,6 +98,7 @@ private:
 
     // Of one step.
     std::vector<Obstacle> nearby;
+    Vec3 lowest, highest; // the places where it can meet nothing else
     std::vector<Report> reports;
     float topspeed = 0;    // horizontal: its own, or that of the fastest thing that pushes it
     bool follows = false;  // the ground, also down a step

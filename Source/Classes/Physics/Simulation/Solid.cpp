@@ -56,12 +56,18 @@ void WeighRound(Part& part, float volume, float upright, float across)
     part.inertia = { across, upright, across };
 }
 
-void SetSkin(Part& part, const std::vector<Polygon>& faces)
+void SetSkin(Part& part, const std::vector<Polygon>& faces, const Vec3& scale = Vec3(1))
 {
     size_t count = 0; // each scale has its own, so they are not to waste any
     for (const Polygon& face : faces) count += std::max<size_t>(face.size(), 2) - 2;
     part.skin.reserve(count);
-    for (const Polygon& face : faces) ForEachTriangle(face, [&](const auto& corners) { part.skin.push_back(corners); });
+    const bool mirrored = scale.x * scale.y * scale.z < 0;
+    const auto add = [&](const std::array<Vec3, 3>& corners)
+    {
+        const auto& [a, b, c] = corners;
+        part.skin.push_back({ a * scale, (mirrored ? c : b) * scale, (mirrored ? b : c) * scale });
+    };
+    for (const Polygon& face : faces) ForEachTriangle(face, add);
 }
 
 void BuildCapsule(Part& part, float r, float height)
@@ -145,15 +151,15 @@ float FindInnerRadius(const std::vector<std::array<Vec3, 3>>& skin)
     return radius < BT_LARGE_FLOAT ? radius : 0;
 }
 
-std::shared_ptr<Part> BuildHull(const PhysicsShape& shape, const Mat4& scaling)
+std::shared_ptr<Part> BuildHull(const PhysicsShape& shape, const Vec3& scale)
 {
     std::vector<Vec3> points = shape.points;
-    for (Vec3& point : points) point = scaling * point;
+    for (Vec3& point : points) point = point * scale;
     if (points.empty() || !std::ranges::all_of(points, IsUsable)) return nullptr;
     const Aabb bounds = *GetBounds(points);
 
     auto part = std::make_shared<Part>();
-    SetSkin(*part, TransformPolygons(shape.polygons, scaling));
+    SetSkin(*part, shape.polygons, scale);
     WeighHull(*part, bounds);
     for (auto& triangle : part->skin)
         for (Vec3& corner : triangle) corner = ToVec3(part->place.invXform(ToBullet(corner)));
@@ -265,7 +271,7 @@ std::shared_ptr<Part> BuildSource(std::shared_ptr<const TriangleSource> source)
 std::shared_ptr<Part> BuildPart(PhysicsShape& shape, const Vec3& scale)
 {
     if (const std::optional<Primitive> primitive = Primitive::Of(shape, scale)) return BuildPrimitive(*primitive);
-    if (shape.kind == COLLIDER_CONVEXHULL) return BuildHull(shape, Mat4(Vec3(), Vec3(), scale));
+    if (shape.kind == COLLIDER_CONVEXHULL) return BuildHull(shape, scale);
     if (shape.source) return BuildSource(shape.source);
     if (shape.kind == COLLIDER_MESH)
         return scale == Vec3(1) ? BuildMesh(shape.polygons) : ScaleMesh(*shape.GetCollision(Vec3(1)), scale);
