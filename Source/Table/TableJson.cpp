@@ -15,6 +15,8 @@ namespace quillmere
 namespace
 {
 
+constexpr double LARGEST = std::numeric_limits<double>::max(); // stands for infinity, for which JSON has no word
+
 /// Builds a table from what the parser meets, without a document in between.
 class Reader
 {
@@ -52,7 +54,7 @@ public:
     {
         table& target = Take();
         target.kind = table::NUMBER;
-        target.number = value;
+        target.number = std::abs(value) == LARGEST ? std::copysign(INFINITY, value) : value;
         return true;
     }
 
@@ -189,8 +191,10 @@ void WriteScalar(std::string& out, const table& value)
 {
     if (value.IsString())
         WriteText(out, value.text);
+    else if (value.IsFloat() && std::isinf(value.number))
+        out += nlohmann::json(std::copysign(LARGEST, value.number)).dump();
     else
-        out += value.IsFloat() && !std::isfinite(value.number) ? "null" : value.ToString();
+        out += value.IsFloat() && std::isnan(value.number) ? "null" : value.ToString();
 }
 
 void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth);

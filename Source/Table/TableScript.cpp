@@ -154,7 +154,8 @@ auto Guard(F&& body)
 int ReadMember(table& object, lua_State* L)
 {
     const int64_t position = lua_type(L, 2) == LUA_TNUMBER ? LuaToInteger(L, 2) : 1;
-    if (!IsKey(L, 2) || position <= 0 || position > std::numeric_limits<int>::max()) return 0;
+    if (!IsKey(L, 2) || position <= std::numeric_limits<int>::min() || position > std::numeric_limits<int>::max())
+        return 0;
     const auto member = object.find(ToKey(L, 2));
     if (member == object.end()) return 0;
     if (member->second.IsObject()) return LuaPushValue(L, member->second);

@@ -138,6 +138,8 @@ TEST_F(SoundFiles, AreSharedCopiedAndReloadedUnderTheirSpeakers)
     speaker->Play();
 
     const uint32_t old = sound->GetBuffer();
+    Put("Tone.wav", "RIFF");
+    EXPECT_TRUE(!sound->Reload() && sound->GetBuffer() == old && sound->Length() > 0);
     Put("Tone.wav", MakeWav(MakeFormat() + MakeChunk("data", MakeTone(1, 1, 16, Rate, 882))));
     ASSERT_TRUE(sound->Reload());
     EXPECT_NEAR(Hear().hertz, 441, 11);

@@ -138,6 +138,10 @@ TEST_F(PackageTest, LoadingSharesAndFollowsTheFile)
     std::filesystem::rename("new.zip", "Data.zip");
     EXPECT_EQ(Read(package, u"a"), "1");
     EXPECT_EQ(Read(LoadPackage(u"Data.zip"), u"a"), "2");
+    std::filesystem::rename("Data.zip", "new.zip");
+    Put("Data.zip", "no archive");
+    EXPECT_TRUE(!package->Reload() && Read(package, u"a") == "2");
+    std::filesystem::rename("new.zip", "Data.zip");
     Put("no.zip", "no archive");
     Put("empty.zip", "");
     EXPECT_FALSE(LoadPackage(u"no.zip"));

@@ -410,6 +410,9 @@ TEST_F(ModelFile, AMaterialFoundByItsNameAloneIsOnlyUsed)
         EXPECT_TRUE(one->Save(u"Mod/car.mdl"));
         one->Collapse();
         EXPECT_TRUE(one->Save(u"Mod/car.mdl"));
+        const auto again = LoadModel(nullptr, u"Mod/car.mdl", LOAD_UNMANAGED); // which still does not name it
+        ASSERT_EQ(again->GetMesh(0)->GetMaterial(), own);
+        EXPECT_TRUE(again->Save(u"Mod/car.mdl"));
     }
     EXPECT_EQ(Get("Game/wood.mat"), text);
 

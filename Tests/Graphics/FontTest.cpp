@@ -183,6 +183,24 @@ TEST_F(FontFile, AGiantPictureOfACharacterIsLeftOut)
     EXPECT_FALSE(font->GetGlyph('A', size));
 }
 
+TEST_F(FontFile, AFailedReloadChangesNothing)
+{
+    const std::string whole = ReadSans();
+    Put("a.ttf", whole);
+    const auto font = LoadFont(u"a.ttf");
+    const int width = font->GetTextWidth(u"Play", 18);
+    const auto atlas = font->GetAtlas(18);
+    for (const std::string& broken : { std::string(), whole.substr(0, 99) })
+    {
+        Put("a.ttf", broken);
+        EXPECT_FALSE(font->Reload());
+        EXPECT_TRUE(font->GetTextWidth(u"Play", 18) == width && font->GetAtlas(18) == atlas);
+        EXPECT_GT(font->GetTextWidth(u"Play", 36), width);
+    }
+    Put("a.ttf", whole);
+    EXPECT_TRUE(font->Reload() && font->GetTextWidth(u"Play", 18) == width && font->GetAtlas(18) != atlas);
+}
+
 TEST_F(FontFile, DamageNeverDoesHarm)
 {
     const std::string whole = ReadSans();

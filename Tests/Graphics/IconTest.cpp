@@ -146,6 +146,17 @@ TEST_F(IconFile, LoadsOnceAndTells)
                                                          "Failed to load icon \"b.svg\"" }));
 }
 
+TEST_F(IconFile, ReloadsReplaceAndFailuresChangeNothing)
+{
+    Put("a.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='4' height='4'/>");
+    const auto icon = LoadIcon(u"a.svg");
+    Put("a.svg", Get("a.svg").substr(0, 30));
+    EXPECT_FALSE(icon->Reload());
+    EXPECT_TRUE(icon->size == iVec2(4, 4) && icon->Rasterize(1));
+    Put("a.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='8' height='8'/>");
+    EXPECT_TRUE(icon->Reload() && icon->size == iVec2(8, 8) && icon->Rasterize(1)->size == iVec2(8, 8));
+}
+
 TEST_F(IconFile, OpensNoOtherFileAndSurvivesDamage)
 {
     MakeNoise(iVec2(1, 1), TEXTURE_RGBA, 1)->SaveImage(u"secret.png");

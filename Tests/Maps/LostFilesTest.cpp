@@ -120,6 +120,49 @@ TEST_F(LostFiles, ModelsAndPrefabsStandAsPivotsAndAreWrittenBack)
     EXPECT_EQ(whole->entities[0]->GetPosition().x, 20);
 }
 
+TEST_F(LostFiles, APartThatHadLeftItsPrefabBeforeStaysWhereItWas)
+{
+    {
+        const std::shared_ptr<Entity> chest = CreateBox(world), lid = CreateBox(world), key = CreateBox(world, 0.1f);
+        key->name = u"key";
+        lid->SetParent(chest);
+        key->SetParent(lid);
+        ASSERT_TRUE(chest->SaveAsScene(u"chest.pfb"));
+    }
+    const auto hand = CreatePivot(world);
+    hand->SetPosition(5, 0, 0);
+    const std::shared_ptr<Entity> chests[] = { LoadPrefab(world, u"chest.pfb"), LoadPrefab(world, u"chest.pfb") };
+    chests[0]->kids[0]->kids[0]->SetParent(hand, false);
+    chests[1]->kids[0]->kids[0]->SetParent(Hang(chests[1], u"shelf"), false); // still a part, below one that is none
+    ASSERT_TRUE(MakeScene({ hand, chests[0], chests[1] })->Save(u"a.map"));
+    for (const auto& chest : chests) chest->prefab = nullptr; // its last owners
+
+    Hide("chest.pfb");
+    const auto scene = LoadMap(CreateWorld(), u"a.map");
+    const auto inhand = scene->entities[0]->kids.at(0), other = scene->entities[2]->FindChild(u"shelf")->kids.at(0);
+    EXPECT_EQ(dynamic_cast<Model&>(*inhand).CountMeshes(), 1);
+    scene->AddEntity(scene->entities[1]->Copy());
+    other->SetParent(inhand); // nobody knows what it is
+    ASSERT_TRUE(scene->Reload(u"a.map"));
+    ASSERT_TRUE(scene->Save(u"b.map"));
+    other->SetParent(inhand);
+    ASSERT_TRUE(scene->Save(u"c.map"));
+    GiveBack("chest.pfb");
+
+    for (const char16_t* map : { u"b.map", u"c.map" })
+    {
+        const auto whole = LoadMap(CreateWorld(), map);
+        ASSERT_TRUE(whole && whole->entities.size() == 4);
+        EXPECT_EQ(whole->entities[0]->FindChildren(u"key").size(), 1u);
+        for (int i = 1; i < 4; i++)
+        {
+            EXPECT_EQ(dynamic_cast<Model&>(*whole->entities[i]).CountMeshes(), 1);
+            EXPECT_EQ(whole->entities[i]->FindChildren(u"key").size(), i == 2 ? 1u : 0u) << i;
+        }
+        EXPECT_EQ(whole->entities[2]->FindChild(u"shelf")->kids.size(), map[0] == u'b' ? 1u : 0u);
+    }
+}
+
 TEST_F(LostFiles, WhatHungOnALimbThatIsGoneHangsOnTheModel)
 {
     ASSERT_NO_FATAL_FAILURE(PutCart({ u"front", u"middle", u"back" }));

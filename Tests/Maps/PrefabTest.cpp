@@ -224,6 +224,20 @@ TEST_F(Prefabs, ACopyOfAnInstanceSurvivesASave)
     EXPECT_EQ(scene->entities[0]->kids[0]->name, u"door");
 }
 
+TEST_F(Prefabs, APrefabHoldsTheInstancesThatItWasMadeOf)
+{
+    const std::shared_ptr<Entity> yard = CreatePivot(world), gate = LoadPrefab(world, u"gate.pfb");
+    gate->SetParent(yard);
+    GetSpy(gate).values["target"] = std::string(gate->kids[0]->GetUuid()); // as scripts save it
+    GetSpy(gate->kids[0]).values["target"] = std::string(gate->GetUuid());
+    ASSERT_TRUE(yard->SaveAsScene(u"yard.pfb") && gate->SaveAsScene(u"copy.pfb") && yard->SaveAsScene(u"yard.map"));
+    EXPECT_TRUE(gate->prefab && gate->kids[0]->prefabmember);
+    ExpectWiredWithin(LoadPrefab(world, u"yard.pfb")->kids.at(0));
+    ExpectWiredWithin(LoadPrefab(world, u"copy.pfb"));
+    EXPECT_TRUE(LoadMap(CreateWorld(), u"yard.map")->entities[0]->kids.at(0)->prefab);
+    EXPECT_THAT(log.GetErrors(), IsEmpty());
+}
+
 TEST_F(Prefabs, AComponentMayPlaceItsOwnPrefabWhileItLoads)
 {
     SetLuaGlobal("world", world);
@@ -243,6 +257,11 @@ TEST_F(Prefabs, AComponentMayPlaceItsOwnPrefabWhileItLoads)
 
 TEST_F(Prefabs, DamagedAndNestedFiles)
 {
+    const auto gate = LoadPrefab(world, u"gate.pfb");
+    Put("gate.pfb", Get("gate.pfb").substr(0, 99));
+    EXPECT_FALSE(gate->prefab->Reload());
+    ExpectWiredWithin(LoadPrefab(world, u"gate.pfb"));
+    world = CreateWorld();
     for (const char* objects : { "", R"({ "rotation": [1, 2, 3] })", "{ ]" })
     {
         PutEntities("bad.pfb", objects);

@@ -11,12 +11,15 @@
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Entities/Sprites/Sprite.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/Texture.h"
+#include "Graphics/Pixmap.h"
 #include "Terrain/TerrainGround.h"
 
 #include <cstring>
 #include <random>
 
 using namespace Corvane;
+using namespace std::string_literals;
 
 namespace
 {
@@ -97,7 +100,10 @@ requires std::is_class_v<Vector> json ToJson(const Vector& vector)
 
 json ToJson(const std::shared_ptr<Material>& material)
 {
-    return material ? json{ std::string(material->path.ToUtf8()), ToJson(material->GetColor()) } : json();
+    if (!material) return {};
+    const auto texture = material->GetTexture();
+    return { std::string(material->path.ToUtf8()), ToJson(material->GetColor()),
+             std::string(texture ? texture->path.ToUtf8() : "") };
 }
 
 /// As scripts make them: with gaps, numbers as keys, and numbers that no float has room for.
@@ -109,10 +115,12 @@ quillmere::table MakeTable(Dice& dice, int depth)
         const int place = dice.Throw(4) ? dice.Throw(5) : dice.Throw(99999) - 9;
         const std::string name(1, static_cast<char>('a' + dice.Throw(5)));
         quillmere::table& value = dice.Throw(3) ? table[place] : table[name];
-        if (const int kind = dice.Throw(depth > 0 ? 5 : 4); kind == 4)
+        if (const int kind = dice.Throw(depth > 0 ? 6 : 5); kind == 5)
             value = MakeTable(dice, depth - 1);
+        else if (kind == 4)
+            value = quillmere::table::FromJson(((int64_t(1) << 53) + dice.Throw(999)) * (dice.Throw(2) ? 1 : -1));
         else if (kind == 3)
-            value = quillmere::table::FromJson((int64_t(1) << 53) + dice.Throw(999));
+            value = dice.Throw(2) ? quillmere::table(-INFINITY) : quillmere::table("\"\n\u00e9\0"s + name);
         else
             value = kind == 2 ? quillmere::table(name) : quillmere::table(dice.Throw(9) / 8.0);
     }
@@ -187,9 +195,12 @@ void ChangeMaterial(Entity& entity, Dice& dice)
 {
     const auto paint = CreateMaterial();
     paint->SetColor(dice.Between(0, 1), 0, 0, 1);
+    if (dice.Throw(2)) paint->SetTexture(LoadTexture(u"stone.dds"));
     // Instances of a file share its meshes, also once they are taken apart.
     const bool provided = !entity.GetFlagValue() || dynamic_cast<Terrain*>(&entity);
-    if (!provided) entity.SetMaterial(dice.Throw(2) ? paint : LoadMaterial(u"stone.mat"));
+    if (provided) return;
+    entity.SetMaterial(dice.Throw(2) ? paint : LoadMaterial(u"stone.mat"));
+    if (auto* brush = dynamic_cast<Brush*>(&entity)) brush->Build(); // its faces follow the size of the picture
 }
 
 json ReadMaterial(Entity& entity)
@@ -319,10 +330,14 @@ protected:
     /// Prefabs with a brush, a terrain and a model at their roots, and a model file with limbs.
     void PutFiles()
     {
-        ASSERT_TRUE(CreateMaterial()->Save(u"stone.mat"));
+        ASSERT_TRUE(CreatePixmap(4, 4)->Save(u"stone.dds"));
+        const auto stone = CreateMaterial();
+        stone->SetTexture(LoadTexture(u"stone.dds"));
+        ASSERT_TRUE(stone->Save(u"stone.mat"));
         const auto arm = CreatePivot(world);
         for (int hand = 0; hand < 2; hand++) CreateBox(world)->SetParent(arm);
         ASSERT_TRUE(arm->SaveGltf(u"arm.gltf"));
+        Put("broken", Get("arm.gltf").substr(0, 300));
 
         const auto wedge = CreateBoxBrush(world, 1, 3, 2);
         wedge->SetRotation(0, 30, 20);
@@ -389,6 +404,7 @@ protected:
     {
         const bool part = entity.prefabmember || parts.contains(&entity);
         Vec3 size = dice.Point(0.5f, 3);
+        if (dice.Throw(8) == 0) size.x = -size.x; // mirrored
         const auto* terrain = dynamic_cast<Terrain*>(&entity);
         if (terrain && terrain->kids.size() > terrain->tiles.size()) size.y = terrain->scale.y;
         if (dice.Throw(2)) entity.SetPosition(dice.Point(-9, 9));
@@ -461,13 +477,13 @@ protected:
         return scene;
     }
 
-    /// As a load does it below an unevenly scaled parent, and each move of one that is not static.
+    /// As a load does it below an unevenly scaled parent, and each move.
     static void Slant(Entity& entity)
     {
-        if (!entity.isstatic || !entity.parent) return;
+        if (!entity.parent) return;
         const Vec3 place = entity.GetPosition(true);
         entity.UpdateMatrix(true);
-        EXPECT_LT(entity.GetPosition(true).DistanceToPoint(place), 0.01f) << "a static thing has jumped";
+        EXPECT_LT(entity.GetPosition(true).DistanceToPoint(place), 0.01f) << "a thing has jumped";
     }
 
     static json Describe(Entity& entity)
@@ -506,8 +522,8 @@ protected:
         return portraits;
     }
 
-    /// Without its motion, and what this test's component does not copy.
-    static std::string CompareCopy(Entity& source, Entity& copy)
+    /// Without its motion, and what this test's component does not copy. A saved one lacks what maps leave out.
+    static std::string CompareCopy(Entity& source, Entity& copy, bool saved = false)
     {
         if (dynamic_cast<Terrain*>(&source)) return ""; // copies are flat, and have no kids
         json one = Describe(source), other = Describe(copy);
@@ -515,12 +531,14 @@ protected:
         {
             for (const char* name : { "velocity", "bag" }) portrait->erase(name);
             for (const char* name : MOTION) (*portrait)["settings"].erase(name);
+            for (const char* name : LEFT_OUT)
+                if (saved) (*portrait)["settings"].erase(name);
         }
         std::string difference = FindDifference(one, other);
         size_t i = 0;
         for (const auto& kid : source.kids)
             if (difference.empty() && (!kid->isstatic || !dynamic_cast<Terrain*>(kid.get()))) // which has no copy
-                difference = i < copy.kids.size() ? CompareCopy(*kid, *copy.kids[i++]) : "fewer kids";
+                difference = i < copy.kids.size() ? CompareCopy(*kid, *copy.kids[i++], saved) : "fewer kids";
         return difference;
     }
 
@@ -538,9 +556,65 @@ protected:
         return picks;
     }
 
+    void AddTwins(Dice& dice, Scene& scene)
+    {
+        twins.clear();
+        for (const auto& entity : std::vector(scene.entities))
+        {
+            if (entity->parent || dynamic_cast<Terrain*>(entity.get())) continue;
+            const auto copy = dice.Throw(2) ? entity->Copy() : entity->Instantiate();
+            scene.AddEntity(copy);
+            twins.emplace_back(entity->GetUuid(), copy->GetUuid());
+        }
+    }
+
+    /// Takes the copies out of the scene that were made while files were missing.
+    void TakeTwins(Scene& scene)
+    {
+        for (const auto& [uuid, twinuuid] : twins)
+        {
+            const auto entity = scene.GetEntity(uuid), twin = scene.GetEntity(twinuuid);
+            ASSERT_TRUE(entity && twin);
+            EXPECT_EQ(CompareCopy(*entity, *twin, true), "") << "in a copy without its files";
+            scene.RemoveEntity(twin);
+        }
+    }
+
+    /// Reads and saves a map while some of its files and classes are missing, which are there again afterwards.
+    void SaveWithoutFiles(Dice& dice, WString map)
+    {
+        std::vector<std::string> missing;
+        for (const char* file : { "stone.dds", "stone.mat", "arm.gltf", "brush.pfb", "land.pfb", "box.pfb" })
+            if (dice.Throw(2)) missing.push_back(file);
+        const auto classes = ComponentFactories();
+        if (dice.Throw(2)) ComponentFactories().clear();
+        for (const std::string& file : missing)
+        {
+            std::filesystem::rename(file, file + ".away");
+            const int what = dice.Throw(5); // takes the place
+            if (what == 0) std::filesystem::create_directory(file);
+            if (what > 1) Put(file, what == 2 ? "" : what == 3 ? "{}" : Get("broken"));
+        }
+        for (int round = dice.Throw(2); round < 2; round++)
+        {
+            const auto scene = LoadMap(CreateWorld(), map);
+            ASSERT_TRUE(scene);
+            if (round == 1) AddTwins(dice, *scene);
+            ASSERT_TRUE(scene->Save(u"poor.map"));
+            map = u"poor.map";
+        }
+        for (const std::string& file : missing)
+        {
+            std::filesystem::remove(file);
+            std::filesystem::rename(file + ".away", file);
+        }
+        ComponentFactories() = classes;
+    }
+
     std::vector<std::shared_ptr<Entity>> entities;
     std::shared_ptr<Entity> vehicle; // in no scene
-    std::set<const Entity*> parts;   // of prefabs, when the map was saved
+    std::vector<std::pair<String, String>> twins;
+    std::set<const Entity*> parts; // of prefabs, when the map was saved
 };
 
 }
@@ -555,7 +629,7 @@ TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
         Dice dice(seed);
         world = CreateWorld();
         MakeScene(dice);
-        const auto scene = ListEntities(dice);
+        auto scene = ListEntities(dice);
         for (const auto& entity : std::vector(scene->entities))
         {
             for (const auto& copy : { entity->Copy(), entity->Instantiate() })
@@ -588,6 +662,20 @@ TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
         ASSERT_TRUE(scene->Reload(u"a.map"));
         EXPECT_EQ(FindDifference(before, Describe(*scene)), "") << "after the reload";
         EXPECT_EQ(FindDifference(picks, Pick(*world)), "");
+        EXPECT_THAT(log.GetErrors(), IsEmpty());
+
+        ASSERT_TRUE(scene->Save(u"d.map"));
+        entities.clear(); // or the files would still be in memory
+        scene = nullptr;
+        vehicle = nullptr;
+        SaveWithoutFiles(dice, u"d.map");
+        log.Clear();
+        world = CreateWorld();
+        const auto whole = LoadMap(world, u"poor.map");
+        ASSERT_TRUE(whole);
+        TakeTwins(*whole);
+        EXPECT_EQ(FindDifference(before, Describe(*whole)), "") << "after a save without its files";
+        EXPECT_EQ(FindDifference(picks, Pick(*world)), "");
+        EXPECT_THAT(log.GetErrors(), IsEmpty());
     }
-    EXPECT_THAT(log.GetErrors(), IsEmpty());
 }

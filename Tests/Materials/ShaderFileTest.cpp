@@ -124,6 +124,7 @@ TEST_F(Materials, AFamilyReplacesWholeMembersOfItsRootAndNeverFormsARing)
 
     Put("Set/root.fam", R"({"shaderfamily": {"root": "./own.fam"}})");
     EXPECT_FALSE(family->root->Reload());
+    EXPECT_EQ(family->root->programs.size(), 8u);
     Put("b.fam", R"({"shaderfamily": {"root": "a.fam"}})");
     for (const char* text :
          { R"({"shaderfamily": {"root": "./A.fam"}})", R"({"shaderfamily": {"root": "b.fam"}})",
@@ -182,7 +183,8 @@ TEST_F(Materials, AnEffectFileIsReadWholeOrNotAtAll)
         EXPECT_FALSE(LoadPostEffect(u"a.fx", LOAD_UNMANAGED)) << to;
         EXPECT_THAT(log.GetErrors().at(0), HasSubstr(line));
         EXPECT_EQ(log.GetLines().back(), "Error: Failed to load posteffect \"a.fx\".");
+        const auto mirror = effect->render;
         EXPECT_FALSE(effect->Reload());
-        EXPECT_TRUE(effect->render->textures.empty() && effect->render->subpasses.empty() && effect->programs.empty());
+        EXPECT_TRUE(effect->render == mirror && !mirror->subpasses.empty() && !effect->programs.empty());
     }
 }

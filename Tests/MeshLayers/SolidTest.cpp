@@ -1,8 +1,12 @@
 #include "Entities/Pivot.h"
+#include "Files/Stream.h"
 #include "Physics/Collider.h"
 #include "Tests/MeshLayers/Forest.h"
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
+#include <unistd.h>
 
 using namespace Corvane;
 
@@ -134,6 +138,31 @@ TEST_F(SolidLayer, EachVariationHasItsOwnShapeAndType)
     layer->SetCollider(1, CreateCylinderCollider(2, 2, 0, 4, 0));
     Drop();
     EXPECT_TRUE(RestsOnTop());
+}
+
+TEST_F(SolidLayer, AReloadedColliderReachesItsInstances)
+{
+    const WString path = (std::filesystem::path(testing::TempDir()) / ("pillar" + std::to_string(getpid()))).string();
+    const auto load = [&](const std::string& height)
+    {
+        const std::string text = R"({"collider":{"parts":[{"shape":"BOX","size":[4,)" + height + ",4]}]}}";
+        WriteFile(path)->Write(text.data(), text.size());
+        return LoadCollider(path);
+    };
+    const auto collider = load("1");
+    for (const auto& shape : { collider, CreateCompoundCollider({ CreateSphereCollider(0.5f), collider }) })
+    {
+        load("1");
+        ASSERT_TRUE(collider->Reload());
+        Plant(Sites[0]);
+        layer->SetCollider(0, shape);
+        Step(5);
+        load("10");
+        ASSERT_TRUE(collider->Reload());
+        Drop();
+        EXPECT_TRUE(RestsOnTop());
+    }
+    std::filesystem::remove(path.ToUtf8());
 }
 
 TEST_F(SolidLayer, ACharacterStopsAtAnInstance)

@@ -303,7 +303,9 @@ TEST_F(ModelFile, AnAssetThatLostItsModelReadsItsFileAgain)
 
     Put("a.box", "none");
     EXPECT_FALSE(first->base->Reload());
-    EXPECT_FALSE(first->base->GetCollider(false));
+    EXPECT_NEAR(first->base->GetCollider(false)->GetBounds().size.x, 2, 0.1);
+    EXPECT_EQ(LoadModel(nullptr, u"a.box")->GetBounds().size, Vec3(2));
+    first->base->Clear();
     EXPECT_FALSE(LoadModel(nullptr, u"a.box"));
     EXPECT_EQ(log.Count("Error: Failed to load model \"a.box\""), 1);
 

@@ -131,7 +131,6 @@ TEST_F(OldMaps, RecordsAreDroppedWithTheirKidsAndGroupsDissolve)
                                      { .kind = OldMap::MODEL, .path = "car.FBX" },
                                      { .kind = OldMap::MODEL, .limb = true },
                                      { .reference = true },
-                                     { .reference = true, .path = "missing.pfb" },
                                      { .name = "outer", .kids = { inner } } } };
     const auto scene = Load(level);
     ASSERT_EQ(Names(scene->entities), "outer a b");
@@ -167,6 +166,36 @@ TEST_F(OldMaps, LimbsCountFromTheLastAndMaterialsPreferTheNewFile)
     EXPECT_EQ(StripDir(At<Model>(scene, 2)->GetMesh(0)->GetMaterial()->path), u"paint.json");
 }
 
+TEST_F(OldMaps, WhatHangsOnTheLimbsOfAMissingModelIsKept)
+{
+    const auto car = CreateBox(world);
+    for (const char16_t* name : { u"first", u"last" })
+    {
+        const auto limb = CreateBox(world, name[0] == u'f' ? 2 : 3);
+        limb->name = name;
+        limb->SetParent(car);
+        CreateBox(world, 0.5f)->SetParent(limb);
+    }
+    ASSERT_TRUE(car->Save(u"car.mdl"));
+    Record last{ .kind = OldMap::MODEL, .name = "wheel", .position = { 0, 4, 0 }, .limb = true }, first = last;
+    first.position = Vec3(0, 2, 0);
+    last.kids = { { .kind = OldMap::MODEL, .name = "nut", .limb = true, .kids = { { .name = "flag" } } } };
+    const Level level{ .entities = {
+                           { .kind = OldMap::MODEL, .name = "car", .path = "car.mdl", .kids = { last, first } } } };
+
+    std::filesystem::rename("car.mdl", "car.away");
+    ASSERT_TRUE(Load(level)->Save(u"new.map"));
+    std::filesystem::rename("car.away", "car.mdl");
+    for (const auto& scene : { Load(level), LoadMap(CreateWorld(), u"new.map") })
+    {
+        const auto flag = At(scene, 0)->FindChild(u"flag");
+        ASSERT_TRUE(flag && flag->GetParent()->name == u"nut");
+        EXPECT_CLOSE(flag->GetPosition(true), Vec3(0, 4, 0));
+        EXPECT_EQ(flag->GetParent()->GetParent()->localbounds.size.x, 3);
+        EXPECT_EQ(At(scene, 0)->kids.size(), 2u);
+    }
+}
+
 TEST_F(OldMaps, PrefabsArePlacedAndStartedOnce)
 {
     PutEntities("door.pfb", R"({ "name": "door", "static": true, "components": { "Spy": {} },
@@ -189,6 +218,29 @@ TEST_F(OldMaps, PrefabsArePlacedAndStartedOnce)
         EXPECT_TRUE(At(scene, 0)->isstatic);
         EXPECT_EQ(At(scene, 0)->scenedata["script"].text, v > 30 ? "scripts\\Components\\x.lua" : "");
         EXPECT_THAT(Spy::journal, ElementsAre("load door", "start door"));
+    }
+}
+
+TEST_F(OldMaps, WhatHangsOnAMissingPrefabIsKept)
+{
+    PutEntities("door.pfb", R"({ "name": "door", "kids": [ { "name": "knob", "kids": [ { "name": "key" } ] } ] })");
+    const Record sign{ .name = "sign", .position = { 1, 0, 0 } };
+    const Record knob{ .position = { 0, 2, 0 },
+                       .reference = true,
+                       .kids = { { .reference = true, .kids = { sign } } } };
+    const Record door{ .position = { 5, 0, 0 }, .reference = true, .path = "door.pfb", .kids = { sign, knob } };
+    std::filesystem::rename("door.pfb", "door.away");
+    ASSERT_TRUE(Load({ .entities = { door } })->Save(u"new.map"));
+    std::filesystem::rename("door.away", "door.pfb");
+    for (const auto& scene : { Load({ .entities = { door } }), LoadMap(CreateWorld(), u"new.map") })
+    {
+        EXPECT_EQ(At(scene, 0)->name, u"door");
+        EXPECT_EQ(At(scene, 0)->kids.size(), 2u);
+        const auto signs = At(scene, 0)->FindChildren(u"sign");
+        ASSERT_EQ(signs.size(), 2u);
+        EXPECT_CLOSE(At(scene, 0)->FindChild(u"knob")->GetPosition(true), Vec3(5, 2, 0));
+        EXPECT_CLOSE(signs[0]->GetPosition(true) + signs[1]->GetPosition(true), Vec3(12, 2, 0));
+        EXPECT_EQ(At(scene, 0)->FindChild(u"key")->kids.size(), 1u);
     }
 }
 

@@ -340,15 +340,25 @@ TEST(ColliderFile, AReloadReachesTheBodies)
     };
     write("1");
     Simulation simulation;
-    const auto collider = LoadCollider(path);
+    const auto collider = LoadCollider(path), wide = CreateBoxCollider(1, 1, 1);
     const auto table = simulation.Add(collider, 0, Vec3());
     simulation.AddCube(1, Vec3(0, 1, 0));
+
+    // And those of compounds that hold it, or a copy of it.
+    const auto compound = CreateCompoundCollider({ wide, collider, nullptr });
+    simulation.Add(CreateCompoundCollider({ compound }), 0, Vec3(50, 0, 0));
+    Mat4 raised;
+    raised.t = Vec4(0, 1, 0, 1);
+    simulation.Add(CreateCompoundCollider({ CreateBoxCollider(1, 1, 1), compound }, { Mat4(), raised }), 0,
+                   Vec3(100, 0, 0));
     write("3");
     ASSERT_TRUE(collider->Reload());
-    const auto cube = simulation.AddCube(1, Vec3(1, 3, 0));
+    std::vector<std::shared_ptr<Entity>> cubes;
+    for (int i = 0; i < 3; i++) cubes.push_back(simulation.AddCube(1, Vec3(50.0f * i + 1, 4, 0)));
     for (int step = 0; step < 120; step++) simulation.Step();
-    EXPECT_NEAR(cube->GetPosition().y, 2, 0.02f);
+    for (int i = 0; i < 3; i++) EXPECT_NEAR(cubes[i]->GetPosition().y, i < 2 ? 2 : 3, 0.02f) << i;
     EXPECT_EQ(table->GetBounds(BOUNDS_GLOBAL).size.y, 3);
+    EXPECT_EQ(compound->parts.size(), 2u);
     DeleteFile(path);
 }
 

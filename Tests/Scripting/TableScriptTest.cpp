@@ -36,7 +36,7 @@ TEST_F(TableProxy, ReadsAndWritesTheEngineValue)
     EXPECT_TRUE(object[0] == true && object["text"].text == "x" && object["none"].IsNil());
     EXPECT_TRUE(object["list"].members->size() == 3 && object["list"][4].ToFloat() == 5);
     EXPECT_TRUE(Run("assert(t[1] == true and t.a == 1 and t.list[2] == 20 and t.none == nil and t.new == 3)"
-                    "t.list[2] = 21 t[0] = 5 assert(t.list[2] == 21 and t[0] == nil and t[-1] == nil and t[2^40] == "
+                    "t.list[2] = 21 t[0] = 5 assert(t.list[2] == 21 and t[0] == 5 and t[-1] == nil and t[2^40] == "
                     "nil and t.list ~= t)"
                     "assert(#t == 1 and #t.list == 2 and tostring(t) == 'null' and t == t)"));
     EXPECT_EQ(object["list"][1].ToFloat(), 21);

@@ -126,7 +126,7 @@ TEST(Table, AnyDocumentSurvives)
     odd["emoji"] = "\xF0\x9F\x98\x80";
     const auto json = odd.ToJson();
     EXPECT_EQ(json["\xC3\xA9"], "raw byte \xC3\xA9");
-    EXPECT_TRUE(json["infinite"].is_null());
+    EXPECT_EQ(table::FromJson(json)["infinite"].ToFloat(), INFINITY);
     EXPECT_EQ(json["emoji"], "\xF0\x9F\x98\x80");
 }
 

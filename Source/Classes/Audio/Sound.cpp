@@ -46,16 +46,11 @@ void Sound::Clear()
 
 bool Sound::Reload(int flags)
 {
-    return Read(nullptr, flags);
-}
-
-/// From its file when there is no stream.
-bool Sound::Read(const std::shared_ptr<Stream>& stream, int flags)
-{
-    if (!InitSoundDevice()) return false;
-    Clear();
-    if (!(flags & LOAD_QUIET) && !path.empty()) PrintAssetLine("Loading sound", path, CurrentDir());
-    return stream ? Load(stream, flags) : !path.empty() && ReloadAsset(*this, flags);
+    if (path.empty() || !InitSoundDevice()) return false;
+    if (!(flags & LOAD_QUIET)) PrintAssetLine("Loading sound", path, CurrentDir());
+    const auto fresh = ReadAgain(*this, flags);
+    if (fresh) TakeSamples(*fresh);
+    return fresh != nullptr;
 }
 
 bool Sound::Load(std::shared_ptr<Stream> stream, int flags)
@@ -77,13 +72,18 @@ bool Sound::Load(std::shared_ptr<Stream> stream, int flags)
 std::shared_ptr<Asset> Sound::Copy()
 {
     auto copy = std::make_shared<Sound>();
-    copy->buffer = buffer;
-    copy->length = length;
-    copy->channels = channels;
-    copy->format = format;
-    copy->frequency = frequency;
-    copy->bits = bits;
+    copy->TakeSamples(*this);
     return copy;
+}
+
+void Sound::TakeSamples(const Sound& other)
+{
+    buffer = other.buffer;
+    length = other.length;
+    channels = other.channels;
+    format = other.format;
+    frequency = other.frequency;
+    bits = other.bits;
 }
 
 bool Sound::UploadBuffer()
@@ -133,11 +133,12 @@ std::shared_ptr<Sound> LoadSound(const WString& path, int flags)
 
 std::shared_ptr<Sound> LoadSound(const std::shared_ptr<Stream>& stream, int flags)
 {
-    if (!stream) return nullptr;
+    if (!stream || !InitSoundDevice()) return nullptr;
     auto sound = std::make_shared<Sound>();
     sound->path = stream->path;
     sound->package = stream->GetPackage();
-    if (sound->Read(stream, flags)) return sound;
+    if (!(flags & LOAD_QUIET) && !sound->path.empty()) PrintAssetLine("Loading sound", sound->path, CurrentDir());
+    if (sound->Load(stream, flags)) return sound;
     sound->path.clear();
     return nullptr;
 }

@@ -64,9 +64,7 @@ public:
     std::shared_ptr<Speaker> speaker; // of `Play`, which holds the sound in turn until it has stopped
 
 private:
-    friend std::shared_ptr<Sound> LoadSound(const std::shared_ptr<Stream>& stream, int flags);
-
-    bool Read(const std::shared_ptr<Stream>& stream, int flags);
+    void TakeSamples(const Sound& other);
 };
 
 /// WAV, Ogg Vorbis or MP3. Empty when the file is none of them, and without a device.

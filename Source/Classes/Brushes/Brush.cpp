@@ -1,6 +1,7 @@
 #include "Brushes/Brush.h"
 
 #include "Brushes/BrushMeshBuilder.h"
+#include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
 #include "Models/Model.h"
 #include "Models/RequireIndex.h"
@@ -325,6 +326,21 @@ void Brush::UpdateBounds(int flags)
 
 // Copies
 
+/// A picture that is missing does not tell its size, to which the coordinates were fitted.
+static void KeepCoordinates(const Face& source, const Face& copy)
+{
+    const Material* const material = source.materials[0].get();
+    const std::span<Vertex> from = source.GetPatch(), to = copy.GetPatch();
+    const bool missing = material && (material->lost || !material->losttextures.empty());
+    if (!missing || from.size() != to.size()) return;
+    for (size_t i = 0; i < to.size(); i++)
+    {
+        to[i].texcoords = from[i].texcoords;
+        to[i].uvscale = from[i].uvscale;
+    }
+    if (const auto mesh = copy.mesh.lock()) mesh->MarkModified();
+}
+
 void Brush::CopyTo(const std::shared_ptr<Brush>& target)
 {
     if (!target || target.get() == this) return;
@@ -341,6 +357,7 @@ void Brush::CopyTo(const std::shared_ptr<Brush>& target)
         face.mesh = faces[i]->mesh; // for its painted values
     }
     target->RebuildMeshes(meshes.empty() ? matrix : mappedmatrix);
+    for (int i = 0; i < CountFaces(); i++) KeepCoordinates(*faces[i], *target->faces[i]);
     CopyProperties(target);
     target->collideroutdated = false;
     if (!collider || collideroutdated) // else the two share one

@@ -494,7 +494,8 @@ bool Brush::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
     if (!Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra))) return false;
 
     // Without it, a load projects the textures onto the prefab's brush where that stands, which fits them to its size.
-    if (prefabmember && !KeepsLengths(matrix * mappedmatrix.Inverse()))
+    // One that was moved since would show others once it is built anew, as for a copy.
+    if (prefabmember ? !KeepsLengths(matrix * mappedmatrix.Inverse()) : !meshes.empty() && matrix != mappedmatrix)
         object["mappedmatrix"] = std::bit_cast<std::array<float, 16>>(mappedmatrix);
     return true;
 }
@@ -503,12 +504,12 @@ bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
                  std::shared_ptr<Object> extra)
 {
     if (!Entity::Load(object, stream, scene, flags, extra)) return false;
+    const Json& mapped = Member(object, "mappedmatrix");
+    const bool given = IsArray(mapped, 16) && std::ranges::all_of(mapped, std::mem_fn(&Json::is_number));
+    const Mat4 space = given ? Mat4(mapped.get<std::array<float, 16>>().data()) : matrix;
     if (prefabmember)
     {
         // Its textures go with it. Not from where it stood a moment ago: an ancestor may have moved it already.
-        const Json& mapped = Member(object, "mappedmatrix");
-        const bool given = IsArray(mapped, 16) && std::ranges::all_of(mapped, std::mem_fn(&Json::is_number));
-        const Mat4 space = given ? Mat4(mapped.get<std::array<float, 16>>().data()) : matrix;
         TransformMappingPlanes(Mat4(), mappedmatrix);
         TransformMappingPlanes(space, Mat4());
         ProjectTextures(space);
@@ -522,7 +523,7 @@ bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
             Settle();
             return Refuse(reader.error);
         }
-        mappedmatrix = matrix;
+        mappedmatrix = space;
     }
 
     if (meshes.empty())

@@ -426,13 +426,20 @@ std::shared_ptr<Entity> AddLostPart(const std::shared_ptr<Entity>& whole, const 
     return part;
 }
 
+/// Whether all that the part belongs to is missing, below which it may have been moved to another place.
+bool IsWholeLost(Entity& parent, const Json& element)
+{
+    const bool member = Member(element, "prefabuuid").is_string();
+    const Entity* const instance = member ? PrefabParts::FindInstance(&parent) : nullptr;
+    return IsLost(parent) || (instance && IsLost(*instance));
+}
+
 /// What hangs on the part comes to hang on the whole, at its place.
 void DropLostPart(Entity& part, const std::shared_ptr<Entity>& whole, Scene* scene)
 {
     for (const auto& kid : std::vector(part.kids))
     {
-        const auto pivot = std::dynamic_pointer_cast<Pivot>(kid);
-        const bool ispart = pivot && pivot->lost && !pivot->prefab && (pivot->islimb || pivot->prefabmember);
+        const bool ispart = IsLost(*kid) && !kid->prefab && (kid->islimb || kid->prefabmember);
         ispart ? DropLostPart(*kid, whole, scene) : kid->SetParent(whole);
     }
     if (scene) scene->Unregister(part);
@@ -538,9 +545,7 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
     ProvidedKids provided(*this);
     if (limbs.is_array() && !existing) provided.KeepLimbs(limbs);
     if (!elements) return true;
-    const auto pivot = dynamic_cast<const Pivot*>(this);
-    const bool lost = pivot && pivot->lost;
-    if (!lost && !existing) provided.MatchNames(*elements);
+    if (!IsLost(*this) && !existing) provided.MatchNames(*elements);
     const uint64_t start = stream ? stream->GetPosition() : 0;
     for (Json& element : *elements)
     {
@@ -555,7 +560,7 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
         const auto kid = known ? known : AddLostPart(GetSelf(), element);
         AssignUuid(kid, element, scene.get());
         if (!kid->Load(element, stream, scene, flags, extra)) return false;
-        if (!known && !lost) DropLostPart(*kid, GetSelf(), scene.get());
+        if (!known && !IsWholeLost(*this, element)) DropLostPart(*kid, GetSelf(), scene.get());
     }
     return true;
 }

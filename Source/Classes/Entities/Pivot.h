@@ -34,5 +34,6 @@ private:
 
 std::shared_ptr<Pivot> CreatePivot(const std::shared_ptr<World>& world);
 std::shared_ptr<Pivot> CreateLostPivot(const std::shared_ptr<World>& world); ///< for a load to fill
+bool IsLost(const Entity& entity);                                           ///< it is a pivot with `lost`
 
 }

@@ -12,9 +12,9 @@ namespace
 {
 
 // What a lost entity cannot follow: without its shape, a body would fall out of the world.
-constexpr const char* KEPT[] = { "mass",           "model",       "navobstacle", "omega",
-                                 "ownnavobstacle", "physicsmode", "prefab",      "velocity" };
-constexpr const char* MOTION[] = { "mass", "omega", "physicsmode", "velocity" };
+constexpr const char* KEPT[] = { "inertia", "mass",           "masscenter",  "model",  "navobstacle",
+                                 "omega",   "ownnavobstacle", "physicsmode", "prefab", "velocity" };
+constexpr const char* MOTION[] = { "inertia", "mass", "masscenter", "omega", "physicsmode", "velocity" };
 
 // The rest of a prefab's member says only what its instance has changed, and so means nothing without the prefab.
 constexpr const char* PLACE[] = { "group",      "hidden",   "kids",  "matrix", "movable",   "position",
@@ -65,6 +65,12 @@ std::shared_ptr<Pivot> CreateLostPivot(const std::shared_ptr<World>& world)
     const auto pivot = CreatePivot(world);
     pivot->lost = std::make_shared<const Json>(Json::object());
     return pivot;
+}
+
+bool IsLost(const Entity& entity)
+{
+    const auto* const pivot = dynamic_cast<const Pivot*>(&entity);
+    return pivot && pivot->lost;
 }
 
 }

@@ -87,14 +87,15 @@ private:
 
 bool Package::Archive::Open(const std::string& path, bool create)
 {
-    Discard();
     zip_source_t* source = Core::ZipFile::CreateSource(path, create);
-    zip = source ? zip_open_from_source(source, 0, nullptr) : nullptr;
-    if (!zip)
+    zip_t* const opened = source ? zip_open_from_source(source, 0, nullptr) : nullptr;
+    if (!opened)
     {
         zip_source_free(source);
         return false;
     }
+    Discard();
+    zip = opened;
     file = path;
     info = Platform::GetFileInfo(path);
     changed = create;
@@ -487,8 +488,10 @@ bool Package::Reload(int)
 {
     const std::lock_guard guard(archive->mutex);
     if (archive->writing) return false;
-    filetime = Corvane::FileTime(path, 0);
-    return archive->Open(Core::GetDiskPath(path), false);
+    const uint64_t time = Corvane::FileTime(path, 0);
+    if (!archive->Open(Core::GetDiskPath(path), false)) return false;
+    filetime = time;
+    return true;
 }
 
 bool Package::Load(std::shared_ptr<Stream>, int)

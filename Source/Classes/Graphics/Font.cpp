@@ -141,7 +141,11 @@ void Font::Clear()
 
 bool Font::Reload(int flags)
 {
-    return ReloadAsset(*this, flags);
+    const auto fresh = ReadAgain(*this, flags);
+    if (!fresh) return false;
+    Clear();
+    face = std::move(fresh->face);
+    return true;
 }
 
 bool Font::Load(std::shared_ptr<Stream> stream, int)

@@ -47,7 +47,12 @@ void Icon::Clear()
 
 bool Icon::Reload(int flags)
 {
-    return ReloadAsset(*this, flags);
+    const auto fresh = ReadAgain(*this, flags);
+    if (!fresh) return false;
+    Clear();
+    document = std::move(fresh->document);
+    size = fresh->size;
+    return true;
 }
 
 bool Icon::Load(std::shared_ptr<Stream> stream, int)

@@ -52,19 +52,41 @@ inline bool ReloadAsset(Asset& asset, int flags)
     return asset.Load(stream, flags);
 }
 
+/// A new asset of the kind that has read the same file, from which a reload takes over. Empty when the file is missing
+/// or damaged, perhaps only just now: then the reload changes nothing.
+template<class T>
+std::shared_ptr<T> ReadAgain(T& asset, int flags)
+{
+    auto fresh = std::make_shared<T>();
+    fresh->path = asset.path;
+    const bool read = ReloadAsset(*fresh, flags);
+    fresh->path.clear(); // nobody hears of its end
+    if (!read) return nullptr;
+    asset.package = fresh->package;
+    return fresh;
+}
+
 /// Runs the reading part of a load. Whatever a library or a stream throws becomes an error line: a bad file never ends
 /// the program.
 template<class F>
-bool LoadGuarded(Asset& asset, F read)
+bool ReadGuarded(F read)
 {
     try
     {
-        if (read()) return true;
+        return read();
     }
     catch (const std::exception& error)
     {
         Print("Error: " + std::string(error.what()));
+        return false;
     }
+}
+
+/// The same for a reading part that writes into the asset itself.
+template<class F>
+bool LoadGuarded(Asset& asset, F read)
+{
+    if (ReadGuarded(read)) return true;
     asset.Clear();
     return false;
 }

@@ -70,12 +70,9 @@ std::shared_ptr<Pixmap> LoadPixmap(const WString& path, int flags)
 
 bool Pixmap::Reload(int flags)
 {
-    const auto fresh = std::make_shared<Pixmap>(); // a file that is damaged, perhaps only just now, changes nothing
-    fresh->path = path;
-    if (!ReloadAsset(*fresh, flags)) return false;
-    SetContent(*fresh);
-    package = fresh->package;
-    return true;
+    const auto fresh = ReadAgain(*this, flags);
+    if (fresh) SetContent(*fresh);
+    return fresh != nullptr;
 }
 
 bool Pixmap::Load(std::shared_ptr<Stream> stream, int flags)

@@ -27,11 +27,13 @@ bool PluginPackage::Reload(int)
 {
     const std::lock_guard guard(mutex);
     const auto plugins = GameEngine::Get()->GetPlugins(); // before Close, which may drop the last owner of its own
-    Close();
     if (IsUrl(path) || Corvane::FileType(path, 0) != 1) return false;
     for (const std::shared_ptr<Plugin>& candidate : plugins)
     {
-        if (!(handle = candidate->LoadPackage(GetDiskPath(path)))) continue;
+        const uint64_t opened = candidate->LoadPackage(GetDiskPath(path));
+        if (!opened) continue;
+        Close();
+        handle = opened;
         plugin = candidate;
         filetime = Corvane::FileTime(path, 0);
         for (const WString& name : plugin->ListFiles(handle)) AddName(name);

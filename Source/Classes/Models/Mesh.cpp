@@ -74,7 +74,7 @@ std::shared_ptr<Mesh> Mesh::Copy() const
     copy->bounds = bounds;
     copy->SetSkinned(skinned);
     for (int slot = 0; slot < MATERIAL_SLOTS; slot++) copy->SetMaterial(materials[slot], slot);
-    copy->materialguessed = materialguessed;
+    copy->guessedname = guessedname;
     copy->MarkModified();
     return copy;
 }
@@ -401,7 +401,7 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
     if (materials[slot] == material) return;
     Post(rendermesh, &RenderMesh::SetMaterial, material ? material->render : nullptr, slot);
     materials[slot] = std::move(material);
-    if (slot == 0) materialguessed = false;
+    if (slot == 0) guessedname.clear();
     RefreshShadows();
 }
 

@@ -196,7 +196,7 @@ public:
     std::vector<uint8_t> edgeflags; // for each primitive; what is missing at the end counts as 15
     Aabb bounds;
     std::array<std::shared_ptr<Material>, MATERIAL_SLOTS> materials; // written by SetMaterial alone
-    bool materialguessed = false; // the first one was found by its name alone, so a save leaves its file alone
+    WString guessedname; // of the first one, which was found by its last part alone: a save keeps the name and the file
     WString name;
     std::shared_ptr<Object> extra;
     std::shared_ptr<MeshCollider> collider; // made by the first pick

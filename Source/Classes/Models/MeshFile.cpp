@@ -141,6 +141,8 @@ bool Mesh::SaveJson(json& object, const std::shared_ptr<Stream>& stream, Scene& 
         if (material && number == 0) return false;
         object["material"] = number;
     }
+    object.erase("guessedmaterial"); // of an equal mesh
+    if (!guessedname.empty()) object["guessedmaterial"] = std::string(guessedname.ToUtf8());
     object["polygonVertices"] = type;
     if (object.contains(VERTEX_KEYS.offset)) return true; // an equal mesh has written its arrays
 
@@ -170,6 +172,8 @@ bool Mesh::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, S
     ShareWithEqual();
     edgeflags.clear();
     if (auto material = ReadMaterial(GetMember(object, "material"), scene)) SetMaterial(std::move(material));
+    if (const json& name = GetMember(object, "guessedmaterial"); name.is_string())
+        guessedname = name.get<std::string>();
     ComputeBounds();
     GeometryChanged();
     return true;

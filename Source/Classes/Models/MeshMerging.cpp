@@ -183,7 +183,7 @@ std::shared_ptr<Mesh> Mesh::Convert(int newtype) const
     result->bounds = bounds;
     result->SetSkinned(skinned);
     for (int slot = 0; slot < MATERIAL_SLOTS; slot++) result->SetMaterial(materials[slot], slot);
-    result->materialguessed = materialguessed;
+    result->guessedname = guessedname;
     result->MarkModified();
     return result;
 }

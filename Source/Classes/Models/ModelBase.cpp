@@ -78,10 +78,13 @@ bool ModelBase::Load(std::shared_ptr<Stream> stream, int flags)
 
 bool ModelBase::Reload(int flags)
 {
+    const auto fresh = path.empty() ? nullptr : ReadAgain(*this, flags);
+    if (!fresh) return false;
     Clear();
-    const WString own = path; // the stream may have been found under another
-    if (own.empty() || !ReloadAsset(*this, flags)) return false;
-    path = own;
+    model = fresh->model;
+    occlusionhint = fresh->occlusionhint;
+    fileversion = fresh->fileversion;
+    secondpath = fresh->secondpath;
     LoadColliderFile();
     std::static_pointer_cast<Model>(model)->BuildMeshColliders();
     return true;

@@ -87,8 +87,12 @@ void Model::RestoreMaterials(const nlohmann::json& levels, const Scene& scene)
     {
         const auto& meshes = lods[level]->meshes;
         for (size_t i = 0; levels[level].is_array() && i < std::min(levels[level].size(), meshes.size()); i++)
-            if (const auto saved = levels[level][i].is_number() ? scene.GetMesh(ToInt(levels[level][i])) : nullptr)
-                meshes[i]->SetMaterial(KindObject::PreferPresent(meshes[i]->materials[0], saved->materials[0]));
+        {
+            const auto saved = levels[level][i].is_number() ? scene.GetMesh(ToInt(levels[level][i])) : nullptr;
+            if (!saved) continue;
+            meshes[i]->SetMaterial(KindObject::PreferPresent(meshes[i]->materials[0], saved->materials[0]));
+            meshes[i]->guessedname = saved->guessedname;
+        }
     }
 }
 

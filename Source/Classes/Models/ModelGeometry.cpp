@@ -58,7 +58,7 @@ std::shared_ptr<Mesh> Model::GetMergeTarget(const Mesh& source, int lod)
     if (auto mesh = FindMesh(source.materials[0], lod, source.type, source.GetSkinned())) return mesh;
     const auto mesh = CreateMesh(source.type);
     mesh->SetMaterial(source.materials[0]);
-    mesh->materialguessed = source.materialguessed;
+    mesh->guessedname = source.guessedname;
     mesh->SetSkinned(source.GetSkinned());
     AppendMesh(mesh, lod);
     return mesh;

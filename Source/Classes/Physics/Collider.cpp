@@ -119,6 +119,7 @@ void Collider::Clear()
     hullvertices.clear();
     sourcemeshes.clear();
     parts.clear();
+    sources.clear();
     debugmeshes = {};
     polygoncount = 0;
 }

@@ -1,10 +1,12 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Core/WeakList.h"
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Physics/Collision.h"
 
+#include <optional>
 #include <set>
 
 namespace Corvane
@@ -82,6 +84,14 @@ public:
 private:
     friend struct ColliderFactory;
 
+    /// What a compound was made from, in the order of its parts.
+    struct Source
+    {
+        std::weak_ptr<Collider> collider; // gone once nobody could reload it
+        std::optional<Mat4> matrix;       // of parts that are copies
+        size_t count = 0;                 // of parts
+    };
+
     bool LoadParts(const std::shared_ptr<Stream>& stream);
     bool LoadLegacy(Stream& stream);
     bool Assemble(const std::vector<std::shared_ptr<Collider>>& loaded);
@@ -90,11 +100,14 @@ private:
     void SetParts(const std::vector<std::shared_ptr<Collider>>& colliders);
     void TakeOver(Collider& part);
     void ReleaseShape();
+    void CollectParts(); ///< of a compound, from its sources
     void RefreshUsers();
 
     std::shared_ptr<Physics::PhysicsShape> ownshape; // for queries: `physicsshape`, unless that is only a likeness
     std::array<std::shared_ptr<Mesh>, 2> debugmeshes;
     int polygoncount = 0;
+    std::vector<Source> sources;
+    Core::WeakList<Collider> compounds; // that were made from this one
 };
 
 // Rotations are Euler angles in degrees. The round kinds stand along y, cones point up.

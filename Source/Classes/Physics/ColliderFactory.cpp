@@ -23,11 +23,19 @@ struct ColliderFactory
         return collider;
     }
 
-    static std::shared_ptr<Collider> CreateCompound(const std::vector<std::shared_ptr<Collider>>& colliders)
+    /// Without matrices the parts are the colliders themselves.
+    static std::shared_ptr<Collider> CreateCompound(const std::vector<std::shared_ptr<Collider>>& colliders,
+                                                    const std::vector<Mat4>* matrices = nullptr)
     {
-        auto collider = std::make_shared<Collider>();
-        collider->SetParts(colliders);
-        return collider;
+        auto compound = std::make_shared<Collider>();
+        for (size_t n = 0; n < colliders.size(); ++n)
+        {
+            if (!colliders[n] || (matrices && !IsFinite(matrices->at(n)))) continue;
+            compound->sources.push_back({ colliders[n], matrices ? std::optional(matrices->at(n)) : std::nullopt });
+            colliders[n]->compounds.Add(compound);
+        }
+        compound->CollectParts();
+        return compound;
     }
 
     /// Appends new colliders for the parts of one.
@@ -223,10 +231,32 @@ std::shared_ptr<Collider> CreateCompoundCollider(const std::vector<std::shared_p
                                                  const std::vector<Mat4>& matrices)
 {
     if (colliders.size() != matrices.size()) RuntimeError(u"Number of subshapes and matrices must match");
-    std::vector<std::shared_ptr<Collider>> placed;
-    for (size_t n = 0; n < colliders.size(); ++n)
-        if (colliders[n] && IsFinite(matrices[n])) ColliderFactory::Place(*colliders[n], matrices[n], placed);
-    return CreateCompoundCollider(placed);
+    return ColliderFactory::CreateCompound(colliders, &matrices);
+}
+
+void Collider::CollectParts()
+{
+    std::vector<Source> own = std::move(sources);
+    std::vector<std::shared_ptr<Collider>> collected;
+    auto part = parts.begin();
+    for (Source& source : own)
+    {
+        const auto next = part + source.count;
+        const size_t before = collected.size();
+        if (const auto collider = source.collider.lock(); !collider)
+            collected.insert(collected.end(), part, next);
+        else if (source.matrix)
+            ColliderFactory::Place(*collider, *source.matrix, collected);
+        else if (collider->kind == COLLIDER_COMPOUND)
+            collected.insert(collected.end(), collider->parts.begin(), collider->parts.end());
+        else
+            collected.push_back(collider);
+        source.count = collected.size() - before;
+        part = next;
+    }
+    Clear();
+    SetParts(collected);
+    sources = std::move(own);
 }
 
 std::shared_ptr<Collider> CreateHeightfieldCollider(const Vec3& size)

@@ -7,6 +7,8 @@
 #include "Physics/CheckedReader.h"
 #include "Physics/Collider.h"
 #include "Physics/Simulation/ShapeGeometry.h"
+#include "Terrain/MeshLayer.h"
+#include "Terrain/Terrain.h"
 #include "World/World.h"
 
 #include <nlohmann/json.hpp>
@@ -275,11 +277,18 @@ bool Collider::Reload(int flags)
 
 void Collider::RefreshUsers()
 {
+    for (const auto& compound : compounds.Lock())
+    {
+        compound->CollectParts();
+        compound->RefreshUsers();
+    }
     const auto self = std::static_pointer_cast<Collider>(Self());
     for (const auto& world : GameEngine::Get()->worlds.Lock())
     {
         for (const auto& entity : world->GetEntities())
         {
+            if (const auto* terrain = dynamic_cast<const Terrain*>(entity.get()))
+                for (const auto& layer : terrain->meshlayers) layer->RefreshCollider(*this);
             if (entity->collider != self) continue;
             if (entity->physicsnode) entity->collider = nullptr; // else it would find nothing new
             entity->SetCollider(self);

@@ -220,6 +220,12 @@ void MeshLayer::SetCollider(int index, std::shared_ptr<Collider> collider)
     UpdateBounds();
 }
 
+void MeshLayer::RefreshCollider(const Collider& collider)
+{
+    const auto has = [&](const MeshSubLayer& variation) { return variation.collider.get() == &collider; };
+    if (std::ranges::any_of(variations, has)) UpdateBounds();
+}
+
 void MeshLayer::SetCollisionType(int index, int type)
 {
     CheckIndex(index);

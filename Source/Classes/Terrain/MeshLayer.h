@@ -74,6 +74,7 @@ public:
     void SetViewDistance(float distance, int index);
     void SetLodDistance(int index, float x, float y, float z);
     void SetCollider(int index, std::shared_ptr<Collider> collider); ///< solid by its faces; none: not solid
+    void RefreshCollider(const Collider& collider);                  ///< which has another shape now
     void SetCollisionType(int index, int type);
     void SetPickMode(int index, PickMode mode);
     PickMode GetPickMode(int index) const; ///< PICK_NONE for an index that names none

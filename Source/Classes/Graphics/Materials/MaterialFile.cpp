@@ -484,17 +484,15 @@ std::shared_ptr<Material> LoadNamedMaterial(const WString& path, int flags, cons
 
 bool Material::Reload(int flags)
 {
-    if (filetime != 0) // a file that is damaged, perhaps only just now, changes nothing: a save would make it last
+    if (path.empty()) return false;
+    const bool filled = filetime != 0 || !jsonpath.empty(); // it was loaded, or made by a script that named its file
+    if (filled) // a file that is damaged, perhaps only just now, changes nothing: a save would make it last
     {
         const auto trial = std::make_shared<Material>();
         const auto stream = ReadFile(path);
         if (!stream || !trial->Load(stream, flags)) return false;
     }
-    if (path.empty() || !ReloadAsset(*this, flags))
-    {
-        Clear();
-        return false;
-    }
+    if (!ReloadAsset(*this, flags)) return false;
     filetime = FileTime(path);
     return true;
 }

@@ -146,16 +146,26 @@ void PostEffect::Clear()
 
 bool PostEffect::Reload(int flags)
 {
-    if (ReloadAsset(*this, flags)) return true;
-    Clear();
-    return false;
+    const auto fresh = ReadAgain(*this, flags);
+    if (!fresh) return false;
+    std::swap(render, fresh->render); // which lets go of the old one
+    id = fresh->id;
+    parameters = fresh->parameters;
+    programs = fresh->programs;
+    RefreshCameras();
+    return true;
+}
+
+void PostEffect::RefreshCameras()
+{
+    for (const std::shared_ptr<Camera>& camera : cameras.Lock()) camera->InvalidatePostEffects();
 }
 
 bool PostEffect::Load(std::shared_ptr<Stream> stream, int flags)
 {
     Clear(); // the renderer may be using the old mirror
     if (!LoadGuarded(*this, [&] { return Read(stream, flags); })) return false;
-    for (const std::shared_ptr<Camera>& camera : cameras.Lock()) camera->InvalidatePostEffects();
+    RefreshCameras();
     return true;
 }
 

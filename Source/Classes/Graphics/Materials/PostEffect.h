@@ -40,6 +40,7 @@ public:
 
 private:
     bool Read(const std::shared_ptr<Stream>& stream, int flags);
+    void RefreshCameras();
 };
 
 std::shared_ptr<PostEffect> LoadPostEffect(const WString& path, int flags = LOAD_DEFAULT);

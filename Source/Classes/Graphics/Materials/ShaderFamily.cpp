@@ -58,7 +58,7 @@ private:
 
 }
 
-/// Walks a family's document and sends a program for each variant to the mirror.
+/// Walks a family's document and makes a program for each variant.
 class ShaderFamily::Builder
 {
 public:
@@ -69,6 +69,8 @@ public:
         for (variant.fragment = 0; variant.fragment < ShaderVariant::FragmentCount; ++variant.fragment)
             ForEach(document, GROUP_KEYS, variant.persurface, &Builder::BuildGroup);
     }
+
+    std::vector<std::pair<std::shared_ptr<Shader>, ShaderVariant>> programs; // empty where a module is missing
 
 private:
     /// Goes into each of these members that is an object, with its value in the variant.
@@ -94,24 +96,17 @@ private:
         StagePaths paths;
         for (int stage = 0; stage < ShaderStageCount; ++stage) paths[stage] = GetText(pass, STAGE_KEYS[stage]);
         if (variant.fragment) paths[STAGE_FRAGMENT] = GetText(pass, "fragment" + std::to_string(variant.fragment + 1));
-        Send(Make(paths), VertexVariant::PLAIN, false);
+        Add(family.LoadShader(paths), VertexVariant::PLAIN, false);
 
         for (const VertexKey& key : VERTEX_KEYS)
             if (const auto shader =
                     variant.pass <= key.lastpass ? MakeWith(paths, STAGE_VERTEX, pass, key.name) : nullptr)
-                Send(shader, key.variant, false);
+                Add(shader, key.variant, false);
 
         if (variant.pass != ShaderPass::BASE) return;
         if (const auto shader = MakeWith(paths, STAGE_FRAGMENT, pass, "transparency"))
             for (const VertexVariant vertex : { VertexVariant::PLAIN, VertexVariant::ANIMATION })
-                Send(shader, vertex, true);
-    }
-
-    std::shared_ptr<Shader> Make(const StagePaths& paths)
-    {
-        const auto shader = family.LoadShader(paths);
-        if (shader) family.programs.push_back(shader);
-        return shader;
+                Add(shader, vertex, true);
     }
 
     /// Empty when the pass lacks the key.
@@ -119,14 +114,14 @@ private:
     {
         if (!GetMember(pass, key).is_string()) return nullptr;
         paths[stage] = GetText(pass, key);
-        return Make(paths);
+        return family.LoadShader(paths);
     }
 
-    void Send(const std::shared_ptr<Shader>& shader, VertexVariant vertex, bool transparent)
+    void Add(const std::shared_ptr<Shader>& shader, VertexVariant vertex, bool transparent)
     {
         variant.vertex = vertex;
         variant.transparent = transparent;
-        Post(family.render, &RenderShaderFamily::SetShader, shader ? shader->render : nullptr, variant);
+        programs.emplace_back(shader, variant);
     }
 
     ShaderFamily& family;
@@ -162,7 +157,6 @@ void ShaderFamily::Clear()
 
 bool ShaderFamily::Reload(int flags)
 {
-    Clear();
     PrintAssetLine("Loading shader family", path, CurrentDir());
     return ReloadAsset(*this, flags);
 }
@@ -170,9 +164,10 @@ bool ShaderFamily::Reload(int flags)
 bool ShaderFamily::Load(std::shared_ptr<Stream> stream, int)
 {
     const LoadingMark mark(path);
-    return stream && LoadGuarded(*this, [&] { return Read(stream); });
+    return stream && ReadGuarded([&] { return Read(stream); });
 }
 
+/// What is wrong with the file shows before anything changes.
 bool ShaderFamily::Read(const std::shared_ptr<Stream>& stream)
 {
     json file;
@@ -186,27 +181,38 @@ bool ShaderFamily::Read(const std::shared_ptr<Stream>& stream)
     }
     const json& own = GetMember(file, "shaderfamily");
     if (!own.is_object()) return false;
+    const bool derived = GetMember(own, "root").is_string();
+    const auto parent = derived ? LoadRoot(GetText(own, "root"), ExtractDir(RealPath(stream->path))) : nullptr;
+    if (derived && !parent) return false;
+    json merged = parent ? *parent->document : json::object();
+    merged.update(own);
+    named.clear();
+    Builder builder(*this);
+    builder.Build(merged);
+
+    root = parent;
     properties = quillmere::table::FromJson(own);
+    *document = std::move(merged);
     if (const json& bindless = GetMember(own, "bindlesstextures"); bindless.is_boolean())
         Post(render, &RenderShaderFamily::SetBindlessTextures, bindless.get<bool>());
-
-    const bool derived = GetMember(own, "root").is_string();
-    if (derived && !LoadRoot(GetText(own, "root"), ExtractDir(RealPath(stream->path)))) return false;
-    *document = derived ? *root->document : json::object();
-    document->update(own);
-    Builder(*this).Build(*document);
+    programs.clear();
+    for (const auto& [shader, variant] : builder.programs)
+    {
+        if (shader && (programs.empty() || programs.back() != shader)) programs.push_back(shader);
+        Post(render, &RenderShaderFamily::SetShader, shader ? shader->render : nullptr, variant);
+    }
     return true;
 }
 
-bool ShaderFamily::LoadRoot(WString name, const WString& folder)
+/// Empty also when a reload would close a ring.
+std::shared_ptr<ShaderFamily> ShaderFamily::LoadRoot(WString name, const WString& folder) const
 {
     if (name.starts_with(u"./")) name = folder + WString(name.substr(1));
-    if (LoadingMark::Covers(FindEngineFile(name))) return false;
-    const std::shared_ptr<ShaderFamily> family = LoadShaderFamily(name);
+    if (LoadingMark::Covers(FindEngineFile(name))) return nullptr;
+    std::shared_ptr<ShaderFamily> family = LoadShaderFamily(name);
     for (const ShaderFamily* ancestor = family.get(); ancestor; ancestor = ancestor->root.get())
-        if (ancestor == this) return false; // a reload would close a ring
-    if (family) root = family;
-    return family != nullptr;
+        if (ancestor == this) return nullptr;
+    return family;
 }
 
 std::shared_ptr<Shader> ShaderFamily::LoadShader(const StagePaths& paths)

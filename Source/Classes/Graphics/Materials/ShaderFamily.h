@@ -49,7 +49,7 @@ private:
     class Builder;
 
     bool Read(const std::shared_ptr<Stream>& stream);
-    bool LoadRoot(WString name, const WString& folder);
+    std::shared_ptr<ShaderFamily> LoadRoot(WString name, const WString& folder) const;
 
     std::map<std::string, std::shared_ptr<ShaderModule>> named; // by the file that was read last
     std::unique_ptr<nlohmann::json> document; // "shaderfamily" of the file, laid over that of the root

@@ -31,7 +31,7 @@ int FindStage(const WString& path, bool spirv)
 class Preprocessor
 {
 public:
-    explicit Preprocessor(std::vector<WString>& files) : files(files) { files.clear(); }
+    explicit Preprocessor(std::vector<WString>& files) : files(files) {}
 
     /// Nothing when a file that it includes is missing or empty.
     std::optional<std::string> Expand(Stream& stream, const WString& path)
@@ -104,9 +104,11 @@ bool ShaderModule::Reload(int flags)
     const bool quiet = flags & LOAD_QUIET;
     if (!quiet) PrintAssetLine("Loading shader module", path, CurrentDir());
     const std::shared_ptr<Stream> stream = ReadFile(path);
-    filetime = FileTime(path);
+    const uint64_t time = FileTime(path);
     if (!stream && !quiet) Print(u"Error: Failed to load file " + QuotePath(path) + u".");
-    return stream && Load(stream, flags);
+    if (!stream || !Load(stream, flags)) return false;
+    filetime = time;
+    return true;
 }
 
 bool ShaderModule::Load(std::shared_ptr<Stream> stream, int)
@@ -123,8 +125,10 @@ bool ShaderModule::Load(std::shared_ptr<Stream> stream, int)
     }
     else
     {
-        const auto text = Preprocessor(sourcefiles).Expand(*stream, stream->path.empty() ? path : stream->path);
+        std::vector<WString> files;
+        const auto text = Preprocessor(files).Expand(*stream, stream->path.empty() ? path : stream->path);
         if (!text) return false;
+        sourcefiles = std::move(files);
         source = CreateUnfilledBuffer(text->size() + 1);
         source->Poke(0, text->c_str(), text->size() + 1);
     }

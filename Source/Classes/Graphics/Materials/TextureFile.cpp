@@ -268,7 +268,7 @@ std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int 
 bool Texture::Reload(int flags)
 {
     if (path.empty()) return false;
-    if (filetime != 0) // a file that is damaged, perhaps only just now, changes nothing
+    if (size.x != 0) // a file that is damaged, perhaps only just now, changes nothing
     {
         const auto trial = LoadTexture(path, flags | LOAD_UNMANAGED | LOAD_QUIET);
         if (!trial) return false;

@@ -253,7 +253,7 @@ Skin ModelFileReader::ReadMesh()
     mesh->name = name;
     mesh->SetTessellation(tessellation);
     mesh->SetMaterial(materials.Load(material, material.starts_with(u"./") ? path : WString()));
-    mesh->materialguessed = materials.HasGuessed(*mesh);
+    if (materials.HasGuessed(material)) mesh->guessedname = material;
     return { mesh, records };
 }
 

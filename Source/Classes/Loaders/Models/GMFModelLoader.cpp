@@ -199,8 +199,11 @@ std::shared_ptr<Model> MakeModel(GMFFile& file)
     List<Mesh> meshes;
     for (GMFMesh& record : file.meshes)
     {
-        meshes.push_back(MakeMesh(std::move(record), materials));
-        meshes.back()->materialguessed = finder.HasGuessed(*meshes.back());
+        const int number = record.material;
+        const auto& mesh = meshes.emplace_back(MakeMesh(std::move(record), materials));
+        if (!mesh->materials[0]) continue;
+        if (const GMFMaterial& named = file.materials[number - 1]; named.data.empty() && finder.HasGuessed(named.path))
+            mesh->guessedname = named.path;
     }
     return Hierarchy{ file.nodes, meshes }.Build();
 }

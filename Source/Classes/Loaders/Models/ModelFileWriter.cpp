@@ -393,20 +393,31 @@ WString ModelFileWriter::NameMaterial(const Mesh& mesh)
 {
     const auto& material = mesh.materials[0];
     if (!material) return {};
+    const bool guessed = !mesh.guessedname.empty();
     const auto [entry, isnew] = materialIds.try_emplace(material.get(), materials.size());
     if (!isnew)
     {
-        materials[entry->second].guessed &= mesh.materialguessed;
-        return materials[entry->second].reference;
+        materials[entry->second].guessed &= guessed;
+        return FindsGuess(mesh) ? mesh.guessedname : materials[entry->second].reference;
     }
 
     const bool hasfile = !material->path.empty();
     const WString file = hasfile ? material->path : ChooseMaterialFile(*material);
     const WString inside = RelativePath(file, ExtractDir(path));
     const bool fromcurrent = inside.starts_with(u'/') || IsUrl(inside) || ExtractDir(RelativePath(path)).empty();
-    materials.push_back(
-        { material, file, hasfile && fromcurrent ? RelativePath(file) : u"./" + inside, mesh.materialguessed });
-    return materials.back().reference;
+    materials.push_back({ material, file, hasfile && fromcurrent ? RelativePath(file) : u"./" + inside, guessed });
+    return FindsGuess(mesh) ? mesh.guessedname : materials.back().reference;
+}
+
+/// Whether a load of this file will guess the same material by the same name. By its path it would count as named.
+bool ModelFileWriter::FindsGuess(const Mesh& mesh)
+{
+    const WString& name = mesh.guessedname;
+    if (name.empty()) return false;
+    const auto [entry, isnew] = guesses.try_emplace(name);
+    if (isnew)
+        entry->second = MaterialFinder::Guess(ResolveModelFile(name.starts_with(u"./") ? path : WString(), name));
+    return !entry->second.empty() && AssetKey(entry->second) == AssetKey(mesh.materials[0]->path);
 }
 
 WString ModelFileWriter::ChooseMaterialFile(const Material& material)

@@ -40,7 +40,7 @@ private:
     {
         std::shared_ptr<Material> material;
         WString path;
-        WString reference; // as the meshes name it
+        WString reference; // as the meshes name it that have not guessed it
         bool guessed;      // by all of them, when they were loaded
     };
 
@@ -62,6 +62,7 @@ private:
 
     void ReserveMaterialFiles(const Entity& entity, int depth);
     WString NameMaterial(const Mesh& mesh);
+    bool FindsGuess(const Mesh& mesh);
     WString ChooseMaterialFile(const Material& material);
     bool OwnsFile(const MaterialFile& file) const;
     bool AddMaterials(int flags);
@@ -82,6 +83,7 @@ private:
     std::unordered_map<const Bone*, int> boneIds;
     std::vector<MaterialFile> materials;
     std::unordered_map<const Material*, size_t> materialIds;
+    std::unordered_map<WString, WString> guesses; // where the names that were guessed lead now
     FileTransaction files;
     int unnamedmaterials = 0;
 };

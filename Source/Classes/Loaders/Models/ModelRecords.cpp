@@ -40,17 +40,16 @@ std::shared_ptr<Material> MaterialFinder::Load(const WString& name, const WStrin
     if (!isnew || name.empty()) return entry->second;
 
     const WString given = ResolveModelFile(file, name);
-    const bool missing = !given.empty() && FileType(given) != 1;
-    const WString path = missing ? FindFile(StripDir(given)) : given;
+    const WString guess = Guess(given), path = FileType(given) == 1 ? given : guess;
     if (path.empty()) Print(u"Error: Material " + QuotePath(name) + u" not found");
     entry->second = path.empty() ? CreateLostMaterial(given) : LoadNamedMaterial(path, flags);
-    if (missing && !path.empty()) guessed.insert(entry->second);
+    if (!guess.empty()) guessed.insert(name);
     return entry->second;
 }
 
-bool MaterialFinder::HasGuessed(const Mesh& mesh) const
+WString MaterialFinder::Guess(const WString& given)
 {
-    return guessed.contains(mesh.materials[0]);
+    return given.empty() || FileType(given) == 1 ? WString() : FindFile(StripDir(given));
 }
 
 }

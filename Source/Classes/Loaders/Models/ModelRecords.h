@@ -13,7 +13,6 @@ namespace Corvane
 {
 
 class Material;
-class Mesh;
 
 /// What the readers of the binary model files share. All of it refuses the model rather than return an error.
 namespace Core
@@ -43,13 +42,16 @@ public:
     /// The name is seen from the folder of the file, or from the current one when no file is given.
     std::shared_ptr<Material> Load(const WString& name, const WString& file = WString());
 
-    /// Whether the mesh has a material that was found by its name alone.
-    bool HasGuessed(const Mesh& mesh) const;
+    /// Whether the material that was loaded by this name was found by its last part alone.
+    bool HasGuessed(const WString& name) const { return guessed.contains(name); }
+
+    /// Where the material lies whose given path leads nowhere. Empty when it is not to be found, or nothing is missing.
+    static WString Guess(const WString& given);
 
 private:
     const int flags;
     std::unordered_map<WString, std::shared_ptr<Material>> known;
-    std::unordered_set<std::shared_ptr<Material>> guessed;
+    std::unordered_set<WString> guessed;
 };
 
 }

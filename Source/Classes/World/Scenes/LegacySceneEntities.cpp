@@ -8,6 +8,7 @@
 #include "Entities/Lights/SpotLight.h"
 #include "Entities/Pivot.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "Graphics/Materials/Material.h"
 #include "Models/Model.h"
 #include "World/Scenes/LegacyReader.h"
@@ -46,23 +47,59 @@ std::shared_ptr<Entity> FindInnerMember(const Entity& parent, int ordinal)
     return nullptr;
 }
 
+// What stands in for missing files. A save in the new format names them.
+
+/// For a model, a limb of one, or a prefab, as the key tells.
+std::shared_ptr<Pivot> CreateLost(const std::shared_ptr<World>& world, const char* key, MapFile::Json member)
+{
+    const auto pivot = CreateLostPivot(world);
+    MapFile::Json object;
+    object[key] = std::move(member);
+    pivot->lost = std::make_shared<const MapFile::Json>(std::move(object));
+    return pivot;
+}
+
+std::shared_ptr<Entity> CreateLostInstance(const std::shared_ptr<World>& world, const WString& path)
+{
+    const auto pivot = CreateLost(world, "prefab", { { "path", std::string(path.ToUtf8()) } });
+    pivot->prefab = std::make_shared<Prefab>();
+    pivot->prefabmember = true;
+    return pivot;
+}
+
+std::shared_ptr<Entity> CreateLostMember(const std::shared_ptr<Entity>& parent, int ordinal)
+{
+    const auto pivot = CreateLostPivot(parent->GetWorld());
+    pivot->SetParent(parent, false);
+    pivot->prefabmember = true;
+    pivot->prefabuuid = "#" + std::to_string(ordinal);
+    return pivot;
+}
+
 // Kinds
 
-/// A limb is a kid that the parent's model file has brought. They count from the last one.
+/// A kid that the parent's model file has brought. They count from the last one.
+std::shared_ptr<Entity> FindLimb(const std::shared_ptr<World>& world, const Entity* parent, int index)
+{
+    if (parent && IsLost(*parent))
+    {
+        auto limb = CreateLost(world, "model", { { "islimb", true } });
+        limb->islimb = true;
+        return limb;
+    }
+    return parent && index < std::ssize(parent->kids) ? parent->kids.rbegin()[index] : nullptr;
+}
+
 std::shared_ptr<Entity> ReadModel(LegacyReader& file, const std::shared_ptr<World>& world, const Entity* parent,
                                   int index)
 {
     file.SkipWordsSince(24, 2);
     const WString& path = file.ReadStringRef();
-    const bool limb = file.ReadBool();
-    if (limb) return parent && index < std::ssize(parent->kids) ? parent->kids.rbegin()[index] : nullptr;
+    if (file.ReadBool()) return FindLimb(world, parent, index);
     if (!HasExtension(path, u"mdl")) return nullptr;
-    if (auto model = LoadModel(world, path)) return model;
-    const auto pivot = CreateLostPivot(world);
-    MapFile::Json object;
-    object["model"]["path"] = std::string(path.ToUtf8());
-    pivot->lost = std::make_shared<const MapFile::Json>(std::move(object));
-    return pivot;
+    auto model = LoadModel(world, path);
+    return model ? std::shared_ptr<Entity>(model)
+                 : CreateLost(world, "model", { { "path", std::string(path.ToUtf8()) } });
 }
 
 std::shared_ptr<Camera> ReadCamera(LegacyReader& file, const std::shared_ptr<World>& world)
@@ -164,7 +201,8 @@ std::shared_ptr<Entity> LegacyScene::ReadEntity(Reading& reading, const Place& p
             ApplySettings(reading, record, *entity);
         }
         if (record.script && (!entity->prefabmember || file.version >= 31)) SetScript(*entity, *record.script);
-        entity->prefabindex = place.index;
+        // The limbs of a missing model stand in the order that they have in its file.
+        entity->prefabindex = IsLost(*entity) && entity->islimb ? -1 - place.index : place.index;
 
         if (file.version >= 33) file.SkipStringRefs(1);
         file.SkipWordsSince(33, 1);
@@ -180,17 +218,19 @@ std::shared_ptr<Entity> LegacyScene::ResolveReference(Reading& reading, const Le
     const bool instance = !record.prefabpath.empty();
     std::shared_ptr<Entity> entity;
     if (instance)
-        entity = LoadPrefab(reading.world, record.prefabpath, LOAD_SKIP_START_CALL | LOAD_SKIP_STATIC);
-    else if (place.parent)
-        entity = FindInnerMember(*place.parent, place.ordinal);
-    if (!entity) return nullptr;
-
-    if (instance)
     {
+        entity = LoadPrefab(reading.world, record.prefabpath, LOAD_SKIP_START_CALL | LOAD_SKIP_STATIC);
+        if (entity) reading.instances.push_back(entity);
+        if (!entity && FileType(record.prefabpath) != 1) // else it is no prefab
+            entity = CreateLostInstance(reading.world, record.prefabpath);
+        if (!entity) return nullptr;
         entity->SetParent(place.parent, false);
         entity->prefabpath = record.prefabpath;
-        reading.instances.push_back(entity);
     }
+    else if (place.parent)
+        entity = IsLost(*place.parent) ? CreateLostMember(place.parent, place.ordinal)
+                                       : FindInnerMember(*place.parent, place.ordinal);
+    if (!entity) return nullptr;
     SetTransform(*entity, record, version);
 
     // The matrix stands; these are the exact values that it was made from.

@@ -48,7 +48,6 @@ void Prefab::Clear()
 
 bool Prefab::Reload(int flags)
 {
-    Clear();
     if (!(flags & LOAD_QUIET)) PrintAssetLine("Loading prefab", path, CurrentDir());
     const auto file = ReadFile(path);
     if (!file)
@@ -56,24 +55,29 @@ bool Prefab::Reload(int flags)
         PrintAssetLine("Error: Failed to load scene", path, CurrentDir());
         return false;
     }
+    const bool legacy = ExtractExt(path).Lower() == u"map";
+    if (!(legacy ? ReadLegacyMap(file, flags) : ReadDocument(file))) return false;
     package = file->GetPackage();
     secondpath = file->packagepath;
-    return ExtractExt(path).Lower() == u"map" ? ReadLegacyMap(file, flags) : ReadDocument(file);
+    return true;
 }
 
 /// All of it is kept in memory: the file may change while instances are still to be made.
 bool Prefab::ReadDocument(const std::shared_ptr<Stream>& file)
 {
-    document.reset();
-    materials.clear();
-    meshes.clear();
-    const auto parse = [&] { return bool(document = std::make_shared<Json>(ReadJson(file))); };
+    std::shared_ptr<Json> content;
+    const auto parse = [&] { return bool(content = std::make_shared<Json>(ReadJson(file))); };
     if (!ReportJsonErrors(parse)) PrintAssetLine("Error: Failed to load prefab", path, CurrentDir());
-    if (!document || !document->is_object()) return false;
+    if (!content || !content->is_object()) return false;
 
     const uint64_t size = file->GetSize() - file->GetPosition();
-    block = CreateBuffer(size);
-    return size == 0 || (block && file->Read(block->Data(), size) == size);
+    const auto rest = CreateBuffer(size);
+    if (size != 0 && !(rest && file->Read(rest->Data(), size) == size)) return false;
+    document = std::move(content);
+    block = rest;
+    materials.clear();
+    meshes.clear();
+    return true;
 }
 
 bool Prefab::ReadLegacyMap(const std::shared_ptr<Stream>& file, int flags)

@@ -1,5 +1,6 @@
 #include "World/Scenes/PrefabParts.h"
 
+#include "Entities/Pivot.h"
 #include "World/Scenes/MapFile.h"
 
 namespace Corvane
@@ -26,6 +27,15 @@ void NameEntities(table& value, const std::unordered_map<std::string, Entity*>& 
         for (auto& [key, member] : value) NameEntities(member, parts);
     else if (const auto part = value.IsString() ? parts.find(value.text) : parts.end(); part != parts.end())
         value = std::string(part->second->GetUuid());
+}
+
+/// All parts of an instance, and its root, as the prefab's file names them.
+std::unordered_map<std::string, Entity*> ListNames(Entity& instance)
+{
+    std::unordered_map<std::string, Entity*> names{ { instance.prefabuuid, &instance } };
+    for (const auto& kid : instance.kids)
+        ForEachPart(*kid, [&](Entity& part) { names.try_emplace(part.prefabuuid, &part); });
+    return names;
 }
 
 void MakeOwn(Entity& part)
@@ -62,13 +72,11 @@ void PrefabParts::Leave(Entity& entity, Entity* newparent)
     ForEachPart(entity, [&](Entity& part) { leaving.push_back(&part); });
     if (leaving.empty()) return;
 
-    std::unordered_map<std::string, Entity*> all{ { instance->prefabuuid, instance } };
-    for (const auto& kid : instance->kids)
-        ForEachPart(*kid, [&](Entity& part) { all.try_emplace(part.prefabuuid, &part); });
+    const auto all = ListNames(*instance);
     for (Entity* const part : leaving)
     {
         NameEntities(part->scenedata, all);
-        instance->scenedata[LACKING][part->prefabuuid] = true;
+        if (!IsLost(*part)) instance->scenedata[LACKING][part->prefabuuid] = true; // else nobody would have it again
         MakeOwn(*part);
     }
 }
@@ -95,24 +103,48 @@ void PrefabParts::Drop(Entity& instance, const nlohmann::json& names)
         if (const auto part = Find(instance, name)) part->SetParent(nullptr);
 }
 
-PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots)
+PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots, bool whole)
 {
-    const auto lend = [&](Entity& part)
-    {
-        parts.emplace_back(part.GetSelf(), part.prefabuuid);
-        part.prefabmember = false;
-        part.prefabuuid.clear();
-    };
     for (const auto& root : roots)
-        if (root->parent) ForEachPart(*root, lend);
+    {
+        if (Entity* const instance = root->parent && !root->prefab ? FindInstance(root->parent) : nullptr)
+        {
+            const auto names = ListNames(*instance);
+            ForEachPart(*root, [&](Entity& part) { Lend(part, names); });
+        }
+        if (whole) LendInstances(*root);
+    }
+}
+
+void PrefabParts::Loan::Lend(Entity& part, const std::unordered_map<std::string, Entity*>& names)
+{
+    parts.push_back({ part.GetSelf(), std::exchange(part.prefab, nullptr), part.prefabuuid, part.scenedata });
+    part.scenedata = part.scenedata.Copy(true);
+    NameEntities(part.scenedata, names);
+    part.prefabmember = false;
+    part.prefabuuid.clear();
+}
+
+/// But for those whose files are missing: only their names are left.
+void PrefabParts::Loan::LendInstances(Entity& entity)
+{
+    if (entity.prefab && !IsLost(entity))
+    {
+        const auto names = ListNames(entity);
+        for (const auto& kid : entity.kids) ForEachPart(*kid, [&](Entity& part) { Lend(part, names); });
+        Lend(entity, names);
+    }
+    for (const auto& kid : entity.kids) LendInstances(*kid);
 }
 
 PrefabParts::Loan::~Loan()
 {
-    for (const auto& [part, name] : parts)
+    for (Part& part : parts)
     {
-        part->prefabmember = true;
-        part->prefabuuid = name;
+        part.entity->prefabmember = true;
+        part.entity->prefab = std::move(part.prefab);
+        part.entity->prefabuuid = part.name;
+        part.entity->scenedata = std::move(part.scenedata);
     }
 }
 

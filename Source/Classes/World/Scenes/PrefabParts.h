@@ -30,16 +30,28 @@ void Return(Entity& entity, const String& name);
 /// Rids a new instance of the parts that it had lost when the map was saved.
 void Drop(Entity& instance, const nlohmann::json& names);
 
-/// While it lives, the parts below an entity that is saved without their instance count as entities of their own.
+/// While it lives, the parts below an entity that is saved without their instance count as entities of their own. With
+/// `whole` so do all instances: a prefab's file cannot name another prefab.
 class Loan
 {
 public:
-    explicit Loan(const std::vector<std::shared_ptr<Entity>>& roots);
+    explicit Loan(const std::vector<std::shared_ptr<Entity>>& roots, bool whole = false);
     Loan(const Loan&) = delete;
     ~Loan();
 
 private:
-    std::vector<std::pair<std::shared_ptr<Entity>, String>> parts;
+    struct Part
+    {
+        std::shared_ptr<Entity> entity;
+        std::shared_ptr<Prefab> prefab;
+        String name;
+        quillmere::table scenedata;
+    };
+
+    void Lend(Entity& part, const std::unordered_map<std::string, Entity*>& names);
+    void LendInstances(Entity& entity);
+
+    std::vector<Part> parts;
 };
 
 }

@@ -79,7 +79,7 @@ Json ToJson(const quillmere::table& value, bool skipnil, int depth)
 {
     if (value.IsBoolean()) return value.boolean;
     if (value.IsInteger()) return value.integer;
-    if (value.IsFloat()) return std::clamp(value.number, -DBL_MAX, DBL_MAX); // an infinite one would come back as nil
+    if (value.IsFloat()) return std::clamp(value.number, -DBL_MAX, DBL_MAX); // which tables read as infinite
     if (value.IsString()) return value.text;
     if (value.IsNil()) return nullptr;
     CheckDepth(depth);
@@ -184,6 +184,7 @@ bool Scene::WriteFile(std::shared_ptr<Stream> stream, int flags, std::shared_ptr
 bool Entity::SaveAsScene(const WString& path, std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra)
 {
     if (!scene) scene = CreateScene();
+    const PrefabParts::Loan loan({ GetSelf() }, ExtractExt(path).Lower() == u"pfb");
     const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary) {
         return scene->WriteEntities({ GetSelf() }, document["scene"], flags & SAVE_ASCII ? nullptr : binary, flags,
                                     extra);
