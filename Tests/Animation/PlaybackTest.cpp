@@ -215,6 +215,32 @@ TEST_F(Rig, OneAndEightWorkersGiveTheSameBytes)
     EXPECT_EQ(run(8), alone);
 }
 
+TEST_F(AnimationStage, AFigureShowsHoweverAScriptPosesIt)
+{
+    const auto figure = CreateBox(world, 1);
+    const auto skeleton = CreateSkeleton(world);
+    const auto arm = CreateBone(skeleton, CreateBone(skeleton, nullptr, 0), 1), hand = CreateBone(skeleton, arm, 2);
+    hand->SetPosition(0, 20, 0);
+    skeleton->SetBindPose();
+    figure->GetMesh(0)->Translate(0, 20, 0);
+    for (Vertex& vertex : figure->GetMesh(0)->vertices.Edit()) vertex.boneweights[0] = 1, vertex.boneindices[0] = 2;
+    figure->GetMesh(0)->SetSkinned(true);
+    figure->UpdateBounds();
+    figure->SetSkeleton(skeleton);
+    figure->SetPosition(-20, 0, 5);
+    world->SetAmbientLight(1, 1, 1);
+    const auto isseen = [](const Picture& shown) { return shown.Center().x > 0.05f; };
+    for (int frame = 0; frame < 10; frame++) ASSERT_FALSE(isseen(Capture()));
+    arm->SetRotation(0, 0, -90);
+    EXPECT_TRUE(Shows(isseen));
+
+    figure->SetPosition(-60, 0, 5);
+    for (int frame = 0; frame < 10; frame++) Capture();
+    ASSERT_FALSE(isseen(picture));
+    hand->SetPosition(0, 60, 0);
+    EXPECT_TRUE(Shows(isseen));
+}
+
 TEST_F(AnimationStage, AFigureShowsWhereverItsAnimationTakesIt)
 {
     const auto figure = CreateBox(world, 1);

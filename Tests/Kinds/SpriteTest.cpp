@@ -55,7 +55,8 @@ TEST_F(Sprites, TextStandsWhereItsAlignmentSays)
     for (const auto& each : cases)
     {
         const std::vector<Vertex> glyphs = LayOutText(each.text, { font, 20, each.alignment, 1.5f }, each.metrics);
-        const Vec3 foot = glyphs[glyphs.size() - 4].position;
+        const float rim = each.metrics == TextMetrics::Sprite ? Glyph::GetMargin(20) : 0;
+        const Vec3 foot = glyphs[glyphs.size() - 4].position + Vec3(rim, rim, 0);
         EXPECT_NEAR(foot.x - bearing, each.last.x, 0.5f) << &each - cases;
         EXPECT_NEAR(foot.y, each.last.y, 1) << &each - cases;
     }
@@ -64,6 +65,24 @@ TEST_F(Sprites, TextStandsWhereItsAlignmentSays)
     EXPECT_FALSE(CreateTile(camera, nullptr, u"E", 12));
     EXPECT_EQ(CreateTile(camera, font, u"", 12)->GetSize(), Vec2(0, 12));
     log.Clear();
+}
+
+TEST_F(Sprites, LettersNarrowerThanAPixelAreFaintAndNeverMissing)
+{
+    world->SetAmbientLight(Vec3(1));
+    const auto text = CreateSprite(world, font, u"llllllllllllllllllll", 32, TEXT_CENTER | TEXT_MIDDLE);
+    text->SetScale(0.01f);
+    const auto isbar = [](const Picture& picture)
+    {
+        for (int x = 152; x < 168; ++x)
+            if (picture.Average(x, 116, 1, 8).x < 0.02f) return false;
+        return true;
+    };
+    for (const float away : { 9, 11, 14 })
+    {
+        text->SetPosition(0.001f, 0, away);
+        EXPECT_TRUE(Shows(isbar)) << away;
+    }
 }
 
 TEST_F(Sprites, ATextTileShowsItsGlyphsTexelForPixel)

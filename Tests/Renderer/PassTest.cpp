@@ -176,6 +176,26 @@ TEST_F(Passes, ASecondCameraGoesOnWithTheFirstOnesDepthHoweverTheyDraw)
     }
 }
 
+TEST_F(Passes, OneBrightSampleDoesNotFillItsPixel)
+{
+    world->SetAmbientLight(WHITE);
+    const auto lamp = CreateBox(world, 2, 2, 0.1f), glass = CreateBox(world, 0.1f);
+    lamp->SetPosition(0, 0, 3);
+    lamp->SetRotation(0, 0, 20);
+    lamp->SetColor(100, 100, 100);
+    glass->SetPosition(0, 0, 2);
+    const auto clear = CreateMaterial();
+    clear->SetTransparent(true);
+    glass->SetMaterial(clear);
+    camera->SetMsaa(4);
+    const auto isgrey = [](const Vec3& color) { return color.x > 0.1f && color.x < 0.9f; };
+    for (const bool refracts : { false, true })
+    {
+        camera->SetRefraction(refracts);
+        EXPECT_TRUE(Shows([&](const Picture& shown) { return shown.Count(isgrey) > 100; })) << refracts;
+    }
+}
+
 TEST_F(Passes, AMultisampledTargetsTextureServesLikeAnyOther)
 {
     const auto drawer = CreateCamera(world);

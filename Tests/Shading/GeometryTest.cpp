@@ -137,6 +137,24 @@ TEST_F(Geometry, TrianglesAndQuadsAreDisplacedOnlyWhileTheyAreTessellated)
     }
 }
 
+TEST_F(Geometry, AReliefShowsThoughItsMeshLiesOutsideThePicture)
+{
+    camera->SetTessellation(2);
+    for (const bool late : { false, true })
+    {
+        const auto tower = CreateMaterial();
+        const auto floor = AddSquare(Vec3(0, -4, 1.5f), 0.5f, late ? tower : CreateMaterial());
+        floor->SetRotation(90, 0, 0);
+        ASSERT_TRUE(Sees({ { Middle, Blue } }));
+        tower->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+        tower->SetTessellation(true);
+        tower->SetDisplacement(3.9f);
+        if (!late) floor->GetMesh(0)->SetMaterial(tower);
+        EXPECT_TRUE(Sees({ { Vec3(0, -0.1f, 1.5f), White } })) << late;
+        floor->SetHidden(true);
+    }
+}
+
 TEST_F(Geometry, ASkinIsDisplacedInItsPoseAndSoIsItsShadow)
 {
     world->SetAmbientLight(Black);

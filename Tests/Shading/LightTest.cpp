@@ -377,6 +377,41 @@ TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
     }
 }
 
+TEST_F(Lights, AStaticLampThatChangesKeepsNoneOfItsOldShadows)
+{
+    const auto group = Keep(CreateModel(world), Vec3(2, 0, 0));
+    const auto mover = AddSquare(Vec3(0, 1.2f, 1.5f), 0.1f, CreateMaterial());
+    AddSquare(Vec3(-1, 0.3f, 1), 0.1f, CreateMaterial())->Staticize();
+    wall->Staticize();
+    for (const LightType type : { LIGHT_SPOT, LIGHT_POINT })
+    {
+        const auto lamp = Keep(CreateLight(world, type), Vec3(-1, 0, 0));
+        lamp->SetFalloff(LIGHTFALLOFF_LINEAR);
+        lamp->SetRange(0.5f, 100);
+        lamp->Staticize();
+        const auto shines = [&](float x, bool shadow)
+        {
+            return Shows(
+                [&](const Picture&)
+                {
+                    return GetColorAt({ x, -0.3f, 2 }).x > 0.2f && GetColorAt({ x, 0.1f, 2 }).x > 0.2f &&
+                           (GetColorAt({ x, 0.6f, 2 }) == Black) == shadow;
+                });
+        };
+        ASSERT_TRUE(shines(-1, true));
+        for (const float range : { 4, 50, 3, 100 })
+        {
+            for (int frame = 0; frame < 10; frame++) mover->Move(0.01f, 0, 0), Capture();
+            lamp->SetRange(0.5f, range);
+            for (int frame = 0; frame < 10; frame++) Capture();
+            ASSERT_TRUE(shines(-1, true)) << type << " with the range " << range;
+        }
+        lamp->SetParent(group, false);
+        EXPECT_TRUE(shines(1, false)) << type;
+        lamp->SetHidden(true);
+    }
+}
+
 TEST_F(Lights, AFigureWhoseShadowAloneIsSeenIsAnimated)
 {
     const Dancer dancer(world);

@@ -26,6 +26,10 @@ struct Glyph
     int bearingx = 0, bearingy = 0; // from the pen to the left edge, from the base line up to the top edge
     int width = 0, height = 0;
     int x = 0, y = 0; // place in the atlas
+
+    /// What is empty on each side of it there. Texts show that too: the strokes of a far one, narrower than a pixel,
+    /// would fall between the pixels' centres.
+    static constexpr int GetMargin(int fontsize) { return 2 + fontsize / 12; }
 };
 
 /// A font file whose characters are drawn into one picture for each size, when a text first needs them.

@@ -17,11 +17,11 @@ namespace
 {
 
 constexpr int LARGEST_SIDE = 16384; // every driver has it
-constexpr int GAP = 4;              // right of and below each glyph, or its mipmaps show the neighbours' strokes
 
 }
 
-GlyphAtlas::GlyphAtlas(int fontsize, std::map<int, Glyph>& records) : records(records)
+GlyphAtlas::GlyphAtlas(int fontsize, std::map<int, Glyph>& records)
+    : records(records), margin(Glyph::GetMargin(fontsize))
 {
     const int side = static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::max(fontsize, 128))));
     pixmap = CreatePixmap(side, side, TEXTURE_ALPHA);
@@ -50,12 +50,13 @@ bool GlyphAtlas::Add(Glyph glyph, const std::vector<uint8_t>& pixels)
 bool GlyphAtlas::FindPlace(Glyph& glyph)
 {
     const iVec2 size = pixmap->size;
-    const bool wraps = pen.x + glyph.width + GAP > size.x;
+    const iVec2 cell(glyph.width + 2 * margin, glyph.height + 2 * margin);
+    const bool wraps = pen.x + cell.x > size.x;
     const iVec2 place = wraps ? iVec2(left, pen.y + rowheight) : pen;
-    const iVec2 end = place + iVec2(glyph.width + GAP, glyph.height + GAP);
+    const iVec2 end = place + cell;
     if (end.x > size.x || end.y > size.y) return false;
-    glyph.x = place.x;
-    glyph.y = place.y;
+    glyph.x = place.x + margin;
+    glyph.y = place.y + margin;
     pen = iVec2(end.x, place.y);
     rowheight = std::max(wraps ? 0 : rowheight, end.y - place.y);
     return true;

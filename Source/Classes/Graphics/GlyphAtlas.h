@@ -45,6 +45,7 @@ private:
     void Resize();
 
     std::map<int, Glyph>& records;
+    const int margin;
     std::shared_ptr<Pixmap> pixmap;
     std::shared_ptr<Texture> texture; // empty until somebody asks for it
     std::vector<int> added;           // codes that it lacks

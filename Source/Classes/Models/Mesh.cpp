@@ -4,6 +4,7 @@
 #include "Entities/Entity.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
+#include "Models/Model.h"
 #include "Models/RequireIndex.h"
 #include "Rendering/OpenGL/RenderMesh.h"
 
@@ -402,6 +403,9 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
     Post(rendermesh, &RenderMesh::SetMaterial, material ? material->render : nullptr, slot);
     materials[slot] = std::move(material);
     if (slot == 0) guessedname.clear();
+    if (materials[slot] && materials[slot]->GetRelief() > 0)
+        for (const auto& user : users.Lock())
+            if (const auto model = std::dynamic_pointer_cast<Model>(user)) model->DrawnShapeChanged();
     RefreshShadows();
 }
 

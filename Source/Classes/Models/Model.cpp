@@ -193,8 +193,26 @@ std::shared_ptr<Material> Model::GetMaterial() const
     return first ? first->GetMaterial() : nullptr;
 }
 
+float Model::GetRelief()
+{
+    if (relief) return *relief;
+    float farthest = 0;
+    for (const auto& mesh : lods[0]->meshes)
+    {
+        float reach = 0;
+        for (const auto& material : mesh->materials)
+            if (material) reach = std::max(reach, material->GetRelief());
+        if (reach == 0) continue;
+        for (const Vertex& vertex : mesh->vertices)
+            farthest = std::max(farthest, reach * std::abs(vertex.displacement * vertex.uvscale));
+    }
+    relief = std::isfinite(farthest) ? farthest : 0;
+    return *relief;
+}
+
 void Model::UpdateBounds(int flags)
 {
+    if (flags & BOUNDS_LOCAL) DrawnShapeChanged();
     const auto& meshes = lods[0]->meshes;
     if (flags & BOUNDS_LOCAL && !meshes.empty())
     {
@@ -205,9 +223,11 @@ void Model::UpdateBounds(int flags)
         flags &= ~BOUNDS_LOCAL;
     }
     Entity::UpdateBounds(flags);
-    if (!skeleton) return;
-    if (flags & BOUNDS_LOCAL) posebounds.reset();
-    if (flags & BOUNDS_RECURSIVE) recursivebounds.Merge(TransformAabb(GetPoseBounds(), matrix, Mat4(), true));
+    if (!(flags & BOUNDS_RECURSIVE)) return;
+    const float reach = GetRelief();
+    if (!skeleton && reach == 0) return;
+    const Aabb drawn = skeleton ? TransformAabb(GetPoseBounds(), matrix, Mat4(), true) : bounds;
+    recursivebounds.Merge(Aabb(drawn.min - reach, drawn.max + reach));
 }
 
 bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)

@@ -106,7 +106,7 @@ public:
     float GetAnimationSpeed(int index) const;
     float GetAnimationLength(int index) const; ///< milliseconds
     bool LoadAnimations(const WString& path, int flags = LOAD_DEFAULT);
-    void AnimationsChanged(); ///< for the skeleton
+    void DrawnShapeChanged(); ///< bones or tessellation move the meshes otherwise than before
 
     /// Blends into an animation. For a loop that is playing on that layer already it only sets the speed.
     void Animate(int index = 0, float speed = 1, int blendtime = 250, int mode = ANIMATION_LOOP, int startframe = 0,
@@ -153,6 +153,7 @@ private:
     std::vector<Mesh*> GetAllMeshes() const; ///< of all levels, each once
     const Sequence& GetSequence(int index) const;
     const Aabb& GetPoseBounds();
+    float GetRelief();
     void AppendMesh(std::shared_ptr<Mesh> mesh, int lod);
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void MeshesMoved();
@@ -162,7 +163,9 @@ private:
     void RestoreMaterials(const nlohmann::json& levels, const Scene& scene);
 
     Vec3 loddistance{ 16, 32, 64 };
-    std::optional<Aabb> posebounds; // until something changes them
+    // Until something changes them.
+    std::optional<Aabb> posebounds;
+    std::optional<float> relief; // how far tessellation may move the surface
 };
 
 std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world);

@@ -17,13 +17,14 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
     skeleton = std::move(replacement);
     if (skeleton) skeleton->models.Insert(GetSelf());
     Post(rendernode, &Render::RenderNode::SetSkeleton, skeleton ? skeleton->renderskeleton : nullptr);
-    AnimationsChanged();
+    DrawnShapeChanged();
     QueueShadowUpdate();
 }
 
-void Model::AnimationsChanged()
+void Model::DrawnShapeChanged()
 {
     posebounds.reset();
+    relief.reset();
     InvalidateRecursiveBounds();
 }
 

@@ -55,16 +55,24 @@ static const Glyph* FindGlyph(const std::map<int, Glyph>& glyphs, int character)
     return nullptr;
 }
 
-static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline)
+static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline, int margin)
 {
-    const float left = pen + static_cast<float>(glyph.bearingx), right = left + static_cast<float>(glyph.width);
-    const float bottom = std::round(baseline + static_cast<float>(glyph.bearingy - glyph.height));
-    const float top = bottom + static_cast<float>(glyph.height);
+    Vec2 least(pen + static_cast<float>(glyph.bearingx),
+               std::round(baseline + static_cast<float>(glyph.bearingy - glyph.height)));
+    Vec2 most = least + Vec2(static_cast<float>(glyph.width), static_cast<float>(glyph.height));
+    Vec2 topleft(glyph.left, glyph.top), bottomright(glyph.right, glyph.bottom);
+    if (glyph.width > 0 && glyph.height > 0)
+    {
+        const Vec2 rim(static_cast<float>(margin));
+        const Vec2 texels = (bottomright - topleft) / (most - least) * rim;
+        least -= rim, most += rim;
+        topleft -= texels, bottomright += texels;
+    }
     const Vec3 normal(0, 0, -1);
-    vertices.emplace_back(Vec3(left, bottom, 0), normal, Vec2(glyph.left, glyph.bottom), 1);
-    vertices.emplace_back(Vec3(right, bottom, 0), normal, Vec2(glyph.right, glyph.bottom), 1);
-    vertices.emplace_back(Vec3(right, top, 0), normal, Vec2(glyph.right, glyph.top), 1);
-    vertices.emplace_back(Vec3(left, top, 0), normal, Vec2(glyph.left, glyph.top), 1);
+    vertices.emplace_back(Vec3(least.x, least.y, 0), normal, Vec2(topleft.x, bottomright.y), 1);
+    vertices.emplace_back(Vec3(most.x, least.y, 0), normal, bottomright, 1);
+    vertices.emplace_back(Vec3(most.x, most.y, 0), normal, Vec2(bottomright.x, topleft.y), 1);
+    vertices.emplace_back(Vec3(least.x, most.y, 0), normal, topleft, 1);
 }
 
 std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, TextMetrics metrics)
@@ -72,6 +80,7 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     style.font->Prepare(text, style.size);
     const Baselines baselines = PlaceLines(style, metrics, std::ranges::count(text, u'\n') + 1);
     const std::map<int, Glyph>& glyphs = style.font->glyphs[style.size];
+    const int margin = metrics == TextMetrics::Sprite ? Glyph::GetMargin(style.size) : 0; // a tile is never far away
     std::vector<Vertex> vertices;
     vertices.reserve(4 * text.size());
     for (size_t start = 0, row = 0; start < text.size(); row++)
@@ -82,7 +91,7 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
         for (const char16_t character : line)
             if (const Glyph* const glyph = FindGlyph(glyphs, character))
             {
-                AddGlyph(vertices, *glyph, pen, baselines.first - baselines.step * static_cast<float>(row));
+                AddGlyph(vertices, *glyph, pen, baselines.first - baselines.step * static_cast<float>(row), margin);
                 pen += static_cast<float>(glyph->advance);
             }
         start = end + 1;

@@ -1,12 +1,15 @@
 #include "Graphics/Materials/Material.h"
 
+#include "Core/GameEngine.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Graphics/Materials/ShaderFamily.h"
 #include "Graphics/Materials/Texture.h"
 #include "Math/Math.h"
+#include "Models/Model.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Terrain/Terrain.h"
+#include "World/World.h"
 
 namespace Corvane
 {
@@ -122,6 +125,7 @@ void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
     }
     Post(render, &RenderMaterial::SetTexture, texture ? texture->render : nullptr, index);
     if (texture) texture->users.Insert(std::static_pointer_cast<Material>(Self()));
+    UpdateRelief();
     for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
 }
 
@@ -213,6 +217,7 @@ void Material::SetDisplacement(float strength, float offset)
 {
     if (!Differs(displacement, Vec2(strength, offset))) return;
     Change(displacement, Vec2(strength, offset), &RenderMaterial::SetDisplacement);
+    UpdateRelief();
     for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
 }
 
@@ -285,6 +290,17 @@ void Material::SetBlendSmoothing(float smoothing)
 void Material::SetTessellation(bool mode)
 {
     Change(tessellation, mode, &RenderMaterial::SetTessellation);
+    UpdateRelief();
+}
+
+void Material::UpdateRelief()
+{
+    const float reach = std::abs(displacement.x) + std::abs(displacement.y);
+    if (!tessellation || !textures[SLOT_DISPLACEMENT] || !(reach > relief) || !std::isfinite(reach)) return;
+    relief = relief > 0 ? 2 * reach : reach;
+    for (const auto& world : GameEngine::Get()->worlds.Lock())
+        for (const auto& entity : world->GetEntities())
+            if (const auto model = std::dynamic_pointer_cast<Model>(entity)) model->DrawnShapeChanged();
 }
 
 void Material::SetBackFaceCullMode(bool mode)

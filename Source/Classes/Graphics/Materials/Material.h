@@ -110,6 +110,11 @@ public:
     bool GetTessellation() const { return tessellation; }
     void SetDisplacement(float strength, float offset = 0);
     Vec2 GetDisplacement() const { return displacement; }
+
+    /// How far from their meshes tessellation may move surfaces, for the boxes of models. It never shrinks: so a
+    /// strength that swings costs nothing.
+    float GetRelief() const { return relief; }
+
     void SetDisplacementBlend(float blend); ///< only kept and saved
     float GetDisplacementBlend() const { return displacementblend; }
 
@@ -161,12 +166,14 @@ private:
     template<class T, class Operation>
     void Change(T& field, const T& value, Operation operation);
     void PostSpecular();
+    void UpdateRelief();
 
     std::shared_ptr<ShaderFamily> shaderfamily;
     Vec4 color = Vec4(1, 1, 1, 1);
     Vec3 emission, specular = Vec3(1, 1, 1), texturescroll;
     Vec2 displacement;
     float saturation = 1, metalness = 0, roughness = 1, glossiness = 1, occlusion = 0, normalscale = 1;
+    float relief = 0;
     float blendsmoothing = 0.5f, displacementblend = 1, thickness = 0.25f, alphacutoff = 0.5f;
     bool tessellation = false, transparent = false, alphamask = false, shadow = true, pickmode = true;
     bool backfaceculling = true, backfacelighting = false, directional = true, depthtest = true, depthmask = true;

@@ -64,6 +64,8 @@ void Bone::CopyState(const Bone& source)
     inversebindmatrix = source.inversebindmatrix;
     restpose = source.restpose;
     restmatrix = source.restmatrix;
+    farthest = source.farthest;
+    largest = source.largest;
     animations = source.animations;
 }
 
@@ -120,9 +122,20 @@ void Bone::UpdateAttachments()
     }
 }
 
+/// A model's box holds all ways in which its posed bones may turn, so that it changes seldom.
+void Bone::WidenBounds()
+{
+    const float length = position.Length();
+    if (!(length > farthest || scale > largest)) return;
+    farthest = std::max(length * 1.25f, farthest);
+    largest = std::max(scale * 1.25f, largest);
+    if (const auto owner = GetSkeleton()) owner->BoundsChanged();
+}
+
 /// After a change of the local pose.
 void Bone::PoseChanged()
 {
+    WidenBounds();
     UpdateMatrix(false);
     UpdateKids();
     UpdateSkin();
@@ -140,6 +153,7 @@ void Bone::SetMatrix(const Mat4& value, bool global)
     }
     matrix = value;
     UpdateLocal();
+    WidenBounds();
     UpdateKids();
     UpdateSkin();
 }

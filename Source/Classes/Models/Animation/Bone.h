@@ -99,6 +99,10 @@ public:
     KeyFrame restpose;
     Mat4 restmatrix;
 
+    /// Whether something other than an animation has posed it since the skeleton's bind pose. It may do so again.
+    bool IsPosed() const { return farthest >= 0; }
+    float farthest = -1, largest = 0; // from its parent, and in scale, that it has been posed or soon may be
+
 private:
     friend class Skeleton;
 
@@ -113,6 +117,7 @@ private:
     void CopyState(const Bone& source);
     void ComputeMatrix();
     void PoseChanged();
+    void WidenBounds();
     bool ApplySample(double frame, float weight, int index);
     void AnimationsChanged();
     void RequireRange(int index, int start, int end) const;

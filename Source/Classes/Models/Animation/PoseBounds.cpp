@@ -34,7 +34,9 @@ struct Limb
     const Bone* bone;
     int parent = -1;
     Extent skin;
-    Mat4 matrix; // in the frame that is looked at
+    float reach = 0;     // of the skin from the bone, with that of all bones below, however those turn
+    bool swings = false; // the bone or one above is posed by others than animations
+    Mat4 matrix;         // in the frame that is looked at
 };
 
 std::vector<Limb> MakeLimbs(const std::vector<Bone*>& bones)
@@ -67,6 +69,29 @@ void AddSkin(std::vector<Limb>& limbs, const Mesh& mesh)
     }
 }
 
+void AddReaches(std::vector<Limb>& limbs)
+{
+    for (size_t i = limbs.size(); i-- > 0;)
+    {
+        Limb& limb = limbs[i];
+        if (!limb.skin.IsEmpty()) limb.reach = std::max(limb.reach, Max(-limb.skin.min, limb.skin.max).Length());
+        if (limb.parent < 0) continue;
+        const float length = std::max(limb.bone->position.Length(), limb.bone->farthest);
+        const float size = std::max(limb.bone->scale, limb.bone->largest);
+        limbs[limb.parent].reach = std::max(limbs[limb.parent].reach, length + limb.reach * size);
+    }
+}
+
+/// The sphere around the place above that a posed bone and all below it never leave.
+void AddSwing(Extent& all, const Limb& limb, const Mat4& above)
+{
+    const Vec3 lengths = above.GetScale();
+    const float reach = (limb.bone->farthest + limb.reach * limb.bone->largest) *
+                        std::max({ std::abs(lengths.x), std::abs(lengths.y), std::abs(lengths.z) });
+    const Vec3 center = above.GetTranslation();
+    if (limb.reach > 0 && IsFinite(center) && std::isfinite(reach)) all.Add(center - reach, center + reach);
+}
+
 /// Of what a sequence lacks the bone keeps its own.
 Mat4 GetLocalMatrix(const Bone& bone, size_t animation, double share)
 {
@@ -87,8 +112,15 @@ void AddFrame(Extent& all, std::vector<Limb>& limbs, size_t animation, double sh
 {
     for (Limb& limb : limbs)
     {
+        const Limb* const above = limb.parent < 0 ? nullptr : &limbs[limb.parent];
+        limb.swings = limb.bone->IsPosed() || (above && above->swings);
+        if (limb.swings)
+        {
+            if (!above || !above->swings) AddSwing(all, limb, above ? above->matrix : Mat4());
+            continue;
+        }
         limb.matrix = GetLocalMatrix(*limb.bone, animation, share);
-        if (limb.parent >= 0) limb.matrix = limbs[limb.parent].matrix * limb.matrix;
+        if (above) limb.matrix = above->matrix * limb.matrix;
         if (limb.skin.IsEmpty()) continue;
         const Vec3 center = limb.matrix * ((limb.skin.min + limb.skin.max) / 2);
         const Vec3 half = (limb.skin.max - limb.skin.min) / 2;
@@ -109,7 +141,9 @@ std::optional<Aabb> GetPoseBounds(const std::vector<Bone*>& bones, const std::ve
         if (mesh->GetSkinned()) AddSkin(limbs, *mesh);
     if (std::ranges::all_of(limbs, [](const Limb& limb) { return limb.skin.IsEmpty(); })) return std::nullopt;
 
+    AddReaches(limbs);
     Extent all;
+    if (std::ranges::any_of(bones, &Bone::IsPosed)) AddFrame(all, limbs, SIZE_MAX, 0); // also without an animation
     for (size_t animation = 0; !bones.empty() && animation < bones[0]->animations.size(); animation++)
     {
         size_t frames = 1;

@@ -151,9 +151,12 @@ void Skeleton::SetBindPose()
         bone->restpose = { bone->position, bone->scale, bone->quaternion };
         bone->restmatrix = bone->matrix;
         bone->inversebindmatrix = bone->matrix.Inverse();
+        bone->farthest = -1;
+        bone->largest = 0;
     }
     outdated = true;
     UpdateBoneData();
+    BoundsChanged();
 }
 
 void Skeleton::UpdateBoneData()
@@ -185,6 +188,11 @@ void Skeleton::QueueBoneData()
 void Skeleton::NotifyModels()
 {
     for (const auto& model : models.Lock()) model->QueueShadowUpdate();
+}
+
+void Skeleton::BoundsChanged()
+{
+    for (const auto& model : models.Lock()) static_cast<Model&>(*model).DrawnShapeChanged();
 }
 
 void Skeleton::RemoveModel(Entity& model)
@@ -305,7 +313,7 @@ void Skeleton::SendBones(World& target)
 
 void Skeleton::SendAnimationLists(Bone& top)
 {
-    for (const auto& model : models.Lock()) static_cast<Model&>(*model).AnimationsChanged();
+    BoundsChanged();
     if (world.expired()) outdated = true;
     if (outdated) return;
     for (const Bone* bone : top.GetSubtree())

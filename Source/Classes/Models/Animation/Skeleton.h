@@ -101,6 +101,7 @@ private:
     void Register();
     void RemoveModel(Entity& model);
     void NotifyModels();
+    void BoundsChanged();
     void QueueBoneData();
 
     using Request = std::function<void(Animation::AnimSkeleton&)>;

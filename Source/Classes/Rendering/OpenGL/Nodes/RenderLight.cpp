@@ -103,7 +103,9 @@ void RenderLight::SetDescriptor(const Core::LightDescriptor& value)
     }
     next.shadowIndex = descriptor.shadowIndex;
     next.renderData = descriptor.renderData;
+    const bool reshaped = Differs(next.range, descriptor.range) || Differs(next.coneAngles, descriptor.coneAngles);
     descriptor = std::move(next);
+    if (reshaped && cachedCasters) DrawAnew(); // the cache has the old projection
     range = FiniteOr(descriptor.range);
     if (descriptor.type == LIGHT_SPOT) zoom = FiniteOr(1 / Culling::GetShadowSlope(descriptor), zoom);
     if (descriptor.type == LIGHT_BOX) zoom = static_cast<float>(shadowMapSize);
@@ -112,9 +114,9 @@ void RenderLight::SetDescriptor(const Core::LightDescriptor& value)
 
 void RenderLight::SetStatic(bool value)
 {
-    if (isStatic || !value) return;
-    RenderNode::SetStatic(true);
-    InvalidateShadow();
+    if (value == isStatic) return;
+    RenderNode::SetStatic(value);
+    DrawAnew();
 }
 
 void RenderLight::SetShadows(bool value)
@@ -176,6 +178,7 @@ void RenderLight::SetOwnerCamera(const std::shared_ptr<RenderCamera>& camera)
 
 void RenderLight::DrawAnew()
 {
+    cachedCasters.reset();
     Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
     InvalidateShadow();
 }

@@ -32,7 +32,7 @@ public:
     void Initialize(const std::shared_ptr<RenderWorld>& world, LightType type);
     void Release() override;
     void SetDescriptor(const Core::LightDescriptor& descriptor);
-    void SetStatic(bool value) override; ///< for good
+    void SetStatic(bool value) override;
     void SetShadows(bool value) override;
     void SetShadowmapSize(int size);
     void InvalidateShadow();

@@ -63,7 +63,7 @@ bool CanRun(const RenderPostEffect* effect)
 
 }
 
-void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool refracts, bool sharesdepth)
+void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool refracts, RenderBuffer& target)
 {
     const int newsamples = std::max(camera.msaaSamples, 1);
     if (newsize != size || newsamples != samples) DropImages(camera.effects);
@@ -71,6 +71,8 @@ void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool ref
     samples = newsamples;
 
     ChooseEffects(camera, refracts);
+    if (const TextureFormat next = ChooseFormat(target); std::exchange(format, next) != next)
+        working = transparency = reflectionsource = nullptr;
     needed = { IsSampled(SAMPLER_NORMAL) || IsSampled(SAMPLER_TRANSPARENCY_NORMAL) || transparencypass,
                IsSampled(SAMPLER_METALLICROUGHNESS), IsSampled(SAMPLER_ALBEDO), IsSampled(SAMPLER_ZPOSITION),
                camera.ssr };
@@ -78,6 +80,7 @@ void CameraBuffers::Prepare(RenderCamera& camera, const iVec2& newsize, bool ref
     if (!IsSampled(SAMPLER_AVGLUMINANCE)) luminance = nullptr;
     for (auto& [source, image] : resolved) image.current = false;
 
+    const bool sharesdepth = target.IsWindow() && target.GetDepthBuffer(); // what is drawn must be copied
     offscreen = sharesdepth || !effects.empty() || samples > 1 || camera.ssr;
     if (!offscreen) return;
     PrepareWorkingBuffer();
@@ -115,6 +118,16 @@ void CameraBuffers::ChooseEffects(RenderCamera& camera, bool refracts)
         if (link.Runs()) effects.push_back(&link);
 }
 
+/// Only effects and targets of floats take more than white. Elsewhere each sample ends there, as it would in a plain
+/// picture: else one that lies in a highlight would turn its whole pixel white.
+TextureFormat CameraBuffers::ChooseFormat(const RenderBuffer& target) const
+{
+    const auto image = target.IsWindow() ? nullptr : target.GetColorAttachment(0);
+    const bool plain = (!image || image->format == TEXTURE_RGBA) &&
+                       std::ranges::all_of(effects, [&](const auto* link) { return link == &refraction; });
+    return samples > 1 && plain ? TEXTURE_RGBA : TEXTURE_RGBA16;
+}
+
 bool CameraBuffers::IsSampled(SamplerSource source) const
 {
     for (const PostEffectChain::Link* link : effects)
@@ -125,8 +138,7 @@ bool CameraBuffers::IsSampled(SamplerSource source) const
 
 void CameraBuffers::PrepareWorkingBuffer()
 {
-    if (!working)
-        working = CreateBuffer(CreateImage(TEXTURE_RGBA16, size, samples), CreateImage(TEXTURE_DEPTH, size, samples));
+    if (!working) working = CreateBuffer(CreateImage(format, size, samples), CreateImage(TEXTURE_DEPTH, size, samples));
 
     int attachment = 1;
     for (int image = 0; image < IMAGE_COUNT; ++image)
@@ -144,7 +156,7 @@ void CameraBuffers::PrepareTransparencyBuffer()
 {
     if (!transparency)
     {
-        transparency = CreateBuffer(CreateImage(TEXTURE_RGBA16, size, samples), working->GetDepthAttachment());
+        transparency = CreateBuffer(CreateImage(format, size, samples), working->GetDepthAttachment());
         transparency->SetColorAttachment(CreateImage(TEXTURE_RGBA16, size, samples), 1, 0, 0);
     }
     for (int attachment = 2; attachment <= IMAGE_COUNT; ++attachment)

@@ -21,15 +21,14 @@ enum ExtraImage : int
 
 /// The pictures that a camera needs on the way to its target. One that draws straight into it has none.
 ///
-///     buffers.Prepare(camera, viewportsize, seesglass, false);
+///     buffers.Prepare(camera, viewportsize, seesglass, target);
 ///     RenderBuffer& canvas = buffers.offscreen ? *buffers.working : target;
 ///
 /// They are kept from frame to frame, and made anew when size, samples or the needed images change.
 class CameraBuffers
 {
 public:
-    /// `sharesdepth`: what is drawn must be copied, whether or not the camera itself asks for that.
-    void Prepare(RenderCamera& camera, const iVec2& size, bool refracts, bool sharesdepth);
+    void Prepare(RenderCamera& camera, const iVec2& size, bool refracts, RenderBuffer& target);
 
     bool Has(ExtraImage image) const { return offscreen && needed[image]; }
     int GetSamples() const { return samples; }
@@ -62,6 +61,7 @@ private:
 
     void DropImages(PostEffectChain& chain);
     void ChooseEffects(RenderCamera& camera, bool refracts);
+    TextureFormat ChooseFormat(const RenderBuffer& target) const;
     bool IsSampled(SamplerSource source) const;
     void PrepareWorkingBuffer();
     void PrepareTransparencyBuffer();
@@ -71,6 +71,7 @@ private:
 
     iVec2 size;
     int samples = 1;
+    TextureFormat format = TEXTURE_RGBA16; // of the scene's colours
     std::array<bool, IMAGE_COUNT> needed{};
     std::array<std::shared_ptr<RenderTexture>, IMAGE_COUNT> images;
     std::map<SamplerSource, Resolved> resolved;

@@ -85,8 +85,7 @@ CameraPass::CameraPass(const Frame& frame, const Culling::CameraVisibilityList& 
 void CameraPass::Draw()
 {
     if (!IsSound(pass.viewport) || !target.IsComplete()) return;
-    const bool sharesdepth = target.IsWindow() && target.GetDepthBuffer();
-    buffers.Prepare(camera, iVec2(region.z, region.w), view.refractionNeeded, sharesdepth);
+    buffers.Prepare(camera, iVec2(region.z, region.w), view.refractionNeeded, target);
     pass.flags = GetFlags();
     pass.features = GetFeatures() | buffers.features;
     buffers.features = pass.features & FEATURE_LOCAL_LIGHTS;
