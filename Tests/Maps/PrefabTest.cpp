@@ -235,6 +235,15 @@ TEST_F(Prefabs, APrefabHoldsTheInstancesThatItWasMadeOf)
     ExpectWiredWithin(LoadPrefab(world, u"yard.pfb")->kids.at(0));
     ExpectWiredWithin(LoadPrefab(world, u"copy.pfb"));
     EXPECT_TRUE(LoadMap(CreateWorld(), u"yard.map")->entities[0]->kids.at(0)->prefab);
+
+    const auto scene = CreateScene();
+    scene->AddEntity(gate);
+    GetSpy(gate).values["target"] = std::string(gate->kids[0]->prefabuuid);
+    GetSpy(gate->kids[0]).values["target"] = std::string(gate->prefabuuid);
+    ASSERT_TRUE(scene->Save(u"gate.pfb")); // over its own file, whose parts maps know by these names
+    const auto again = LoadPrefab(world, u"gate.pfb", LOAD_UNMANAGED);
+    ExpectWiredWithin(again);
+    EXPECT_EQ(again->kids.at(0)->prefabuuid, DOOR);
     EXPECT_THAT(log.GetErrors(), IsEmpty());
 }
 

@@ -1,7 +1,9 @@
 #include "World/Scenes/PrefabParts.h"
 
 #include "Entities/Pivot.h"
+#include "Files/Path.h"
 #include "World/Scenes/MapFile.h"
+#include "World/Scenes/Prefab.h"
 
 namespace Corvane
 {
@@ -103,38 +105,42 @@ void PrefabParts::Drop(Entity& instance, const nlohmann::json& names)
         if (const auto part = Find(instance, name)) part->SetParent(nullptr);
 }
 
-PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots, bool whole)
+PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots, const WString& file)
 {
+    const bool isprefab = ExtractExt(file).Lower() == u"pfb";
     for (const auto& root : roots)
     {
         if (Entity* const instance = root->parent && !root->prefab ? FindInstance(root->parent) : nullptr)
         {
             const auto names = ListNames(*instance);
-            ForEachPart(*root, [&](Entity& part) { Lend(part, names); });
+            ForEachPart(*root, [&](Entity& part) { Lend(part, &names); });
         }
-        if (whole) LendInstances(*root);
+        if (isprefab) LendInstances(*root, roots.size() == 1 && root->prefab && root->prefab->path == RealPath(file));
     }
 }
 
-void PrefabParts::Loan::Lend(Entity& part, const std::unordered_map<std::string, Entity*>& names)
+/// Without names for what the part refers to, it keeps its own.
+void PrefabParts::Loan::Lend(Entity& part, const std::unordered_map<std::string, Entity*>* names)
 {
-    parts.push_back({ part.GetSelf(), std::exchange(part.prefab, nullptr), part.prefabuuid, part.scenedata });
+    parts.push_back(
+        { part.GetSelf(), std::exchange(part.prefab, nullptr), part.prefabuuid, part.uuid, part.scenedata });
     part.scenedata = part.scenedata.Copy(true);
-    NameEntities(part.scenedata, names);
+    names ? NameEntities(part.scenedata, *names) : void(part.uuid = part.prefabuuid);
     part.prefabmember = false;
     part.prefabuuid.clear();
 }
 
 /// But for those whose files are missing: only their names are left.
-void PrefabParts::Loan::LendInstances(Entity& entity)
+void PrefabParts::Loan::LendInstances(Entity& entity, bool keepnames)
 {
     if (entity.prefab && !IsLost(entity))
     {
-        const auto names = ListNames(entity);
+        const auto all = ListNames(entity);
+        const auto* const names = keepnames ? nullptr : &all;
         for (const auto& kid : entity.kids) ForEachPart(*kid, [&](Entity& part) { Lend(part, names); });
         Lend(entity, names);
     }
-    for (const auto& kid : entity.kids) LendInstances(*kid);
+    for (const auto& kid : entity.kids) LendInstances(*kid, false);
 }
 
 PrefabParts::Loan::~Loan()
@@ -144,6 +150,7 @@ PrefabParts::Loan::~Loan()
         part.entity->prefabmember = true;
         part.entity->prefab = std::move(part.prefab);
         part.entity->prefabuuid = part.name;
+        part.entity->uuid = part.uuid;
         part.entity->scenedata = std::move(part.scenedata);
     }
 }

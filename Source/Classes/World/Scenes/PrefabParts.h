@@ -30,12 +30,13 @@ void Return(Entity& entity, const String& name);
 /// Rids a new instance of the parts that it had lost when the map was saved.
 void Drop(Entity& instance, const nlohmann::json& names);
 
-/// While it lives, the parts below an entity that is saved without their instance count as entities of their own. With
-/// `whole` so do all instances: a prefab's file cannot name another prefab.
+/// While it lives, the parts below an entity that is saved without their instance count as entities of their own. For a
+/// prefab's file so do all instances, as it cannot name another prefab. Parts that go back into their own file keep
+/// their names there, by which maps know them.
 class Loan
 {
 public:
-    explicit Loan(const std::vector<std::shared_ptr<Entity>>& roots, bool whole = false);
+    explicit Loan(const std::vector<std::shared_ptr<Entity>>& roots, const WString& file = {});
     Loan(const Loan&) = delete;
     ~Loan();
 
@@ -44,12 +45,12 @@ private:
     {
         std::shared_ptr<Entity> entity;
         std::shared_ptr<Prefab> prefab;
-        String name;
+        String name, uuid;
         quillmere::table scenedata;
     };
 
-    void Lend(Entity& part, const std::unordered_map<std::string, Entity*>& names);
-    void LendInstances(Entity& entity);
+    void Lend(Entity& part, const std::unordered_map<std::string, Entity*>* names);
+    void LendInstances(Entity& entity, bool keepnames);
 
     std::vector<Part> parts;
 };

@@ -160,6 +160,9 @@ Json MapFile::FromTable(const quillmere::table& value, bool skipnil)
 bool Scene::Save(const WString& file, int flags, std::shared_ptr<Object> extra)
 {
     Print(u"Saving map " + QuotePath(RelativePath(file)));
+    const bool isprefabfile = ExtractExt(file).Lower() == u"pfb";
+    const auto roots = isprefabfile ? ListRoots({ &entities, &unlisted }) : std::vector<std::shared_ptr<Entity>>();
+    const PrefabParts::Loan loan(roots, file);
     const auto write = [&](std::shared_ptr<Stream> stream) { return WriteFile(std::move(stream), flags, extra); };
     if (!ReplaceFile(file, flags, write)) return false;
     DeleteFile(file + u".bin"); // of an older layout
@@ -184,7 +187,7 @@ bool Scene::WriteFile(std::shared_ptr<Stream> stream, int flags, std::shared_ptr
 bool Entity::SaveAsScene(const WString& path, std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra)
 {
     if (!scene) scene = CreateScene();
-    const PrefabParts::Loan loan({ GetSelf() }, ExtractExt(path).Lower() == u"pfb");
+    const PrefabParts::Loan loan({ GetSelf() }, path);
     const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary) {
         return scene->WriteEntities({ GetSelf() }, document["scene"], flags & SAVE_ASCII ? nullptr : binary, flags,
                                     extra);
