@@ -163,7 +163,7 @@ TEST_F(Frames, ACameraThatIsNotRealTimeDrawsOnceAndMissesNothing)
 
 TEST_F(Frames, ACutShowsNoPictureWithHoles)
 {
-    const auto first = CreateCard(world, RED, { 0, 0, 3 }), second = CreateCard(world, GREEN, { 100, 0, 3 });
+    auto first = CreateCard(world, RED, { 0, 0, 3 }), second = CreateCard(world, GREEN, { 100, 0, 3 });
     const auto other = CreateCamera(world);
     other->SetHidden(true);
     const auto cutsto = [&](const Vec3& color)
@@ -196,6 +196,14 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     other->SetHidden(true); // at once
     camera->SetHidden(false);
     EXPECT_TRUE(cutsto(GREEN));
+
+    rest();
+    first = second = nullptr; // the next level comes in the place of this one
+    const auto next = CreateCard(world, BLUE, { 100, 0, 3 });
+    camera->SetClearColor(1, 1, 1);
+    const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == BLUE; });
+    const auto ismixed = [](const Picture& shown) { return shown.Center() == GREEN && shown.At(2, 2) == WHITE; };
+    EXPECT_EQ(std::ranges::count_if(frames, ismixed), 0);
 }
 
 TEST_F(Frames, WorldsThatTakeTurnsInAWindowLeaveNoBlackBetweenThem)

@@ -33,6 +33,12 @@ T ReleasedObjects::Take(T& list)
     return std::exchange(list, {});
 }
 
+size_t ReleasedObjects::CountHeld() const
+{
+    std::lock_guard guard(mutex);
+    return held.size() + outlived.size();
+}
+
 bool ReleasedObjects::BeginList()
 {
     std::lock_guard guard(mutex);

@@ -35,6 +35,7 @@ public:
     void AddFramebuffer(ContextId context, uint32_t name);
 
     // For the rendering thread.
+    size_t CountHeld() const;
     bool BeginList();    ///< one that is asked for now names nothing of what is held so far; false when that is nothing
     void DeleteShared(); ///< what no list names, but for the framebuffers, which belong to one context each
     std::map<ContextId, std::vector<uint32_t>> TakeFramebuffers();
@@ -43,7 +44,7 @@ private:
     template<class T>
     T Take(T& list);
 
-    std::mutex mutex;
+    mutable std::mutex mutex;
     std::vector<std::shared_ptr<const void>> held, outlived; // since the last list was asked for, and before
     std::array<std::vector<uint32_t>, KIND_COUNT> names;
     std::map<ContextId, std::vector<uint32_t>> framebuffers;

@@ -133,6 +133,7 @@ private:
     void SyncVisibility();
     void SyncThreads();
     bool IsListOutrun() const;
+    bool HasSceneGone() const;
     bool IsViewMissing(float share, bool waited) const;
     void ForgetDeadViews();
     void SendCullingData();

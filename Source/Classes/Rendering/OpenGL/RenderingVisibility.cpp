@@ -113,8 +113,9 @@ void RenderingThreadManager::SyncThreads()
     if (!culled) SendCullingData();
 }
 
-/// After a cut, or in a quick turn, the picture would have holes. It is better to keep the last one until the next list
-/// is there; for a strip at the edge, or time after time, only where that takes no longer than a frame.
+/// After a cut, in a quick turn or without its level the picture would have holes. It is better to keep the last one
+/// until the next list is there; for a strip at the edge, or time after time, only where that takes no longer than a
+/// frame.
 bool RenderingThreadManager::IsListOutrun() const
 {
     constexpr double QuickCull = 8;
@@ -124,8 +125,17 @@ bool RenderingThreadManager::IsListOutrun() const
         return false; // the next list would be another window's
 
     const bool quick = culltime <= std::max(QuickCull, drawtime);
-    const bool waited = !quick && awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
-    return IsViewMissing(quick ? AllButTheRim : Middle, waited);
+    const bool lately = awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
+    return IsViewMissing(quick ? AllButTheRim : Middle, !quick && lately) || (!lately && HasSceneGone());
+}
+
+/// As much has gone as the list shows: perhaps a level, and what is left of it would be drawn in the light of the next.
+bool RenderingThreadManager::HasSceneGone() const
+{
+    size_t count = 0;
+    for (const auto& view : list->cameras)
+        if (!view->camera->IsLight()) count += view->idHandles.size();
+    return count > 0 && released.CountHeld() >= count;
 }
 
 /// In the window. What was waited for lately counts only when nothing at all is there.
