@@ -6,6 +6,7 @@
 #include "Client/JsonMember.h"
 #include "Client/LinkPage.h"
 #include "Client/LoginPanel.h"
+#include "Client/RunAside.h"
 #include "Client/Session.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
@@ -28,6 +29,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <cmath>
 
 namespace Hub
 {
@@ -55,17 +57,26 @@ const Vec4 Dark(0.12f, 0.12f, 0.12f, 1);
 
 std::shared_ptr<Interface> root; // the window holds it weakly
 
-/// Asks the service for the default channel and whether it still supports this client.
-bool IsVersionSupported()
+std::future<json> appinfo; // what the service tells of itself, while that is on its way
+
+/// Takes the service's answer once it has come: the default channel, and whether this client is still supported.
+bool IsVersionSupported(int patience)
 {
-    if (!IsSiteOnline()) return true;
-    const json reply = AskBriefly([] { return FetchJson(GetSiteAddress("/appdata/taldric/appinfo.json")); });
-    const json* info = FindMember(reply, "appInfo");
+    if (!HasArrived(appinfo, patience)) return true;
+    const json reply = appinfo.get(), *info = FindMember(reply, "appInfo");
     if (!info) return true;
     if (const auto channel = ReadText(*info, "defaultChannel")) DefaultChannel = *channel;
     const json* versions = FindMember(*info, "clientVersions");
     if (!versions || !versions->is_array()) return true;
     return std::find(versions->begin(), versions->end(), json(std::string(ClientVersion))) != versions->end();
+}
+
+/// The exit code for a client that is too old.
+std::optional<int> CheckVersion(int patience = 0)
+{
+    if (IsVersionSupported(patience)) return std::nullopt;
+    Notify(u"This client version is no longer supported. Please download a newer version.", ClientTitle, true);
+    return 0;
 }
 
 bool RaiseRunningClient()
@@ -195,6 +206,15 @@ static bool FetchPicture(const WString& address)
            (CreateDir(ExtractDir(path), true) && DownloadFile(address, path, isinlimits, std::make_shared<Limit>()));
 }
 
+/// A small file may hold a huge picture, and drawing that would hold the window.
+static std::shared_ptr<Pixmap> Shrink(const std::shared_ptr<Pixmap>& pixmap)
+{
+    constexpr double MostPixels = 2048 * 2048;
+    const double factor = std::sqrt(MostPixels / pixmap->size.x / pixmap->size.y);
+    const auto fit = [factor](int length) { return std::max(1, static_cast<int>(length * factor)); };
+    return factor >= 1 ? pixmap : pixmap->Resize(fit(pixmap->size.x), fit(pixmap->size.y));
+}
+
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
 {
     constexpr std::string_view kinds[] = { "\x89PNG", "\xFF\xD8\xFF", "GIF8" };
@@ -205,7 +225,7 @@ std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
     file->Seek(0);
     const auto pixmap = std::make_shared<Pixmap>();
     const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
-    return known && pixmap->Load(file, LOAD_QUIET) ? pixmap : nullptr;
+    return known && pixmap->Load(file, LOAD_QUIET) ? Shrink(pixmap) : nullptr;
 }
 
 void ShowSignedIn(bool signedin)
@@ -219,11 +239,9 @@ void ShowSignedIn(bool signedin)
 std::optional<int> StartClient()
 {
     GameEngine::Get(); // its main thread is the one that asks first: no worker may
-    if (!IsVersionSupported())
-    {
-        Notify(u"This client version is no longer supported. Please download a newer version.", ClientTitle, true);
-        return 0;
-    }
+    appinfo = {};
+    if (IsSiteOnline()) appinfo = RunAside([] { return FetchJson(GetSiteAddress("/appdata/taldric/appinfo.json")); });
+    if (const auto code = CheckVersion(ReplyPatience)) return code;
     if (RaiseRunningClient()) return 1;
     CreatePages();
     if (!LoadClientSettings()) Print("Error: Failed to load settings.");
@@ -240,6 +258,7 @@ std::optional<int> StartClient()
 
 std::optional<int> UpdateClient()
 {
+    if (const auto code = CheckVersion()) return code;
     CollectSessionCheck();
     Pages.install->CollectChannels();
     if (!PeekEvent())

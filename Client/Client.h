@@ -62,7 +62,7 @@ std::shared_ptr<Icon> LoadClientIcon(const WString& name); // these two tell of 
 std::shared_ptr<Pixmap> LoadClientPixmap(const WString& name);
 
 /// A picture that a stranger has put on the web, for workers. Empty, without a word, unless it is PNG, JPEG or GIF, has
-/// no more than 4 MB and arrives in time.
+/// no more than 4 MB and arrives in time. A very large one comes smaller.
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address);
 extern int PicturePatience; // milliseconds
 

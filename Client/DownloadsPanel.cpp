@@ -74,6 +74,8 @@ std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
 constexpr std::pair<const char16_t*, const char*> Lists[] = { { u"Most Recent", "updated" },
                                                               { u"Highest Rated", "popular" } };
 
+constexpr size_t MostAddOns = 100; // of a row, which ends far beyond the window
+
 /// Widgets are made for scale 1. Gives the window's scale to the kids from an index on, and to theirs.
 void AdoptScale(const std::shared_ptr<Widget>& parent, size_t first)
 {
@@ -117,7 +119,8 @@ static std::shared_ptr<DownloadsPanel::Listing> FetchLists(const String& token)
         const json* results = FindMember(reply, "results");
         auto& addons = listing->emplace_back();
         for (const json& entry : results && results->is_array() ? *results : json::array())
-            if (ReadInteger(entry, "id") && ReadText(entry, "title")) addons.push_back({ entry, nullptr });
+            if (addons.size() < MostAddOns && ReadInteger(entry, "id") && ReadText(entry, "title"))
+                addons.push_back({ entry, nullptr });
     }
     const uint64_t end = Millisecs() + PicturePatience;
     for (auto& addons : *listing)

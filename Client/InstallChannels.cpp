@@ -18,6 +18,10 @@ namespace Hub
 
 using nlohmann::json;
 
+// What a box can show without a delay
+constexpr size_t MostChannels = 1000;
+constexpr int LongestName = 1000;
+
 /// A worker's entry function: asks the service for its channels.
 static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
 {
@@ -29,8 +33,10 @@ static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
     if (!info->ok) return info;
     for (const json& entry : *list)
     {
-        const json* name = FindMember(entry, "name");
-        info->channels.push_back({ name ? String(*name) : String(), ReadUnsigned(entry, "time").value_or(0) });
+        const json* member = FindMember(entry, "name");
+        const String name = member ? String(*member) : String();
+        if (info->channels.size() < MostChannels && name.GetSize() <= LongestName)
+            info->channels.push_back({ name, ReadUnsigned(entry, "time").value_or(0) });
     }
     return info;
 }

@@ -96,7 +96,9 @@ public:
 
 private:
     bool Fail(const WString& message);
+    bool Await(const std::string& place, const std::function<bool()>& isfree);
     bool AwaitFolder();
+    bool LockDownloads();
     bool LoadList();
     bool PrepareFolder();
     bool IsCurrent(const ListedFile& file) const;
@@ -116,12 +118,13 @@ private:
     std::vector<ListedFile> files;
     std::set<String> archivedfolders;
     InstallPlan plan;
+    std::shared_ptr<Platform::FolderLock> lock; // of the downloads
 };
 
 bool Installer::Run()
 {
     if (job->removal) return AwaitFolder();
-    if (!AwaitFolder() || !LoadList() || !PrepareFolder()) return false;
+    if (!LockDownloads() || !AwaitFolder() || !LoadList() || !PrepareFolder()) return false;
     for (const ListedFile& file : files)
     {
         job->currentsize = file.size;
@@ -133,6 +136,8 @@ bool Installer::Run()
     if (!ReportProgress(0, job) || !AwaitFolder()) return Fail(u""); // the script's own wait has no Cancel button
     AddReplaceable();
     job->script->WriteString(plan.WriteScript(), false);
+    const std::lock_guard guard(*job->mutex);
+    if (!job->cancel) job->lock = lock;
     return true;
 }
 
@@ -143,14 +148,33 @@ bool Installer::Fail(const WString& message)
     return false;
 }
 
-/// Waits until no script is at work in the install folder, such as that of a client that was killed.
-bool Installer::AwaitFolder()
+bool Installer::Await(const std::string& place, const std::function<bool()>& isfree)
 {
     using Clock = std::chrono::steady_clock;
     const auto limit = Clock::now() + std::chrono::seconds(LockPatience);
-    while ((job->waiting = Platform::IsLocked(plan.installpath)))
-        if (Clock::now() >= limit || !Pause(50)) return Fail(DescribeLock(plan.installpath));
+    while ((job->waiting = !isfree()))
+        if (Clock::now() >= limit || !Pause(50)) return Fail(DescribeLock(place));
     return true;
+}
+
+/// Waits until no script is at work in the install folder, such as that of a client that was killed.
+bool Installer::AwaitFolder()
+{
+    return Await(plan.installpath, [this] { return !Platform::IsLocked(plan.installpath); });
+}
+
+/// Waits for other clients of this home: they have their downloads in the same place.
+bool Installer::LockDownloads()
+{
+    if (!CreatePrivateDir(GetProductFolder()) || !CreateDir(GetDownloadFolder(), true))
+        return Fail(u"Failed create directory \"" + GetDownloadFolder() + u"\".");
+    const std::string place = folder.parent_path(); // the folder itself comes and goes
+    const auto take = [&]
+    {
+        lock = std::make_shared<Platform::FolderLock>(place);
+        return !lock->IsRefused();
+    };
+    return Await(place, take);
 }
 
 bool Installer::LoadList()
@@ -173,8 +197,6 @@ bool Installer::LoadList()
 bool Installer::PrepareFolder()
 {
     if (FileType(plan.installpath, 0) != 2) return Fail(u"The folder to install into does not exist any more.");
-    if (!CreatePrivateDir(GetProductFolder()) || !CreateDir(GetDownloadFolder(), true))
-        return Fail(u"Failed create directory \"" + GetDownloadFolder() + u"\".");
     for (const std::string& name : Platform::ListFolder(folder.parent_path())) // of a client that was killed
         if (name.ends_with(Platform::TemporaryEnding)) DeleteFile((folder.parent_path() / name).string());
 

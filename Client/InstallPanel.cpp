@@ -254,6 +254,7 @@ void InstallPanel::CancelDownload()
     {
         const std::lock_guard guard(*mutex);
         job->cancel = true;
+        job->lock = nullptr;
     }
     job = nullptr;
     if (jobthread) cancelledthread = std::exchange(jobthread, nullptr);

@@ -14,6 +14,11 @@ class Mutex;
 class Thread;
 }
 
+namespace Corvane::Platform
+{
+class FolderLock;
+}
+
 namespace Hub
 {
 
@@ -61,6 +66,7 @@ public:
         std::shared_ptr<Mutex> mutex; // the page's; guards its progress and what follows
         float bytes = 0;              // received of the current file
         bool progresschanged = false;
+        std::shared_ptr<Platform::FolderLock> lock; // of the downloads, from the worker's end until they are in place
     };
 
     void UpdateLayout() override;

@@ -20,6 +20,7 @@ namespace
 
 constexpr uint64_t LastTime = 9'000'000'000; // that a file can have: the year 2255
 constexpr double LargestSize = 1e15;
+constexpr int LongestName = 4096; // of a path on any disk
 
 bool IsForThisMachine(const String& name)
 {
@@ -181,7 +182,7 @@ bool IsSafeName(const String& name)
 {
     const auto isunsafe = [](unsigned char character)
     { return character < ' ' || character == 0x7F || character == '\\'; };
-    if (std::any_of(name.begin(), name.end(), isunsafe)) return false;
+    if (name.GetSize() > LongestName || std::any_of(name.begin(), name.end(), isunsafe)) return false;
     const std::vector<String> parts = name.Split("/");
     return std::none_of(parts.begin(), parts.end(),
                         [](const String& part) { return part.empty() || part == "." || part == ".."; });

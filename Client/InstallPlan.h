@@ -23,7 +23,7 @@ struct ListedFile
     bool IsArchive() const;
 };
 
-/// Relative, without empty, "." or ".." parts, backslashes and control characters.
+/// Relative, without empty, "." or ".." parts, backslashes and control characters, and no longer than a path can be.
 bool IsSafeName(const String& name);
 
 /// The files of the service's list that are meant for this machine. False, with a message that names the entry, when

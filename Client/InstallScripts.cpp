@@ -16,6 +16,7 @@
 #include "Files/Path.h"
 #include "Files/Process.h"
 #include "Files/System.h"
+#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -86,6 +87,7 @@ void InstallPanel::CompleteJob()
     if (problem.empty()) problem = result && *result == "success" ? PutInPlace(byhand) : u"Update failed.";
     jobthread = nullptr;
     progresstimer = nullptr;
+    job->lock = nullptr;
     ShowIdle(!problem.empty() || byhand);
     if (problem.empty())
         ShowInstalled(byhand);
@@ -153,6 +155,7 @@ void InstallPanel::ShowInstalled(bool byhand)
 
 void InstallPanel::ClearDownloadFolder()
 {
+    if (Platform::IsLocked(Core::GetDiskPath(ExtractDir(GetDownloadFolder())))) return; // another client uses it
     DeleteDir(GetDownloadFolder(), true);
     CreateDir(GetDownloadFolder(), true);
 }

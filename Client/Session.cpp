@@ -102,11 +102,7 @@ void Logout()
     else
         Pages.install->CancelDownload();
     EndSession();
-    if (!GetStoredToken().empty())
-    {
-        for (const char* key : { "authenticationToken", "authenticationTime" }) UserData.erase(key);
-        SaveUserData();
-    }
+    if (!GetStoredToken().empty()) ClearToken();
 
     Pages.login->passwordfield->SetText(u"");
     Pages.login->loginbutton->Disable();

@@ -77,6 +77,14 @@ String CreateKey()
     return stored ? key : String();
 }
 
+/// The user in the bytes of the user's file, empty when it is another site's. Nothing when they cannot be read.
+std::optional<json> OpenUserData(const String& sealed)
+{
+    const json document = ParseJson(Unseal(sealed, FindKey()).value_or("")), *user = FindMember(document, "user");
+    if (!user || !user->is_object()) return std::nullopt;
+    return ReadText(document, "site") == GetSite() ? *user : json::object(); // no other site may see the token
+}
+
 /// Tells of what could not be saved.
 bool Check(bool saved, const char* what)
 {
@@ -128,14 +136,10 @@ bool SaveClientSettings()
 
 bool LoadUserData()
 {
-    UserData = json::object();
-    const String sealed = storeduser = LoadString(GetUserFile());
-    if (sealed.empty()) return true; // nobody has signed in yet
-    const json document = ParseJson(Unseal(sealed, FindKey()).value_or(""));
-    const json* user = FindMember(document, "user");
-    if (!user || !user->is_object()) return false;
-    if (ReadText(document, "site") == GetSite()) UserData = *user; // no other site may see the token
-    return true;
+    storeduser = LoadString(GetUserFile());
+    const auto user = storeduser.empty() ? json::object() : OpenUserData(storeduser); // nobody has signed in yet
+    UserData = user.value_or(json::object());
+    return user.has_value();
 }
 
 bool SaveUserData()
@@ -159,6 +163,14 @@ bool ClearSignIn()
     for (const char* key : { "authenticationTime", "authenticationToken", "group", "id" })
         if (UserData.is_object()) UserData.erase(key);
     return LoadString(GetUserFile()) != storeduser || SaveUserData();
+}
+
+bool ClearToken()
+{
+    const String token = GetStoredToken(), sealed = LoadString(GetUserFile());
+    const auto latest = sealed == storeduser ? std::nullopt : OpenUserData(sealed);
+    for (const char* key : { "authenticationToken", "authenticationTime" }) UserData.erase(key);
+    return (latest && ReadText(*latest, "authenticationToken").value_or(token) != token) || SaveUserData();
 }
 
 String GetStoredToken()

@@ -29,6 +29,7 @@ bool SaveClientSettings();  ///< writes only what was changed here
 bool LoadUserData();
 bool SaveUserData();
 bool ClearSignIn(); ///< forgets the user, also on disk unless another client has signed in there since
+bool ClearToken();  ///< signs the user out, also on disk unless another account has signed in there since
 
 String GetStoredToken(); ///< empty when nobody is signed in
 

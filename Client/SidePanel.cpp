@@ -9,6 +9,7 @@
 #include "Files/Process.h"
 #include "Files/System.h"
 #include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/TextLine.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 
@@ -120,7 +121,7 @@ void SidePanel::ShowPhoto(const std::shared_ptr<Pixmap>& pixmap)
 
 void SidePanel::UpdateProfile(const json& user)
 {
-    if (const auto name = ReadText(user, "name")) namelabel->SetText(*name);
+    if (const auto name = ReadText(user, "name")) namelabel->SetText(JoinLines(*name));
     ShowPhoto(ReadText(user, "photoUrl") ? LoadClientPixmap(u"Icons/defaultphoto.png") : nullptr);
     RequestPhoto(GetPhotoAddress(user));
     if (const auto address = ReadText(user, "profileUrl")) profileurl = ToWebAddress(*address);

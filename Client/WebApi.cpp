@@ -2,7 +2,6 @@
 
 #include "Client/Client.h"
 #include "Client/JsonMember.h"
-#include "Client/RunAside.h"
 #include "Core/Base64.h"
 #include "Files/Buffer.h"
 #include "Files/Download.h"
@@ -26,7 +25,7 @@ String WebApiBase;
 String WebApiClientId;
 String WebApiToken;
 int ReplyLimit = 20000;
-int ReplyPatience = 3000;
+int ReplyPatience = 500;
 
 namespace
 {
@@ -249,12 +248,6 @@ json FetchJson(const String& address, const std::function<bool()>& proceed)
     const uint64_t end = Millisecs() + ReplyLimit;
     return ParseJson(FetchUrl(
         address, proceed ? proceed : [end] { return Millisecs() < end; }));
-}
-
-json AskBriefly(const std::function<json()>& request)
-{
-    std::future<json> reply = RunAside(request);
-    return HasArrived(reply, ReplyPatience) ? reply.get() : json();
 }
 
 WString ToWebAddress(const WString& text)

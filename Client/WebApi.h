@@ -64,10 +64,9 @@ nlohmann::json AskBuildsService(const String& action, const Parameters& paramete
 /// The document at one of these addresses.
 nlohmann::json FetchJson(const String& address, const std::function<bool()>& proceed = nullptr);
 
-/// For the start, before there is a window: waits no longer than the patience lasts. Null when there is no reply by
-/// then.
-nlohmann::json AskBriefly(const std::function<nlohmann::json()>& request);
-extern int ReplyPatience; // milliseconds
+/// Milliseconds that the main thread waits for a reply, such as before it opens the window. One that comes later counts
+/// all the same.
+extern int ReplyPatience;
 
 // Addresses that come from replies or lead there.
 

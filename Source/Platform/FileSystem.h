@@ -32,7 +32,23 @@ struct FileInfo
 FileInfo GetFileInfo(const std::string& path); ///< links are followed
 std::vector<std::string> ListFolder(const std::string& path);
 
-bool IsLocked(const std::string& folder); ///< whether some program holds a lock on it, as the tool "flock" takes one
+/// A lock on a folder for as long as it lives, as the tool "flock" takes one; unless another program holds one already.
+class FolderLock
+{
+public:
+    explicit FolderLock(const std::string& folder);
+    ~FolderLock();
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+
+    bool IsRefused() const { return refused; }
+
+private:
+    const int handle;
+    const bool refused;
+};
+
+bool IsLocked(const std::string& folder); ///< whether some program holds a lock on it
 
 std::string GetCurrentFolder(); ///< empty when it cannot be read
 

@@ -49,11 +49,13 @@ TEST(FileListTest, OnlyFilesForThisMachineAreTaken)
 
 TEST(FileListTest, AnUnsafeEntryStopsTheInstall)
 {
-    const char* names[] = {
+    std::string deep = "common/a"; // no disk has such a folder, and each look for it would take seconds
+    for (int i = 0; i < 100000; ++i) deep += "/a";
+    const std::string names[] = {
         "common/../../.bashrc", "common/a/../b",      "common/./a",   "common//etc/passwd", "win32/", "common/a/",
-        "common/a\\..\\b",      "common/a\nrm -rf ~", "common/a\x7F", "common/.."
+        "common/a\\..\\b",      "common/a\nrm -rf ~", "common/a\x7F", "common/..",          deep
     };
-    for (const std::string name : names)
+    for (const std::string& name : names)
     {
         std::vector<ListedFile> files;
         WString message;

@@ -11,6 +11,7 @@
 #include "Files/Process.h"
 #include "Files/System.h"
 #include "GUI/Window.h"
+#include "Platform/FileSystem.h"
 #include "Platform/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
@@ -290,6 +291,24 @@ TEST_F(InstallTest, FilesAndFoldersOfTheBuildTakeEachOthersPlaces)
     Put("a/mine", "mine");
     EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a/mine", "mine" } }));
+}
+
+TEST_F(InstallTest, ClientsOfOneHomeTakeTurns)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    const std::string place = ExtractDir(GetDownloadFolder()).ToUtf8();
+    ASSERT_TRUE(CreateDir(GetDownloadFolder(), true) && CreateFile(GetDownloadFolder() + u"/theirs"));
+    auto other = std::make_unique<Platform::FolderLock>(place);
+    Click(page()->installbutton);
+    EXPECT_TRUE(Until([] { return GetStatus() == "Waiting for another program..."; }));
+    page()->ClearDownloadFolder();
+    EXPECT_EQ(FileType(GetDownloadFolder() + u"/theirs"), 1);
+    other = nullptr;
+    EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
+    EXPECT_THAT(TakeBoxes(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a", "a" } }));
+    EXPECT_FALSE(Platform::IsLocked(place));
 }
 
 TEST_F(InstallTest, JobsWaitForALockedFolder)

@@ -121,6 +121,8 @@ TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
         EXPECT_EQ(side->accountlabel->GetText(), WString(text)) << group;
     }
     EXPECT_EQ(side->photo->GetPixmap(), nullptr);
+    side->UpdateProfile({ { "name", "Ada\nByron" } });
+    EXPECT_EQ(side->namelabel->GetText(), "Ada Byron") << "the line below is the account's";
     side->UpdateProfile(
         { { "photoUrl", service->GetAddress() + "/photo.png" }, { "profileUrl", "file:///etc/passwd" } });
     EXPECT_TRUE(side->photo->GetPixmap()); // the default one
@@ -146,6 +148,8 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     content.pages["/photo.png"] = std::make_shared<const std::string>(LoadString(u"photo.png"));
     content.pages["/gif"] = std::make_shared<const std::string>(
         "GIF89a\1\0\1\0\x80\0\0\0\0\0\xFF\xFF\xFF,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+    ASSERT_TRUE(CreatePixmap(5000, 4000)->SaveImage(u"huge.png"));
+    content.pages["/huge.png"] = std::make_shared<const std::string>(LoadString(u"huge.png"));
     ASSERT_TRUE(photo->SaveImage(u"photo.tga") && photo->Save(u"photo.dds"));
     content.pages["/tga.png"] = std::make_shared<const std::string>(LoadString(u"photo.tga"));
     content.pages["/dds.png"] = std::make_shared<const std::string>(LoadString(u"photo.dds"));
@@ -172,6 +176,9 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     show("/gif");
     ASSERT_TRUE(Pages.side->photo->GetPixmap());
     EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1, 1));
+    show("/huge.png");
+    ASSERT_TRUE(Pages.side->photo->GetPixmap());
+    EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1831)) << "drawing all of it would hold the window";
     unsetenv("SSL_CERT_FILE");
 }
 

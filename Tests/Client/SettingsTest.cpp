@@ -135,6 +135,19 @@ TEST_F(SettingsTest, TheSignInOfAnotherClientStays)
     UserData = mine;
     EXPECT_TRUE(ClearSignIn());
     EXPECT_FALSE(std::filesystem::exists("Corvane/user.dat"));
+
+    for (const bool isother : { true, false })
+    {
+        UserData = { { "authenticationToken", isother ? "two" : "one" } };
+        ASSERT_TRUE(SaveUserData());
+        const std::string theirs = Get("Corvane/user.dat");
+        UserData = mine;
+        ASSERT_TRUE(SaveUserData());
+        Put("Corvane/user.dat", theirs);
+        EXPECT_TRUE(ClearToken());
+        EXPECT_EQ(GetStoredToken(), "");
+        EXPECT_EQ(std::filesystem::exists("Corvane/user.dat"), isother) << "the same account is signed out everywhere";
+    }
 }
 
 TEST_F(SettingsTest, WhatCannotBeSavedIsTold)

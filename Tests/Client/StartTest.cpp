@@ -92,6 +92,23 @@ TEST_F(StartTest, SilentServiceDoesNotHoldTheWindow)
     EXPECT_EQ(DefaultChannel, "") << "it has waited for the reply";
 }
 
+TEST_F(StartTest, AnAnswerThatComesLateCounts)
+{
+    ReplyPatience = 20;
+    service->Edit(
+        [](ServiceContent& content)
+        {
+            content.appinfo = R"({"appInfo": {"defaultChannel": "Beta", "clientVersions": ["24"]}})";
+            content.faults["appinfo"] = { .delay = 500 };
+        });
+    Start();
+    std::optional<int> code;
+    EXPECT_TRUE(Await([&] { return (code = UpdateClient()).has_value(); }));
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(DefaultChannel, "Beta");
+    EXPECT_THAT(TakeBoxes(), testing::SizeIs(1));
+}
+
 TEST(Client, ReadsTimes)
 {
     const char text[] = "2026-02-03 04:05 Z";

@@ -91,11 +91,14 @@ TEST_F(Plugins, WhatIsNoPluginSaysWhy)
 {
     Put("text.so", "no library");
     std::filesystem::copy_file(std::string(AppDir().ToUtf8()) + "/TrianglePlugin.so", "other.bin");
+    std::filesystem::copy_file("other.bin", "cut.so");
+    std::filesystem::resize_file("cut.so", std::filesystem::file_size("cut.so") / 4);
     const std::pair<WString, const char*> cases[] = {
         { u"nowhere/a", "Folder does not exist." },
         { u"missing", "Error: Failed to load library \"missing.dll\"." },
         { u"other.bin", "Error: Failed to load library \"other.bin\"." },
         { u"text", "Failed to load plugin \"text.so\" (error " },
+        { u"cut", "Failed to load plugin \"cut.so\" (error the file is cut off)" },
         { AppDir() + u"/NamelessPlugin.so", "Error: Plugin info function not found." },
         { AppDir() + u"/HalfPackagePlugin", "Error: Required plugin function FreePackage is missing." },
     };

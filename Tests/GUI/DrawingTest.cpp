@@ -174,6 +174,13 @@ TEST_F(DrawingTest, LabelsCutTheirText)
     label->SetText(u"\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600");
     label->SetShape(0, 0, 60, 20);
     EXPECT_EQ(shown().GetSize() % 2, 1); // whole characters and three dots
+
+    WString book;
+    for (int i = 0; i < 500000; ++i) book += u"\u0416\u4E00 ";
+    label->SetText(book);
+    const clock_t start = clock();
+    EXPECT_LT(shown().GetSize(), 20);
+    EXPECT_LT(clock() - start, CLOCKS_PER_SEC / 2) << "only what fits is measured";
 }
 
 TEST_F(DrawingTest, PicturesStandWhereTheAlignmentSays)

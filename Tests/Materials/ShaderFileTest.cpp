@@ -72,6 +72,12 @@ TEST_F(Materials, IncludesAreExpandedOnceWithTheirLineNumbers)
     }
     EXPECT_EQ(log.Count("/None.glsl\", which \""), 1) << "what is missing is named";
 
+    for (int i = 0; i < 200; i++)
+        Put("deep" + std::to_string(i) + ".glsl", "#include \"deep" + std::to_string(i + 1) + ".glsl\"");
+    Put("deep200.glsl", "x");
+    Put("deep.vert", "#include \"deep0.glsl\"");
+    EXPECT_FALSE(LoadShaderModule(u"deep.vert")) << "some thousands of them would overflow the stack";
+
     Put("Shaders/Mine/glow.frag", "#include \"../Include/Lighting.glsl\"\n#include \"Shaders/Include/Output.glsl\"");
     EXPECT_TRUE(LoadShaderModule(u"Shaders/Mine/glow.frag")) << "the engine's own are found from a game's folder";
 }

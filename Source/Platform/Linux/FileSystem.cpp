@@ -58,13 +58,20 @@ std::vector<std::string> ListFolder(const std::string& path)
     return names;
 }
 
+FolderLock::FolderLock(const std::string& folder)
+    : handle(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+      refused(handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+{
+}
+
+FolderLock::~FolderLock()
+{
+    if (handle >= 0) close(handle);
+}
+
 bool IsLocked(const std::string& folder)
 {
-    const int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (handle < 0) return false;
-    const bool locked = flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-    close(handle);
-    return locked;
+    return FolderLock(folder).IsRefused();
 }
 
 std::string GetCurrentFolder()

@@ -1,8 +1,12 @@
 #include "Platform/Library.h"
+
+#include "Platform/FileSystem.h"
 #include "Platform/Linux/Utf.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
+#include <cstring>
 #include <filesystem>
 #include <utility>
 #include <vector>
@@ -25,6 +29,23 @@ std::vector<std::filesystem::path> GetCandidates(const std::filesystem::path& pa
     return { path };
 }
 
+/// Whether a file lacks what its headers name, after a copy that broke off. The system would map that all the same, and
+/// crash.
+bool IsCutOff(const std::filesystem::path& path)
+{
+    const File file(path, File::READ);
+    ElfW(Ehdr) header;
+    if (!file || file.Read(&header, sizeof header, 0) != sizeof header) return false;
+    if (std::memcmp(header.e_ident, ELFMAG "\2", SELFMAG + 1) != 0) return false; // the system says what is wrong
+    for (int i = 0; i < header.e_phnum; ++i)
+    {
+        ElfW(Phdr) part;
+        if (file.Read(&part, sizeof part, header.e_phoff + i * sizeof part) != sizeof part) return true;
+        if (part.p_type == PT_LOAD && part.p_offset + part.p_filesz > file.GetSize()) return true;
+    }
+    return false;
+}
+
 }
 
 Library::Library(Library&& other) noexcept : handle(std::exchange(other.handle, nullptr)), error(std::move(other.error))
@@ -44,13 +65,14 @@ bool Library::Open(Text path)
     error.clear();
     for (const std::filesystem::path& candidate : GetCandidates(ToUtf8(path)))
     {
-        handle = dlopen(candidate.c_str(), RTLD_NOW | RTLD_LOCAL);
+        const bool cutoff = IsCutOff(candidate);
+        handle = cutoff ? nullptr : dlopen(candidate.c_str(), RTLD_NOW | RTLD_LOCAL);
         if (handle)
         {
             error.clear();
             return true;
         }
-        const char* const reason = dlerror();
+        const char* const reason = cutoff ? "the file is cut off" : dlerror();
         std::error_code ignored;
         if (error.empty() || std::filesystem::exists(candidate, ignored)) error = reason ? reason : "";
     }

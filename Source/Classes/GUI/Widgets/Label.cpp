@@ -49,8 +49,13 @@ WString TruncateText(const WString& text, int width, const Widget& widget)
     const auto gui = widget.GetInterface();
     const auto fits = [&](const WString& text)
     { return !gui || gui->GetTextWidth(nullptr, widget.fontscale, text, widget.fontbold) <= width; };
-    if (fits(text)) return text;
-    int low = 0, high = text.GetSize(); // so many characters fit, so many do not
+    // So many characters fit, so many do not. The rest of a long text is never looked at.
+    int low = 0, high = std::min(text.GetSize(), 64);
+    while (fits(text.Left(high)))
+    {
+        if (high == text.GetSize()) return text;
+        high += std::min(high, text.GetSize() - high);
+    }
     while (high - low > 1)
     {
         const int middle = (low + high) / 2;

@@ -33,7 +33,7 @@ class Preprocessor
 public:
     explicit Preprocessor(std::vector<WString>& files) : files(files) {}
 
-    /// Nothing when a file that it includes is missing or empty.
+    /// Nothing when a file that it includes is missing, empty or nested too deeply.
     std::optional<std::string> Expand(Stream& stream, const WString& path)
     {
         const size_t number = files.size();
@@ -64,8 +64,14 @@ private:
 
         const WString target = FindIncluded(parts[1], ExtractDir(RealPath(path)));
         if (!top && expanded.contains(AssetKey(target))) return "";
-        const std::shared_ptr<Stream> stream = ReadFile(target);
-        if (stream && !stream->Eof()) return Expand(*stream, target);
+        const std::shared_ptr<Stream> stream = depth < DEEPEST ? ReadFile(target) : nullptr;
+        if (stream && !stream->Eof())
+        {
+            ++depth;
+            auto text = Expand(*stream, target);
+            --depth;
+            return text;
+        }
         Print(u"Error: Failed to load file " + QuotePath(target) + u", which " + QuotePath(path) + u" includes.");
         return std::nullopt;
     }
@@ -79,8 +85,11 @@ private:
         return beside;
     }
 
+    static constexpr int DEEPEST = 100; // files in one another
+
     std::vector<WString>& files;
     std::set<std::u16string> expanded;
+    int depth = 0;
 };
 
 }
