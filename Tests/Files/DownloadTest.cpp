@@ -6,7 +6,10 @@
 
 #include <atomic>
 
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace Corvane
 {
@@ -218,6 +221,28 @@ TEST_F(DownloadTest, ManyDownloadsWaitForTheirTurn)
     }
     setrlimit(RLIMIT_NOFILE, &before);
     EXPECT_EQ(finished, 400);
+}
+
+TEST_F(DownloadTest, AServerThatNeverAnswersHoldsUpNoOther)
+{
+    const int silent = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in place{ AF_INET, 0, { htonl(INADDR_LOOPBACK) }, {} };
+    socklen_t size = sizeof place;
+    ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&place), size), 0);
+    ASSERT_EQ(listen(silent, 100), 0);
+    getsockname(silent, reinterpret_cast<sockaddr*>(&place), &size);
+
+    const WString address = u"http://127.0.0.1:" + WString(ntohs(place.sin_port));
+    std::vector<std::shared_ptr<AsyncDownloadFileInfo>> hanging;
+    for (int i = 0; i < 100; ++i) hanging.push_back(AsyncDownloadFile(address, WString(i)));
+    const auto other = AsyncDownloadFile(At("/slow"), u"other");
+    for (int i = 0; i < 10000 && other->GetStatus() == DOWNLOAD_INPROGRESS; ++i) Sleep(1);
+    EXPECT_EQ(other->GetStatus(), DOWNLOAD_FINISHED);
+
+    close(silent);
+    for (const auto& download : hanging)
+        while (download->GetStatus() == DOWNLOAD_INPROGRESS) Sleep(1);
+    EXPECT_EQ(List(), std::vector<std::string>{ "other" });
 }
 
 TEST_F(DownloadTest, TheWebCacheAsksOnce)

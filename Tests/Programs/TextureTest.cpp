@@ -184,6 +184,20 @@ TEST_F(Programs, APoolGrowsKeepsItsHandlesLendsLayersAgainAndGoes)
     textures[5] = nullptr;
     Sync();
     EXPECT_EQ(MakeTexture(TEXTURE_2D, 8, Vec4())->GetHandle(), handles[5]);
+
+    const uint64_t revision = textures[0]->GetRevision();
+    for (const size_t left : { 5, 4 })
+    {
+        textures.resize(left);
+        Sync();
+        pools.Trim();
+        EXPECT_EQ(textures[0]->GetRevision() != revision, left == 4) << "a quarter of the layers";
+    }
+    for (int i = 0; i < 4; ++i)
+    {
+        EXPECT_EQ(textures[i]->GetHandle(), handles[i]);
+        EXPECT_THAT(textures[i]->ReadPixels()->Sample(iVec2(3, 3)), IsColor(Vec4(i / 20.0f, 0, 0, 1)));
+    }
     textures.clear();
     Sync();
     EXPECT_EQ(pools.CountPools(), before);

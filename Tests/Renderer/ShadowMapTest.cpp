@@ -90,6 +90,8 @@ TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTake
         [&] { world->SetShadowQuality(1); },
         [&] { SetRoom(30); },
         [] {},
+        [&] { SetRoom(2), std::ranges::for_each(lamps, [](const auto& lamp) { lamp->SetShadowmapSize(512); }); },
+        [] {},
     };
     for (const auto& step : steps)
     {

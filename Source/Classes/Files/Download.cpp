@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <deque>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -59,18 +60,26 @@ private:
     std::vector<CURL*> handles;
 };
 
-/// Downloads that run beside the program. Each takes a thread and some handles, so they wait for their turn.
+/// Downloads that run beside the program. Each takes a thread and some handles, so they wait for their turn. A server
+/// that hangs holds up only its own.
 class DownloadQueue
 {
 public:
+    using Download = std::function<void()>;
+
     /// False when the system has no thread for it.
-    bool Add(std::function<void()> download)
+    bool Add(const String& origin, Download download)
     {
         const std::lock_guard guard(mutex);
-        waiting.push_back(std::move(download));
-        if (workers == MOST_AT_ONCE) return true;
-        if (Platform::Thread().Start([this] { Work(); })) workers++;
-        if (workers == 0) waiting.pop_back();
+        Server& server = servers[origin];
+        if (workers < MOST_AT_ONCE && server.running < MOST_FROM_ONE &&
+            Platform::Thread().Start([this, &server, download] { Work(server, download); }))
+        {
+            workers++;
+            server.running++;
+            return true;
+        }
+        if (workers > 0) server.waiting.push_back(std::move(download));
         return workers > 0;
     }
 
@@ -81,29 +90,41 @@ public:
     }
 
 private:
-    static constexpr int MOST_AT_ONCE = 32;
+    static constexpr int MOST_AT_ONCE = 32, MOST_FROM_ONE = 16;
 
-    void Work()
+    struct Server
     {
-        while (const auto download = Take()) download();
+        std::deque<Download> waiting;
+        int running = 0;
+    };
+
+    void Work(Server& first, Download download)
+    {
+        for (Server* server = &first; server; server = TakeNext(*server, download)) download();
     }
 
-    /// Empty for a worker that is no longer needed.
-    std::function<void()> Take()
+    /// From the server that is asked for least; null for a worker that is no longer needed.
+    Server* TakeNext(Server& last, Download& download)
     {
         const std::lock_guard guard(mutex);
-        if (waiting.empty())
+        last.running--;
+        std::erase_if(servers, [](const auto& entry) { return !entry.second.running && entry.second.waiting.empty(); });
+        Server* next = nullptr;
+        for (auto& [origin, server] : servers)
+            if (!server.waiting.empty() && server.running < (next ? next->running : MOST_FROM_ONE)) next = &server;
+        if (!next)
         {
             workers--;
             return nullptr;
         }
-        auto next = std::move(waiting.front());
-        waiting.pop_front();
+        next->running++;
+        download = std::move(next->waiting.front());
+        next->waiting.pop_front();
         return next;
     }
 
     std::mutex mutex;
-    std::deque<std::function<void()>> waiting;
+    std::map<String, Server> servers; // by origin; those with something to do
     int workers = 0;
 };
 
@@ -365,7 +386,8 @@ std::shared_ptr<AsyncDownloadFileInfo> AsyncDownloadFile(const WString& address,
     auto download = std::make_shared<AsyncDownloadFileInfo>();
     download->remotepath = address;
     download->localpath = RealPath(path);
-    if (!DownloadQueue::Get().Add([download] { download->Run(); })) download->status = DOWNLOAD_FAILED;
+    if (!DownloadQueue::Get().Add(GetOrigin(address.ToUtf8()), [download] { download->Run(); }))
+        download->status = DOWNLOAD_FAILED;
     return download;
 }
 

@@ -8,6 +8,7 @@
 #include "Rendering/OpenGL/RenderContext.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/ShadowMaps.h"
+#include "Rendering/OpenGL/TexturePools.h"
 #include "Rendering/VR/VRSystem.h"
 
 #include <algorithm>
@@ -228,6 +229,7 @@ void RenderingThreadManager::DropList()
 void RenderingThreadManager::DeleteReleasedObjects()
 {
     released.DeleteShared();
+    TexturePools::Get().Trim(); // before the framebuffers go, some of which keep the old copy of a pool
     for (const auto& [context, names] : released.TakeFramebuffers()) device.DeleteFramebuffers(context, names);
 }
 

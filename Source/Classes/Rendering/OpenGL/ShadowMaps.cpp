@@ -16,24 +16,26 @@ namespace
 using Lamps = std::span<const std::shared_ptr<RenderLight>>;
 
 constexpr uint64_t Long = 30; // lists, which are a second or more
-constexpr int MostHalvings = 3;
+constexpr int UsualHalvings = 3;
 
 bool HasLampShadow(const RenderLight& light)
 {
     return light.castShadows && Culling::HasShadowMap(light.descriptor.type) && !light.descriptor.isCascade;
 }
 
-/// How often each map is halved for all to fit: always the one whose texels look smallest.
+/// How often each map is halved for all to fit: always the one whose texels look smallest. None is halved more often
+/// than usual before all the others have been.
 std::vector<int> FitMaps(Lamps lamps, uint64_t room)
 {
     std::vector<int> halvings(lamps.size());
-    std::priority_queue<std::pair<float, size_t>> queue;
+    std::priority_queue<std::tuple<bool, float, size_t>> queue;
     const auto enqueue = [&](size_t i)
     {
         constexpr float Inertia = 0.7f; // lest a step to and fro has maps drawn anew
         const RenderLight& lamp = *lamps[i];
         const float excess = lamp.sighting.distance * static_cast<float>(lamp.GetMapSize(halvings[i]));
-        if (halvings[i] < MostHalvings) queue.emplace(halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
+        if (lamp.GetMapSize(halvings[i]) > 1)
+            queue.emplace(halvings[i] < UsualHalvings, halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
     };
 
     uint64_t used = 0;
@@ -42,7 +44,7 @@ std::vector<int> FitMaps(Lamps lamps, uint64_t room)
     for (size_t i = 0; i < lamps.size(); i++) enqueue(i);
     while (used > room && !queue.empty())
     {
-        const size_t i = queue.top().second;
+        const size_t i = std::get<size_t>(queue.top());
         queue.pop();
         used -= lamps[i]->CountMapBytes(halvings[i]);
         used += lamps[i]->CountMapBytes(++halvings[i]);

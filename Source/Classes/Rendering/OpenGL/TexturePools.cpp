@@ -174,20 +174,36 @@ bool TexturePools::Grow(TexturePool& pool, int layers)
 {
     const int most = CountMostLayers(pool);
     if (pool.name && layers > most) return false;
-    TextureShape grown = pool.shape;
-    grown.depth = std::max(layers, std::min(2 * pool.shape.depth, most));
-    if (GetGroup(grown) == CUBES) grown.depth -= grown.depth % 6;
-    const GLuint name = CreateGLTexture(grown);
+    return Resize(pool, std::max(layers, std::min(2 * pool.shape.depth, most)));
+}
+
+/// All tenants keep their layers.
+bool TexturePools::Resize(TexturePool& pool, int layers)
+{
+    TextureShape resized = pool.shape;
+    resized.depth = GetGroup(resized) == CUBES ? layers - layers % 6 : layers;
+    const GLuint name = CreateGLTexture(resized);
     if (!name) return false;
 
-    if (pool.name)
-        CopyLayers(pool.shape, { pool.name, grown.target, 0 }, { name, grown.target, 0 }, 0, grown.levels - 1);
+    const TextureShape& kept = resized.depth < pool.shape.depth ? resized : pool.shape;
+    if (pool.name) CopyLayers(kept, { pool.name, kept.target, 0 }, { name, kept.target, 0 }, 0, kept.levels - 1);
     for (TextureStorage* tenant : pool.tenants) SetName(*tenant, CreateGLView(tenant->shape, name, tenant->layer));
     glDeleteTextures(1, &pool.name);
     pool.name = name;
-    pool.shape = grown;
+    pool.shape = resized;
     for (const auto& buffer : drawn.Lock()) buffer->FollowTextures();
     return true;
+}
+
+void TexturePools::Trim()
+{
+    if (!std::exchange(hasfreed, false)) return;
+    for (TexturePool& pool : pools)
+    {
+        int used = 0;
+        for (const TextureStorage* tenant : pool.tenants) used = std::max(used, tenant->layer + tenant->shape.depth);
+        if (4 * used <= pool.shape.depth) Resize(pool, 2 * used);
+    }
 }
 
 void TexturePools::Retire(std::unique_ptr<TextureStorage> storage)
@@ -216,6 +232,7 @@ void TexturePools::Free(TextureStorage& storage)
     if (!storage.pool) return;
     storage.pool->layers.Free(storage.layer);
     storage.pool->tenants.erase(&storage);
+    hasfreed = true;
     if (storage.pool->tenants.empty()) FreePool(*storage.pool);
 }
 

@@ -96,6 +96,7 @@ public:
     std::unique_ptr<TextureStorage> CreateStorage(const TextureShape& shape); ///< empty when the driver refuses
     void Retire(std::unique_ptr<TextureStorage> storage); ///< from any thread; it is freed with the released objects
     void Delete(std::unique_ptr<TextureStorage> storage); ///< at once; may leave another context current
+    void Trim(); ///< after some were freed: pools that hold little by now give back their room
     uint64_t GetHandle(TextureStorage& storage, const SamplerState& state);
     uint32_t GetSampler(const SamplerState& state);
 
@@ -135,6 +136,7 @@ private:
     bool MoveIntoPool(TextureStorage& storage, bool keeppixels);
     bool TakeLayers(TexturePool& pool, TextureStorage& storage);
     bool Grow(TexturePool& pool, int layers);
+    bool Resize(TexturePool& pool, int layers);
     int CountMostLayers(const TexturePool& pool) const;
     void SetName(TextureStorage& storage, uint32_t name);
     uint64_t MakePoolHandle(TextureStorage& storage, SamplerState state);
@@ -159,6 +161,7 @@ private:
     std::string defines;
     int anisotropy = 1, largestanisotropy = 1, mostlayers = 2048;
     uint64_t revisions = 0;
+    bool hasfreed = false; // layers of a pool, since the last Trim
     std::map<SamplerState, uint32_t> samplers;
     std::list<TexturePool> pools;
 
