@@ -88,6 +88,7 @@ void Entity::SetColor(float r, float g, float b, float a, bool recursive)
 {
     if (recursive)
         for (const auto& kid : kids) kid->SetColor(r, g, b, a, true);
+    if (Differs(color.w, a)) QueueShadowUpdate(); // an alpha mask cuts by it
     if (Change(color, Vec4(r, g, b, a))) QueueRenderUpdate();
 }
 
@@ -126,6 +127,7 @@ void Entity::SetTextureScale(const Vec2& value)
 void Entity::SendTextureMapping()
 {
     PostTextureMapping(textureoffset.x, textureoffset.y, texturescale.x, texturescale.y);
+    QueueShadowUpdate(); // the holes of an alpha mask move
 }
 
 void Entity::PostTextureMapping(float offsetx, float offsety, float scalex, float scaley)

@@ -161,6 +161,7 @@ void Model::SetLodDistance(float x, float y, float z)
     {
         loddistance = Vec3(x, y, z);
         Post(GetRenderModel(), &RenderModel::SetLodDistance, loddistance);
+        QueueShadowUpdate();
     }
     for (const auto& kid : GetModelKids()) kid->SetLodDistance(x, y, z);
 }

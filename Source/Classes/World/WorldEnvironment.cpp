@@ -107,6 +107,7 @@ void World::AddHook(HookID id, HookFunction callback, std::shared_ptr<Object> ex
 
     using Operation = void (Object::*)(HookID, HookFunction, std::shared_ptr<Object>);
     Post(renderworld, Operation(&Object::AddHook), id, callback, std::move(extra));
+    for (const auto& light : lights.Lock()) light->InvalidateShadows();
 }
 
 }

@@ -122,6 +122,11 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
     if (!target || (mode != PROJECTION_PERSPECTIVE && mode != PROJECTION_ORTHOGRAPHIC)) return;
 
     const iVec4 drawn = camera->GetArea(target), area(0, 0, drawn.z, drawn.w);
+    const CascadeView view{ camera->matrix,       matrix,       mode, camera->GetZoom(), descriptor.cascadeDistance,
+                            { drawn.z, drawn.w }, shadowmapsize };
+    if (cascadeview == view) return; // they are told of what moves in them, as any lamp is
+    cascadeview = view;
+
     // An orthographic view is as wide at every depth: slices that are thinner than that would be no finer.
     const float least = mode == PROJECTION_ORTHOGRAPHIC ? 2 * camera->ScreenToView(Vec3(), area).Length() : 0;
     float near = std::max(descriptor.cascadeDistance, least), far = near;

@@ -60,7 +60,21 @@ private:
     static std::shared_ptr<DirectionalLight> CreateCameraLight(const std::shared_ptr<Camera>& camera);
 
     std::map<std::weak_ptr<Camera>, std::shared_ptr<DirectionalLight>, std::owner_less<>> cameralights;
+
+    /// All that places the cascades of a camera light, and chooses the levels of detail that they show.
+    struct CascadeView
+    {
+        Mat4 camera, light;
+        CameraProjectionMode mode;
+        float zoom, distance;
+        iVec2 size;
+        int texels;
+
+        bool operator==(const CascadeView&) const = default;
+    };
+
     std::vector<std::shared_ptr<BoxLight>> cascades; // nearest first
+    std::optional<CascadeView> cascadeview;          // they stand where it wants them
     std::array<Vec2, CascadeCount> cascadeparameters;
 };
 

@@ -62,6 +62,7 @@ public:
     uint64_t staticCasters = 0;      // another number when one comes, goes or changes
     bool everyFrame = false; // of the finest cascade: what moves is drawn in its newest place, and its shadow too
     bool restless = false;   // a caster's shadow changes without a word
+    bool isDue = true;       // else it is only there for the frames in which something moves
 
     /// Word 0: where the directional lights stand. Then for each cell of the grid where its lights stand, or
     /// 0xFFFFFFFF. Each list is a count and as many node ids. Empty for a camera without lighting and for a light.

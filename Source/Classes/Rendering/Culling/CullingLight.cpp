@@ -130,28 +130,30 @@ void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
         list.vacantCascades.push_back(descriptor.renderLight);
         return;
     }
-    if (!shadowRequested && !IsFinestCascade() && !HaveRangesChanged(scene)) return;
+    const bool due = shadowRequested || HaveRangesChanged(scene);
+    if (!due && !IsFinestCascade()) return;
     if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
     shadowRequested = shadowRequestFrame == GetFrame();
-    CullCasters(scene, list);
+    CullCasters(scene, list, due);
 }
 
-void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list)
+void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list, bool due)
 {
     const auto frustum = GetShadowFrustum(descriptor, matrix);
     if (!frustum) return;
     frusta.assign(1, *frustum);
-    if (ListCasters(scene, list).staticCasters == cachedCasters || !cachedCasters) return;
+    if (ListCasters(scene, list, due).staticCasters == cachedCasters || !cachedCasters) return;
     ForgetStaticShadows();
     list.cameras.pop_back();
-    ListCasters(scene, list);
+    ListCasters(scene, list, due);
 }
 
-CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, VisibilityList& list)
+CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, VisibilityList& list, bool due)
 {
     CameraVisibilityList& casters = AddView(list);
     casters.holdsStaticCasters = isStatic && !cachedCasters;
     casters.everyFrame = IsFinestCascade();
+    casters.isDue = due;
     casters.usesCache = cachedCasters.has_value();
     View view(scene, *this, frusta, casters);
     if (scene.octree) scene.octree->Traverse(view);

@@ -36,8 +36,10 @@ public:
     const Volume* GetVolume();                       ///< null for a light that has only its sphere
     std::optional<Volume> GetShadowedVolume() const; ///< of a cascade: where its shadow falls
     void AddTo(CameraVisibilityList& list) const;    ///< for a list that names its id
-    void CullShadow(const CullingWorld& world, VisibilityList& list);  ///< when it is due
-    void CullCasters(const CullingWorld& world, VisibilityList& list); ///< in any case; a probe's are what it reflects
+    void CullShadow(const CullingWorld& world, VisibilityList& list); ///< when it is due
+
+    /// In any case; a probe's are what it reflects.
+    void CullCasters(const CullingWorld& world, VisibilityList& list, bool due = true);
 
     Core::LightDescriptor descriptor;
     std::weak_ptr<CullingLight> linkedLight; // the directional light of a cascade, which stays out of the light grid
@@ -50,7 +52,7 @@ private:
     bool Reaches(const View& view);
     bool IsFinestCascade() const;
     bool HaveRangesChanged(const CullingWorld& world) const;
-    CameraVisibilityList& ListCasters(const CullingWorld& world, VisibilityList& list);
+    CameraVisibilityList& ListCasters(const CullingWorld& world, VisibilityList& list, bool due);
 
     std::optional<Volume> volume;
     bool volumeDirty = true;

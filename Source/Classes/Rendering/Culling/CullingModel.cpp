@@ -59,7 +59,7 @@ void CullingModel::CollectSurfaces(View& view) const
     {
         if (!(surface->renderLayers & view.camera.renderLayers)) continue;
         if (view.light && surface->IsRestless()) list.restless = true;
-        if (view.light && !view.owner) surface->AddLamp(*view.light);
+        if (view.light) surface->AddLamp(*view.light);
         const CullingMaterial* material = surface->materials[0].get();
         const bool transparent = material && material->transparent;
         if (view.light && material && (transparent || !material->castShadows)) continue;

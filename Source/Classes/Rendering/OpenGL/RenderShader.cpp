@@ -1,5 +1,6 @@
 #include "Rendering/OpenGL/RenderShader.h"
 
+#include "Files/Path.h"
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Rendering/OpenGL/RenderTexture.h"
@@ -53,6 +54,11 @@ constexpr UniformType TYPES[] = {
     { GL_UNSIGNED_INT_VEC4, UINT, 4, 16 },
     { GL_BOOL, INT, 1, 0 },
 };
+
+bool IsForeignModule(const std::shared_ptr<RenderShaderModule>& module)
+{
+    return module && !module->GetPath().StartsWith(AppDir() + u"/Shaders/");
+}
 
 constexpr GLenum SAMPLERS[] = {
     GL_SAMPLER_1D,
@@ -281,6 +287,7 @@ bool RenderShader::LinkProgram()
 
     ReadUniforms();
     onlypositions = std::ranges::none_of(modules, IsSpirv) && HasOnlyPositionInput(program);
+    foreign = std::ranges::any_of(modules, IsForeignModule);
     if (modules[STAGE_COMPUTE])
     {
         GLint size[3] = {};

@@ -35,6 +35,7 @@ public:
     bool Link(); ///< a failure is reported once, and holds until a module changes
     bool Use();  ///< links it and makes it the current program
     bool ReadsOnlyPositions() const { return onlypositions; } ///< of its vertices; once it is linked
+    bool IsForeign() const { return foreign; } ///< a stage is not the engine's, and may read a clock; likewise
 
     /// A program of its own, compiled with `FEATURES` defined as this number, where that pays: a software driver runs
     /// every branch of a shader. Else this one. It holds until a module changes.
@@ -114,7 +115,7 @@ private:
     std::array<std::shared_ptr<RenderShaderModule>, ShaderStageCount> modules;
     uint32_t program = 0;
     State state = State::WAITING;
-    bool onlypositions = false;
+    bool onlypositions = false, foreign = false;
     std::shared_ptr<bool> reported = std::make_shared<bool>(); // shared with its variants
     iVec3 workgroupsize;
     std::unordered_map<uint32_t, std::shared_ptr<RenderShader>> variants;

@@ -257,10 +257,12 @@ void RenderingThreadManager::LimitFrameRate()
 /// A light's matrices are those of its map, so they change only when that is drawn.
 RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
 {
-    if (shown.world->HasChangedNodes())
-        for (const auto& view : list->cameras)
-            if (view->everyFrame && std::ranges::find(dueshadows, view.get()) == dueshadows.end())
-                dueshadows.push_back(view.get());
+    for (const auto& view : list->cameras)
+    {
+        if (!view->everyFrame || std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
+        const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
+        if (moves || static_cast<RenderLight&>(*view->camera).outdated) dueshadows.push_back(view.get());
+    }
 
     Shadows chosen;
     for (const auto* view : std::exchange(dueshadows, {}))
@@ -275,6 +277,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
         light.urgentShadows = std::max(light.urgentShadows - 1, 0);
         if (!light.PrepareMaps(*view)) continue;
         light.UpdateMatrices({}, false);
+        light.outdated = false;
         chosen.push_back(view);
     }
     return chosen;

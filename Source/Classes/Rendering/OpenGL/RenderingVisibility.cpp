@@ -215,7 +215,11 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
     culltime = std::min<double>(list->stats.cullingtime, 2 * culltime + 1);
     freshlist = true;
     for (const auto& view : list->cameras)
-        if (view->camera->IsLight()) dueshadows.push_back(view.get());
+    {
+        if (!view->camera->IsLight()) continue;
+        bool& outdated = static_cast<RenderLight&>(*view->camera).outdated;
+        if (outdated |= view->isDue) dueshadows.push_back(view.get());
+    }
     DeleteReleasedObjects();
 }
 

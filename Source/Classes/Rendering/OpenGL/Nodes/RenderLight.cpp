@@ -137,6 +137,7 @@ void RenderLight::SetShadowmapSize(int size)
 
 void RenderLight::InvalidateShadow()
 {
+    outdated = true;
     Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
 }
 
@@ -144,6 +145,11 @@ void RenderLight::MarkStaticCacheDrawn(uint64_t casters)
 {
     cachedCasters = casters;
     Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn, casters);
+}
+
+void RenderLight::KeepAwake()
+{
+    if (descriptor.isCascade) InvalidateShadow();
 }
 
 void RenderLight::SetMaterial(const std::shared_ptr<RenderMaterial>& material)

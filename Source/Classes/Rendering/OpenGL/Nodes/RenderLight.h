@@ -54,6 +54,7 @@ public:
     void LeaveOut(bool value); ///< of a cascade: it shades nothing until its map is drawn again
     void BuildRecord(std::byte* record) override;
     void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
+    void KeepAwake(); ///< its map shows what may change without a word; a cascade is drawn anew
 
     // For ShadowMaps.
     int GetMapSize(int halvings) const;
@@ -77,6 +78,7 @@ public:
     std::shared_ptr<RenderTexture> shadowMap, staticShadowMap; // what they draw into, a layer for each face
     std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
     int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
+    bool outdated = true;                                      // something that the map shows has changed
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights; // the cascades of a sun
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;

@@ -98,6 +98,12 @@ void RenderWorld::AddCallback(int32_t id, Callback function, const std::shared_p
     if (function) callbacks[id].push_back({ function, extra, extra != nullptr, keep });
 }
 
+void RenderWorld::AddHook(HookID id, HookFunction callback, std::shared_ptr<Object> extra)
+{
+    Mirror::AddHook(id, callback, std::move(extra));
+    hasHooks = true;
+}
+
 void RenderWorld::RunCallbacks(int32_t id)
 {
     const auto found = callbacks.find(id);

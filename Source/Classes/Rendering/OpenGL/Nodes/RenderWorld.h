@@ -58,10 +58,11 @@ public:
     /// Without `keep` it is called once. One with an extra object ends with that object.
     void AddCallback(int32_t id, Callback function, const std::shared_ptr<Object>& extra, bool keep);
 
+    void AddHook(HookID id, HookFunction callback, std::shared_ptr<Object> extra) override;
+
     // For the rendering thread.
     void UpdateClock();
-    WorldBlock WriteWorldBlock(); ///< counts a frame
-    bool HasChangedNodes() const { return !changedNodes.empty(); }
+    WorldBlock WriteWorldBlock();                ///< counts a frame
     std::vector<RenderNode*> TakeChangedNodes(); ///< all have an id; valid until the next command runs
     void RunCallbacks(int32_t id);
     bool HasBackground() const;
@@ -79,6 +80,7 @@ public:
     Vec4 paintBrushPosition;
     bool hasClipRegions = false;    // some node has had one
     bool hasTurningSprites = false; // likewise
+    bool hasHooks = false;          // they may draw into any picture
     double worldTime;               // of this frame, in milliseconds
 
     bool recordStats = false;

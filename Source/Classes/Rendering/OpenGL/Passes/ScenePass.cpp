@@ -200,6 +200,7 @@ void ScenePass::DrawRun(Kind kind, const Run& run) const
     const RenderPipelineSettings& settings = run.settings;
     RenderShader* const shader = FindShader(kind, run);
     if (!shader) return;
+    if (kind == SHADOW && shader->IsForeign()) static_cast<RenderLight&>(*view.camera).KeepAwake();
     SetState(kind, settings, FollowsPrepass(kind, settings) && FindShader(DEPTH, run));
     shader->Use();
     SetUniforms(*shader, kind, settings.blend);

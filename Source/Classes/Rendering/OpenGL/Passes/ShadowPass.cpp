@@ -65,6 +65,7 @@ void DrawShadow(const Frame& frame, const View& view)
             DrawStaticCasters(pass);
         pass.CullMeshLayers();
         pass.Draw(ScenePass::SHADOW, view.shaderBatches[0]);
+        if (!pass.meshlayers.empty() || frame.world.hasHooks) light.KeepAwake();
         pass.meshlayers.clear(); // they never go into the cache
         frame.world.RunCallbacks(OpenGLRenderer::DRAWN_CALLBACK);
     }
