@@ -219,6 +219,27 @@ TEST_F(Drawing, ShadowsComeAndGoUnderALampAtRest)
     ASSERT_TRUE(lit(true));
 }
 
+/// Through a telescope, so that no coarser cascade of the sun covers what the finer ones leave out.
+TEST_F(Drawing, TheSunsShadowsFallOnInstancesFarAboveTheGround)
+{
+    terrain->ClearHeightmap();
+    const auto layer = terrain->AddMeshLayer(CreatePillar(4, 100), 8);
+    layer->SetSeed(1);
+    layer->SetInstanceVisible(4, 4, true);
+    world->SetAmbientLight(0.2f, 0.2f, 0.2f);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(45, 0, 0);
+    const Vec3 place = GetPoint(*layer, iVec2(4, 4), 40);
+    camera->SetPosition(place + Vec3(0, 0, -12));
+    camera->SetFov(5);
+    const auto lit = [&](bool wanted)
+    { return Shows([=](const Picture& picture) { return (picture.Center().x > 0.7f) == wanted; }); };
+    ASSERT_TRUE(lit(true));
+    const auto roof = CreateBox(world, 6, 0.1f, 6);
+    roof->SetPosition(place + Vec3(0, 6, -8));
+    EXPECT_TRUE(lit(false));
+}
+
 namespace
 {
 

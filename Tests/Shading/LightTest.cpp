@@ -211,6 +211,28 @@ TEST_F(Lights, TheSunsShadowMovesOnWhereTheCameraWasNear)
     ASSERT_TRUE(Shows([&](const Picture&) { return isshaded(-1) && !isshaded(1); }));
 }
 
+TEST_F(Lights, TheSunsShadowIsThereAtOnceWhenTheCameraCutsToWhatItSawFromAfar)
+{
+    wall->SetHidden(true);
+    world->SetAmbientLight(0.2f, 0.2f, 0.2f);
+    Keep(CreateDirectionalLight(world), Vec3())->SetRotation(90, 0, 0);
+    camera->SetRotation(12.5f, 0, 0);
+    const std::pair<float, Vec3> places[] = { { 0, Red }, { 80, Green } };
+    for (const auto& [z, color] : places)
+    {
+        Keep(CreateBox(world, 6, 0.1f, 6), Vec3(0, 0, z))->SetColor(color.x, color.y, color.z);
+        Keep(CreateBox(world, 3, 0.1f, 3), Vec3(0, 3, z));
+    }
+    for (int cut = 0; cut < 8; cut++)
+    {
+        const auto& [z, color] = places[cut % 2];
+        camera->SetPosition(0, 2, z - 9);
+        const Vec3 shaded = Encode(color * 0.2f);
+        for (const Picture& frame : Watch([&](const Picture& last) { return IsNear(last.Center(), shaded); }))
+            EXPECT_LT(frame.Center().Length(), 0.8f) << "cut " << cut;
+    }
+}
+
 TEST_F(Lights, ASunlitWallIsLitDownToTheGround)
 {
     wall->SetHidden(true);

@@ -50,7 +50,7 @@ void CullingModel::CollectSurfaces(View& view) const
         list.staticCasters += GetShapeNumber(level);
         if (view.light->cachedCasters) return;
     }
-    if (!view.light) view.MarkShown(bounds[GLOBAL_BOUNDS]);
+    if (!view.light) view.MarkShown(bounds[RECURSIVE_BOUNDS]); // the pose or a relief may reach farther than its own
     list.idHandles.push_back(idHandle);
     if (skeletonId != -1) list.visibleSkeletons.push_back(static_cast<uint16_t>(skeletonId));
 

@@ -9,7 +9,11 @@ namespace Corvane::Culling
 class CullingTerrain : public CullingNode
 {
 public:
+    void SetOvergrown(bool value) { overgrown = value; } ///< it has mesh layers, which nobody culls on this thread
     void Collect(View& view, bool testfrustum) override;
+
+private:
+    bool overgrown = false;
 };
 
 }

@@ -63,6 +63,18 @@ bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, 
     return true;
 }
 
+/// Whether the sun's shadows, too, lie where the camera now is.
+bool HasShadows(const Culling::CameraVisibilityList& view)
+{
+    if (!(view.renderMode & RENDERMODE_LIGHTS)) return true;
+    return std::ranges::none_of(view.visibleLights,
+                                [](const auto& entry)
+                                {
+                                    const auto light = entry.lock();
+                                    return light && std::ranges::any_of(light->linkedLights, &RenderLight::HasLeftMap);
+                                });
+}
+
 constexpr float Middle = 0.25f, AllButTheRim = 0.99f; // shares for it
 
 bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& camera)
@@ -148,7 +160,7 @@ bool RenderingThreadManager::IsViewMissing(float share, bool waited) const
                                    const RenderCamera& camera = *view->camera;
                                    if (camera.IsLight() || camera.renderTarget || !camera.realtime) return false;
                                    if (!IsSwitchedOn(camera)) return true; // else its whole picture is missing
-                                   return !waited && !Covers(*view, shown.context->size, share);
+                                   return !waited && !(Covers(*view, shown.context->size, share) && HasShadows(*view));
                                });
 }
 

@@ -327,6 +327,12 @@ void RenderLight::LeaveOut(bool value)
     if (const auto light = sun.lock()) light->Changed();
 }
 
+bool RenderLight::HasLeftMap() const
+{
+    const Vec3 place = (projectionView[0] * Vec4(matrix.GetTranslation(), 1)).xyz();
+    return shadowMap && !leftOut && std::max({ std::abs(place.x), std::abs(place.y), std::abs(place.z) }) > 1;
+}
+
 Mat4 RenderLight::GetShadowView() const
 {
     if (descriptor.type == LIGHT_SPOT) return FiniteOr(Culling::GetAim(matrix).Inverse());

@@ -52,6 +52,7 @@ public:
     bool PrepareMaps(const Culling::CameraVisibilityList& casters);     ///< false when they cannot be drawn
     void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
     void LeaveOut(bool value); ///< of a cascade: it shades nothing until its map is drawn again
+    bool HasLeftMap() const;   ///< likewise: its camera has gone too far for what the map shows
     void BuildRecord(std::byte* record) override;
     void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
     void KeepAwake(); ///< its map shows what may change without a word; a cascade is drawn anew

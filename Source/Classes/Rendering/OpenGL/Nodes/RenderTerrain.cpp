@@ -55,6 +55,13 @@ void RenderTerrain::SetLayers(std::vector<Layer> newlayers)
     Changed();
 }
 
+void RenderTerrain::SetMeshLayers(std::vector<std::shared_ptr<RenderMeshLayer>> list)
+{
+    meshLayers = std::move(list);
+    Post(std::static_pointer_cast<Culling::CullingTerrain>(culling), &Culling::CullingTerrain::SetOvergrown,
+         !meshLayers.empty());
+}
+
 void RenderTerrain::BuildRecord(std::byte* destination)
 {
     TerrainRecord record{ MakeNodeRecord(), {} };

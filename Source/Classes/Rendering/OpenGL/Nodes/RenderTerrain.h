@@ -28,7 +28,7 @@ public:
     void SetWorld(const std::shared_ptr<RenderWorld>& world) override;
     void Release() override;
     void SetLayers(std::vector<Layer> layers);
-    void SetMeshLayers(std::vector<std::shared_ptr<RenderMeshLayer>> list) { meshLayers = std::move(list); }
+    void SetMeshLayers(std::vector<std::shared_ptr<RenderMeshLayer>> list);
 
     void BuildRecord(std::byte* record) override;
 
