@@ -103,6 +103,8 @@ struct WindowSpec
 
 Id OpenWindow(const WindowSpec& spec); ///< hidden; 0 when it fails
 void CloseWindow(Id window);
+void HoldWindow(Id window); ///< for who draws into it: once closed it is only hidden, until `ReleaseWindow`
+void ReleaseWindow(Id window);
 
 void ShowWindow(Id window, bool activate);
 void HideWindow(Id window);

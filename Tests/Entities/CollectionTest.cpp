@@ -59,6 +59,10 @@ TEST_F(Collection, FreesWhatOnlyKnowsItself)
         "assert(a.hit.entity == a)",
         "local a, b = Box(), CreateMaterial() a:SetMaterial(b) b.user = a",
         "local a = Box() a.lods[1].meshes[1].user = a",
+        "local a, b = Box(), Box() a.lods[1].meshes[1].extra, b.lods[1].meshes[1].extra = b, a",
+        "local a, b = CreateInterface(CreateCamera(world), "
+        "LoadFont('/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf'), "
+        "iVec2(9)), CreatePixmap(4, 4) a.background:SetPixmap(b) b.pixels.gui = a",
         "local a = Box() a.Say = function() a.list[a] = a end a.list = setmetatable({}, { __mode = 'k' }) a.Say()",
         "local a = CreateWindow('', 0, 0, 99, 99, GetDisplays()[1]) a.view = { CreateFramebuffer(a), Box() }",
         "local own = CreateWorld() own:AddHook(HOOK_UPDATE, function() own:Pause() end) own.box = CreateBox(own) "

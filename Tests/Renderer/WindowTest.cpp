@@ -1,4 +1,3 @@
-#include "Core/Timer.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Tests/Input.h"
 #include "Tests/Renderer/Props.h"
@@ -98,18 +97,16 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
-/// Also one that nothing was ever drawn into.
-TEST_F(Windows, CloseWhileTheProgramOnlyWaits)
+/// The renderer may still draw into it, or may not have begun. What it told meanwhile would keep it in a script's
+/// garbage.
+TEST_F(Windows, CloseAtOnce)
 {
-    const auto timer = CreateTimer(100);
     for (const bool drawn : { true, false })
     {
         auto viewer = std::make_unique<Viewer>(100, 60);
         if (drawn) ASSERT_TRUE(viewer->RenderUntil([](const Picture& picture) { return bool(picture); }));
         const std::weak_ptr<Window> shown = viewer->window;
         viewer = nullptr;
-        timer->ticks = 0;
-        while (!shown.expired() && timer->ticks < 50) WaitEvent();
         EXPECT_TRUE(shown.expired()) << drawn;
     }
     EXPECT_TRUE(RenderUntil([](const Picture& picture) { return bool(picture); }));

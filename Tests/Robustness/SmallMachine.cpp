@@ -25,7 +25,7 @@ extern "C"
 {
 #if defined(__SANITIZE_ADDRESS__)
 
-    /// Leaks say nothing here: drawn calls make objects hold each other in circles, as in `mesh.extra = mesh`.
+    /// Leaks say nothing here: drawn calls make objects hold each other in circles.
     const char* __asan_default_options()
     {
         return "detect_leaks=0:allocator_may_return_null=1:max_allocation_size_mb=256:quarantine_size_mb=128:"

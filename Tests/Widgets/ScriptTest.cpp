@@ -122,7 +122,7 @@ TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
     EXPECT_TRUE(ExecuteString("Collect()"));
     EXPECT_FALSE(GetWindowAtPoint(x, y));
 
-    // The interface of a window that somebody holds is garbage like any other.
+    // The interface of a window that somebody holds is garbage like any other, also after an event named that window.
     const auto count = [this]
     { return std::ranges::count_if(window->interfaces, [](const auto& gui) { return !gui.expired(); }); };
     const auto before = count();
@@ -131,6 +131,7 @@ TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
             local page = { gui = CreateInterface(window) }
             page.button = CreateButton("Next", 0, 0, 80, 30, page.gui.background)
             ListenEvent(EVENT_WIDGETACTION, page.button, function() page.gui = nil end)
+            assert(Event(5000, window).source == window)
         end)()
         Collect())"));
     EXPECT_EQ(count(), before);

@@ -2,6 +2,8 @@
 
 #include "Core/Holdings.h"
 #include "Scripting/Binding/LuaBind.h"
+#include "Scripting/Binding/LuaObjectWrapper.h"
+#include "Scripting/VirtualMachine.h"
 
 namespace Corvane
 {
@@ -24,7 +26,9 @@ void Asset::BindClass(lua_State* L)
         .Property(
             "name", [](const Asset& asset) { return asset.name; },
             [](Asset& asset, const WString& name) { asset.name = name; })
-        .Field("extra", &Asset::extra)
+        .Property(
+            "extra", [](const Asset& asset) { return LuaObjectWrapper::Unwrap(GetLuaState(), asset.extra); },
+            [](Asset& asset, const std::shared_ptr<Object>& extra) { asset.extra = LuaObjectWrapper::Wrap(extra); })
         .Property(
             "properties",
             [](Asset& asset)

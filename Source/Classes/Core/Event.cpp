@@ -276,7 +276,7 @@ bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
 void Core::EventSystem::TakeHandedOver()
 {
     FlushDebuggeePrints();
-    GameEngine::Get()->renderingmanager->DropWindows();
+    GameEngine::Get()->renderingmanager->ReleaseWindows();
     for (size_t count = handedover.GetSize(); count > 0; --count) // what comes meanwhile waits for the next time
     {
         std::optional<HandedOver> item = handedover.Take();

@@ -41,6 +41,7 @@ class Pixmap : public Asset
 {
 public:
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override;

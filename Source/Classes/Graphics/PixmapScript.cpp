@@ -1,6 +1,8 @@
 #include "Graphics/Pixmap.h"
 
+#include "Core/Holdings.h"
 #include "Files/Buffer.h"
+#include "Graphics/Materials/Texture.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -9,6 +11,12 @@ namespace Corvane
 LuaObject Pixmap::Debug(lua_State* L) const
 {
     return LuaTable(L, Asset::Debug(L)).Set("size", size).Set("format", format).Set("blocksize", blocksize);
+}
+
+void Pixmap::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(pixels, textures);
 }
 
 void BindColorFunctions(lua_State* L)

@@ -3,6 +3,8 @@
 #include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
 #include "Scripting/Binding/LuaBind.h"
+#include "Scripting/Binding/LuaObjectWrapper.h"
+#include "Scripting/VirtualMachine.h"
 
 namespace Corvane
 {
@@ -112,7 +114,9 @@ void Mesh::BindClass(lua_State* L)
 
     MeshClass type(L, "MeshClass");
     type.Property("type", [](const Mesh& m) { return m.type; })
-        .Field("extra", &Mesh::extra)
+        .Property(
+            "extra", [](const Mesh& m) { return LuaObjectWrapper::Unwrap(GetLuaState(), m.extra); },
+            [](Mesh& m, const std::shared_ptr<Object>& extra) { m.extra = LuaObjectWrapper::Wrap(extra); })
         .Field("name", &Mesh::name)
         .Property("material", [](const Mesh& m) { return m.GetMaterial(); })
         .Property("bounds", &Mesh::GetBounds)

@@ -32,6 +32,7 @@ public:
     std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world); ///< empty while the asset holds no Model
     std::shared_ptr<Collider> GetCollider(bool convex);               ///< built once
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     std::shared_ptr<Entity> model;

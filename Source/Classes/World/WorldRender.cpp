@@ -151,7 +151,7 @@ void World::ReceiveRenderResults()
 {
     GameEngine& engine = *GameEngine::Get();
     std::vector<std::shared_ptr<Object>> results;
-    engine.renderingmanager->DropWindows();
+    engine.renderingmanager->ReleaseWindows();
     engine.renderingmanager->GetResults(results);
     for (const auto& object : results)
     {

@@ -23,7 +23,8 @@ std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& wi
     }
 
     auto framebuffer = std::make_shared<Framebuffer>();
-    const auto context = std::make_shared<RenderContext>(window);
+    for (auto link = window; link; link = link->GetParent()) framebuffer->windows.push_back(link);
+    const auto context = std::make_shared<RenderContext>(framebuffer->windows);
     context->owner = window->framebuffer = framebuffer;
     framebuffer->render = context;
     framebuffer->window = window;
@@ -32,7 +33,7 @@ std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& wi
     return framebuffer;
 }
 
-/// A window closes even if nothing is ever rendered again.
+/// What the renderer has of a window goes even if nothing is ever rendered again.
 Framebuffer::~Framebuffer()
 {
     if (render && render->IsWindow())

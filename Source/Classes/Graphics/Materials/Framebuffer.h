@@ -41,6 +41,11 @@ public:
     std::shared_ptr<Window> window;               // empty in a texture buffer
     std::shared_ptr<Render::RenderBuffer> render; // a RenderContext when there is a window
     std::vector<std::shared_ptr<Pixmap>> captures;
+
+private:
+    friend std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& window, int samples);
+
+    std::vector<std::shared_ptr<Window>> windows; // the one that it was made for, and those that this one lies in
 };
 
 /// Samples are 1, 2, 4, 8, 16 or 32. A resizable window is refused while the engine is multithreaded.

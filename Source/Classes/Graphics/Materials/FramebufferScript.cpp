@@ -4,7 +4,6 @@
 #include "GUI/Window.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
-#include "Rendering/OpenGL/RenderContext.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -18,9 +17,7 @@ LuaObject Framebuffer::Debug(lua_State* L) const
 void Framebuffer::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(window, captures);
-    if (const auto* const context = dynamic_cast<const Render::RenderContext*>(render.get()))
-        holdings.Add(context->GetWindows()); // which it gives up when this one dies
+    holdings.Add(window, windows, captures);
 }
 
 void Framebuffer::BindClass(lua_State* L)

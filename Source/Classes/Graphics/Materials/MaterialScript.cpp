@@ -29,7 +29,7 @@ LuaObject Material::Debug(lua_State* L) const
 void Material::ListHoldings(Holdings& holdings) const
 {
     Asset::ListHoldings(holdings);
-    holdings.Add(textures);
+    holdings.Add(textures, shaderfamily);
 }
 
 /// Scripts count slots from 1.

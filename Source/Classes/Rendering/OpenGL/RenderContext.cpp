@@ -4,6 +4,7 @@
 #include "GUI/Window.h"
 #include "Graphics/Pixmap.h"
 #include "Platform/GLContext.h"
+#include "Platform/WindowSystem.h"
 #include "Rendering/Culling/CullingBuffer.h"
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
@@ -21,17 +22,17 @@ GraphicsDevice& GetDevice()
 
 }
 
-RenderContext::RenderContext(const std::shared_ptr<Window>& window) : handle(window->GetHandle())
+RenderContext::RenderContext(const std::vector<std::shared_ptr<Window>>& windows)
 {
-    for (auto link = window; link; link = link->GetParent()) windows.push_back(link);
+    for (const auto& window : windows) Platform::HoldWindow(handles.emplace_back(window->GetHandle()));
 }
 
 void RenderContext::Initialize(int wantedsamples, int width, int height)
 {
-    if (windows.empty()) return; // released before anything was drawn
+    if (handles.empty()) return; // released before anything was drawn
     culling = std::make_shared<Culling::CullingBuffer>();
     size = windowsize = iVec2(width, height);
-    context = GetDevice().CreateContext(handle, width, height, wantedsamples);
+    context = GetDevice().CreateContext(handles[0], width, height, wantedsamples);
     if (context)
         samples = GetDevice().Find(context)->GetSamples();
     else
@@ -52,7 +53,7 @@ void RenderContext::FollowWindow(const iVec2& clientsize)
 void RenderContext::Release()
 {
     GetDevice().DeleteContext(std::exchange(context, 0));
-    for (auto& window : std::exchange(windows, {})) RenderingThreadManager::Get().ReturnWindow(std::move(window));
+    RenderingThreadManager::Get().ReturnWindows(std::exchange(handles, {}));
 }
 
 bool RenderContext::MakeCurrent()

@@ -14,23 +14,23 @@ namespace Corvane::Render
 
 /// A window as something to draw into, with its OpenGL context.
 ///
-///     auto context = std::make_shared<RenderContext>(window);
+///     auto context = std::make_shared<RenderContext>(windows);
 ///     Post(context, &RenderContext::Initialize, samples, size.x, size.y);
 ///     ...
 ///     Post(context, &RenderBuffer::Release);
 ///
-/// Drawing into a destroyed window can crash a driver. So it owns the window and those that it lies in until `Release`,
-/// which sends them back to the main thread.
+/// Drawing into a destroyed window can crash a driver. So what the window system has of the window, and of those that
+/// it lies in, is held until `Release`. The windows themselves may go before.
 class RenderContext : public RenderBuffer
 {
 public:
-    explicit RenderContext(const std::shared_ptr<Window>& window); ///< on the window's thread
+    /// On the main thread, with the window and those that it lies in.
+    explicit RenderContext(const std::vector<std::shared_ptr<Window>>& windows);
 
     void Initialize(int samples, int width, int height);
     void Resize(iVec2 newsize);
     void FollowWindow(const iVec2& clientsize); ///< resizes it when the window has changed
     void Release() override;
-    const std::vector<std::shared_ptr<Window>>& GetWindows() const { return windows; } ///< the same until then
 
     bool IsOpen() const { return context != 0; } ///< from an Initialize that went well to Release
     bool MakeCurrent();
@@ -47,8 +47,7 @@ public:
     std::shared_ptr<Pixmap> ReadPixels() override; ///< the frame that has not been shown yet
 
 private:
-    std::vector<std::shared_ptr<Window>> windows; // its own first
-    const uint64_t handle;
+    std::vector<uint64_t> handles; // of the window and those that it lies in
     ContextId context = 0;
     iVec2 windowsize;
     std::shared_ptr<RenderBuffer> depthbuffer;

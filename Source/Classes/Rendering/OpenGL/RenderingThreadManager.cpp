@@ -148,20 +148,16 @@ void RenderingThreadManager::AddCapture(FrameCapture capture)
     result.captures.push_back(std::move(capture));
 }
 
-void RenderingThreadManager::ReturnWindow(std::shared_ptr<Window> window)
+void RenderingThreadManager::ReturnWindows(const std::vector<uint64_t>& handles)
 {
-    {
-        std::lock_guard guard(windowslock);
-        returnedwindows.push_back(std::move(window));
-    }
-    Platform::Wake();
+    std::lock_guard guard(windowslock);
+    returnedwindows.insert(returnedwindows.end(), handles.begin(), handles.end());
 }
 
-void RenderingThreadManager::DropWindows()
+void RenderingThreadManager::ReleaseWindows()
 {
-    std::vector<std::shared_ptr<Window>> dropped; // destroyed when the lock is free again
     std::lock_guard guard(windowslock);
-    dropped.swap(returnedwindows);
+    for (const uint64_t handle : std::exchange(returnedwindows, {})) Platform::ReleaseWindow(handle);
 }
 
 void RenderingThreadManager::QueueUpload(const std::shared_ptr<RenderMaterial>& material)

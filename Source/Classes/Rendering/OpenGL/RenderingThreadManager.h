@@ -12,11 +12,6 @@
 #include <deque>
 #include <unordered_set>
 
-namespace Corvane
-{
-class Window;
-}
-
 namespace Corvane::Culling
 {
 class CameraVisibilityList;
@@ -73,13 +68,13 @@ public:
 
     void SetAnisotropicFilter(float value); ///< a command too
 
-    void DropWindows(); ///< for the main thread: those that nothing draws into any more
+    void ReleaseWindows(); ///< for the main thread: those that nothing draws into any more
 
     // For mirrors.
     void AddError(const WString& line);     ///< the main thread prints it
     void AddErrorOnce(const WString& line); ///< for what would fail again in every frame
     void AddCapture(FrameCapture capture);
-    void ReturnWindow(std::shared_ptr<Window> window);                 ///< it must die on the main thread
+    void ReturnWindows(const std::vector<uint64_t>& handles);          ///< the main thread releases them
     void QueueUpload(const std::shared_ptr<RenderMaterial>& material); ///< its block goes up before the next frame
     void StageRecord(RenderNode& node); ///< at once: for one that ends before its world's next frame
     void BindSharedBuffers();           ///< with the vertex array, as the engine's shaders expect them
@@ -171,7 +166,7 @@ private:
     int framephase = 0;  // 1, 2, 3, 1, ...
 
     std::mutex windowslock;
-    std::vector<std::shared_ptr<Window>> returnedwindows;
+    std::vector<uint64_t> returnedwindows;
 
     Core::WeakSet<RenderMaterial> changedmaterials;
     StagedRecords noderecords, materialrecords;

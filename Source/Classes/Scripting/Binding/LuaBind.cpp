@@ -242,7 +242,9 @@ static int CollectObject(lua_State* L)
     LuaBox* box = LuaToBox(L, 1);
     if (!box || !box->type->fromobject) return 0;
     std::shared_ptr<Object>& owner = static_cast<LuaObjectBox*>(box)->owner;
-    if (!LuaMachine::Of(L).closing) owner->Dropped();
+    // As the source of an event an object is a second script value, of the root class. The first one may live on.
+    const bool issecond = box->type == &LuaTypeOf<Object>();
+    if (!issecond && !LuaMachine::Of(L).closing) owner->Dropped();
     if (LuaReprieve(L)) return 0;
     box->magic = 0; // a finaliser of the script may still see the value
     std::destroy_at(&owner);

@@ -2,6 +2,7 @@
 
 #include "Core/Holdings.h"
 #include "Scripting/Binding/LuaConvert.h"
+#include "Scripting/VirtualMachine.h"
 
 namespace Corvane
 {
@@ -9,6 +10,11 @@ namespace Corvane
 std::shared_ptr<Object> LuaObjectWrapper::Wrap(LuaObject value)
 {
     return value ? std::make_shared<LuaObjectWrapper>(std::move(value)) : nullptr;
+}
+
+std::shared_ptr<Object> LuaObjectWrapper::Wrap(const std::shared_ptr<Object>& object)
+{
+    return object ? Wrap(LuaWrap(GetLuaState(), object)) : nullptr;
 }
 
 LuaObject LuaObjectWrapper::Unwrap(lua_State* L, const std::shared_ptr<Object>& object)

@@ -17,6 +17,9 @@ public:
     /// Empty for nil.
     static std::shared_ptr<Object> Wrap(LuaObject value);
 
+    /// For a member that scripts set: circles that no script value is part of would stay for ever.
+    static std::shared_ptr<Object> Wrap(const std::shared_ptr<Object>& object);
+
     /// The value that was wrapped; any other object as itself, none as nil.
     static LuaObject Unwrap(lua_State* L, const std::shared_ptr<Object>& object);
 

@@ -9,6 +9,7 @@
 #include <X11/keysym.h>
 
 #include <algorithm>
+#include <set>
 
 namespace Corvane::Platform
 {
@@ -52,6 +53,13 @@ void WaitForWithdrawal(Id window)
         return state.empty() || state[0] == WithdrawnState;
     };
     WaitFor(ManagerAnswerTime, iswithdrawn);
+}
+
+std::multiset<Id> held;
+
+void DestroyUnused(Id window)
+{
+    if (!FindNative(window) && !held.contains(window) && GetConnection()) XDestroyWindow(GetConnection(), window);
 }
 
 }
@@ -106,10 +114,21 @@ void CloseWindow(Id id)
     HideWindow(id);
     CloseInputMethod(id);
     if (window->resizes) XSyncDestroyCounter(GetConnection(), window->resizes);
-    XDestroyWindow(GetConnection(), id);
     RemoveNative(id);
     ForgetFocus(id);
     ForgetWindow(id);
+    DestroyUnused(id);
+}
+
+void HoldWindow(Id id)
+{
+    held.insert(id);
+}
+
+void ReleaseWindow(Id id)
+{
+    held.erase(held.find(id));
+    DestroyUnused(id);
 }
 
 void ShowWindow(Id id, bool activate)
