@@ -399,7 +399,8 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
         int steps = 0;
         const auto check = [&]
         {
-            if (++steps > 5) EXPECT_NEAR(course.Where().y, course.floor->GetPosition().y + 0.5f, 0.01f) << speed;
+            const float height = course.Where().y - course.floor->GetPosition().y;
+            EXPECT_NEAR(height, 0.5f, ++steps > 5 ? 0.01f : 1) << speed;
             course.floor->Translate(0, speed / 60, 0);
         };
         course.Pass(1, check);

@@ -104,7 +104,7 @@ TEST_F(Windows, CloseAtOnce)
     for (const bool drawn : { true, false })
     {
         auto viewer = std::make_unique<Viewer>(100, 60);
-        if (drawn) ASSERT_TRUE(viewer->RenderUntil([](const Picture& picture) { return bool(picture); }));
+        ASSERT_TRUE(!drawn || viewer->RenderUntil([](const Picture& picture) { return bool(picture); }));
         const std::weak_ptr<Window> shown = viewer->window;
         viewer = nullptr;
         EXPECT_TRUE(shown.expired()) << drawn;

@@ -238,6 +238,23 @@ TEST_F(SunShadows, LieBeneathWhatSetsOffInEveryFrame)
     }
 }
 
+TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
+{
+    Keep(CreateBox(world, 60, 1, 400), Vec3(0, -0.5f, 180));
+    const auto near = Keep(CreateBox(world, 0.5f), Vec3(-1, 1, -2)), far = Keep(CreateBox(world), Vec3(0, 1, 9));
+    sun->SetShadowCascadeDistance(3);
+    Settle();
+    const Picture rest = picture;
+    for (int step = 0; step < 40; step++)
+    {
+        for (const auto& moving : std::vector<std::shared_ptr<Entity>>{ near, far, camera })
+            moving->Translate(0, 0, 0.4f, true);
+        const int count = CountDifferences(rest, Capture(), 0.1f);
+        if (step <= 2) continue; // a far shadow sets off with the next list
+        EXPECT_LT(count, 40) << step;
+    }
+}
+
 /// The vertices of its meshes sway to and fro.
 static std::shared_ptr<ShaderFamily> MakeSwayingFamily()
 {

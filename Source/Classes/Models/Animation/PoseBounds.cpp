@@ -36,7 +36,7 @@ struct Limb
     Extent skin;
     float reach = 0;     // of the skin from the bone, with that of all bones below, however those turn
     bool swings = false; // the bone or one above is posed by others than animations
-    Mat4 matrix;         // in the frame that is looked at
+    Mat4 matrix{};       // in the frame that is looked at
 };
 
 std::vector<Limb> MakeLimbs(const std::vector<Bone*>& bones)
@@ -47,7 +47,7 @@ std::vector<Limb> MakeLimbs(const std::vector<Bone*>& bones)
     {
         const auto above = places.find(bone->GetParent().get());
         places[bone] = static_cast<int>(limbs.size());
-        limbs.push_back({ bone, above == places.end() ? -1 : above->second, {}, {} });
+        limbs.push_back({ bone, above == places.end() ? -1 : above->second, {} });
     }
     return limbs;
 }

@@ -130,8 +130,10 @@ void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
         list.vacantCascades.push_back(descriptor.renderLight);
         return;
     }
+    constexpr int Lists = 4; // what has moved may move on before the next list
     const bool due = shadowRequested || HaveRangesChanged(scene);
-    if (!due && !IsFinestCascade()) return;
+    followingLists = due && descriptor.isCascade ? Lists : std::max(followingLists - 1, 0);
+    if (!due && followingLists == 0 && !IsFinestCascade()) return;
     if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
     shadowRequested = shadowRequestFrame == GetFrame();
     CullCasters(scene, list, due);

@@ -61,6 +61,7 @@ private:
     bool shadowRequested = true;
     int64_t shadowRequestFrame = -1;
     std::vector<RangedCaster> rangedCasters; // as they were when the shadow was last culled
+    int followingLists = 0;                  // that still name a cascade's casters
     uint64_t shadowList = 0;                 // the serial number of the last list that got its shadow
 };
 

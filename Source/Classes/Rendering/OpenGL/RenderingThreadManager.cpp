@@ -51,6 +51,15 @@ void StageNodes(StagedRecords& records, const std::vector<RenderNode*>& nodes)
     }
 }
 
+/// Whether something moves so far in one frame that a cascade would show its shadow beside it.
+bool IsOutpaced(const Culling::CameraVisibilityList& view, const RenderWorld& world)
+{
+    constexpr float MostTexels = 4;
+    const auto& light = static_cast<const RenderLight&>(*view.camera);
+    const float texel = light.descriptor.coneAngles.x / static_cast<float>(light.GetMapSize(0));
+    return light.descriptor.isCascade && world.longestWay > MostTexels * texel;
+}
+
 /// The far cascades of a sun change little from frame to frame, so they take turns.
 bool WaitsForPhase(const Culling::CameraVisibilityList& view, int phase)
 {
@@ -255,7 +264,8 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
 {
     for (const auto& view : list->cameras)
     {
-        if (!view->everyFrame || std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
+        if (!view->camera->IsLight() || !(view->everyFrame || IsOutpaced(*view, *shown.world))) continue;
+        if (std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
         const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
         if (moves || static_cast<RenderLight&>(*view->camera).outdated) dueshadows.push_back(view.get());
     }
@@ -265,7 +275,8 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     {
         auto& light = static_cast<RenderLight&>(*view->camera);
         if (!IsSwitchedOn(light)) continue;
-        if (WaitsForPhase(*view, framephase) || (vr->HasEyes() && ServesWindow(light)))
+        const bool waits = WaitsForPhase(*view, framephase) && !IsOutpaced(*view, *shown.world);
+        if (waits || (vr->HasEyes() && ServesWindow(light)))
         {
             dueshadows.push_back(view);
             continue;
@@ -276,6 +287,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
         light.outdated = false;
         chosen.push_back(view);
     }
+    shown.world->longestWay = 0;
     return chosen;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Rendering/Culling/CullingNode.h"
 #include "Rendering/OpenGL/Nodes/RecordValues.h"
+#include "Rendering/OpenGL/Nodes/RenderCamera.h"
 #include "Rendering/OpenGL/Nodes/RenderOctreeNode.h"
 #include "Rendering/OpenGL/Nodes/RenderSkeleton.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
@@ -115,8 +116,19 @@ void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const V
 {
     color = newcolor;
     emission = newemission;
-    if (!isStatic && IsFinite(newmatrix)) matrix = newmatrix;
+    if (!isStatic && IsFinite(newmatrix))
+    {
+        NoteWay((newmatrix.GetTranslation() - matrix.GetTranslation()).Length());
+        matrix = newmatrix;
+    }
     Changed();
+}
+
+void RenderNode::NoteWay(float way)
+{
+    constexpr float Noticeable = 0.05f;
+    if (way < Noticeable || dynamic_cast<const RenderCamera*>(this)) return; // cameras and lights cast no shadow
+    if (const auto owner = world.lock()) owner->longestWay = std::max(owner->longestWay, way);
 }
 
 void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)

@@ -123,6 +123,7 @@ private:
     friend class RenderWorld;
 
     void TakeMatrix(const Mat4& matrix, const Vec4& color, const Vec3& emission);
+    void NoteWay(float way); ///< that it moves at once
 
     static constexpr size_t Unchanged = SIZE_MAX;
 

@@ -81,6 +81,7 @@ public:
     bool hasClipRegions = false;    // some node has had one
     bool hasTurningSprites = false; // likewise
     bool hasHooks = false;          // they may draw into any picture
+    float longestWay = 0;           // that something has moved at once since the last frame
     double worldTime;               // of this frame, in milliseconds
 
     bool recordStats = false;
