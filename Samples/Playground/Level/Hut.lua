@@ -259,7 +259,7 @@ local function CreateDoor(world)
     door:SetMass(20)
     door:SetCollisionType(COLLISION_PROP)
     for side = -1, 1, 2 do
-        Shapes.Attach(CreateBox(world, width * 0.8, 0.07, 0.09), door, Materials.iron, -width * 0.1, side * 0.65, 0)
+        Shapes.Attach(CreateBox(world, width * 0.78, 0.07, 0.09), door, Materials.iron, -width * 0.1, side * 0.65, 0)
         Shapes.Attach(CreateSphere(world, 0.045, 4), door, Materials.copper, width * 0.4, -0.05, side * 0.07)
     end
     local behaviour = door:AddComponent(Door, false)
