@@ -102,7 +102,8 @@ void World::SendAnimationData()
 void World::ReceiveAnimationData()
 {
     const auto self = GetShared(); // a frame hook may drop it
-    if (running.workers > 0 && running.world.lock() == self) FinishStep();
+    // Another world's step is waited for as well, as figures of two worlds may share a skeleton.
+    if (running.workers > 0 && (running.world.lock() == self || FindFinishedStep(self) != finished.end())) FinishStep();
     const auto place = FindFinishedStep(self);
     if (place == finished.end()) return;
     const FinishedStep step = std::move(*place); // a script may start the next one
