@@ -169,3 +169,12 @@ TEST_F(WorldTest, ParticlesGoOnDuringAPauseAtTheFrequencyOfTheLastUpdate)
     world->Update(50);
     EXPECT_NEAR(first.life - life, 0.1f, 1e-5f);
 }
+
+TEST_F(WorldTest, AFireBurnsOnDuringAPause)
+{
+    const auto fire = CreateParticleEmitter(world, 10);
+    fire->SetEmissionFrequency(50);
+    world->Pause();
+    for (int step = 0; step < 120; step++) world->Update(60); // four times as long as a particle lives
+    EXPECT_GE(std::ranges::count(fire->GetParticles(), true, &Particle::active), 8);
+}

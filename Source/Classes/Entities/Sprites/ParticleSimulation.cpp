@@ -8,6 +8,7 @@
 #include "Rendering/OpenGL/Nodes/RenderParticles.h"
 #include "World/World.h"
 
+#include <cmath>
 #include <utility>
 
 namespace Corvane
@@ -77,6 +78,7 @@ void ParticleEmitter::Emit(float seconds)
 {
     const auto world = GetWorld();
     const uint64_t now = world ? world->GetTime() : 0;
+    if (world && world->GetPaused()) lastemission -= std::lround(seconds * 1000); // a fire burns on while time stands
     if (settings.frequency > 0 && now - lastemission <= static_cast<uint64_t>(settings.frequency)) return;
     lastemission = now;
     if (!playing) return;
