@@ -208,6 +208,23 @@ TEST_F(OnCamera, RadioButtonsAreRound)
     }
 }
 
+TEST_F(OnCamera, PanelsHaveRoundCorners)
+{
+    gui->background->SetColor(1, 0, 0);
+    const auto panel = CreatePanel(20, 20, 60, 31, gui->background);
+    panel->SetColor(0, 0, 1);
+    for (const int radius : { 10, 1000 })
+    {
+        panel->SetRadius(radius);
+        const auto cut = [](const Picture& picture) { return IsRed(picture.At(20, 20)); };
+        ASSERT_TRUE(Shows(cut));
+        for (const iVec2& outside : { iVec2(79, 20), iVec2(20, 50), iVec2(79, 50) })
+            EXPECT_TRUE(IsRed(picture.At(outside.x, outside.y)));
+        for (const iVec2& inside : { iVec2(50, 20), iVec2(50, 50), iVec2(20, 35), iVec2(79, 35) })
+            EXPECT_TRUE(IsNear(picture.At(inside.x, inside.y), Vec3(0, 0, 1), 0.1f)) << inside.x << ", " << inside.y;
+    }
+}
+
 TEST_F(OnCamera, TilesFollowTheAncestorsOfTheirWidget)
 {
     const auto outer = CreatePanel(20, 30, 100, 100, gui->background), inner = CreatePanel(0, 0, 200, 200, outer);

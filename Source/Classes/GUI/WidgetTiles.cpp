@@ -147,16 +147,17 @@ static std::shared_ptr<Texture> GetCircle(int diameter, bool outline)
     return texture;
 }
 
-/// Keeps a tile of the same size and kind. A tile has corners, so a circle is a picture.
+/// Keeps a tile of the same size and kind. Round corners are those of a disc or a ring.
 static void ShowRectangle(WidgetBlock& block, std::shared_ptr<Tile>& tile, Interface& gui)
 {
     const Vec2 size = ToFloats(block.size);
-    const bool circle =
-        !block.pixmap && block.radius > 0 && block.size.x == block.size.y && block.radius >= block.size.x / 2;
-    const bool outline = block.outline && !block.pixmap && !circle;
-    if (!tile || tile->GetTextStyle().font || tile->GetSize() != size || tile->IsOutline() != outline)
-        tile = CreateTile(gui.camera, size, outline);
-    block.texture = circle         ? GetCircle(block.size.x, block.outline)
+    const int radius = block.pixmap ? 0 : std::min({ block.radius, block.size.x / 2, block.size.y / 2 });
+    const auto corner = static_cast<float>(std::max(radius, 0));
+    const bool outline = block.outline && !block.pixmap;
+    if (!tile || tile->GetTextStyle().font || tile->GetSize() != size || tile->IsOutline() != outline ||
+        tile->GetCorner() != corner)
+        tile = CreateTile(gui.camera, size, outline, corner);
+    block.texture = corner > 0     ? GetCircle(2 * radius, outline)
                     : block.pixmap ? block.pixmap->GetTexture(block.filter)
                                    : nullptr;
     tile->SetMaterial(gui.GetTileMaterial(block.texture, block.color.w < 1 || block.texture));

@@ -30,6 +30,20 @@ static void AddOutline(Mesh& mesh, float width, float height)
     AddQuad(mesh, 0, 0, 1, h);
 }
 
+static void AddPatches(Mesh& mesh, float width, float height, float corner)
+{
+    const float columns[] = { 0, corner, width - corner, width }, rows[] = { 0, corner, height - corner, height };
+    const float parts[] = { 0, 0.5f, 0.5f, 1 }; // of the picture
+    for (int row = 0; row < 4; row++)
+        for (int column = 0; column < 4; column++)
+            mesh.AddVertex(Vec3(columns[column], -rows[row], 0), Vec3(0, 0, -1), Vec2(parts[column], parts[row]));
+    for (const uint32_t first : { 0, 1, 2, 4, 5, 6, 8, 9, 10 })
+    {
+        mesh.AddPrimitive(first, first + 5, first + 1);
+        mesh.AddPrimitive(first + 5, first + 4, first);
+    }
+}
+
 static Vec2 GetTextSize(const std::vector<Vertex>& glyphs, const TextStyle& style)
 {
     float width = 0;
@@ -45,25 +59,33 @@ static std::shared_ptr<Material> CreateTextMaterial(const std::shared_ptr<Textur
     return material;
 }
 
-std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, float width, float height, bool outline)
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Vec2& size, bool outline, float corner)
 {
     const auto tile = std::make_shared<Tile>();
-    tile->size = Vec2(width, height);
+    tile->size = size;
     tile->outline = outline;
+    tile->corner = corner;
     tile->mesh = CreateMesh(MESH_TRIANGLES);
-    if (outline)
-        AddOutline(*tile->mesh, width, height);
+    if (corner > 0)
+        AddPatches(*tile->mesh, size.x, size.y, corner);
+    else if (outline)
+        AddOutline(*tile->mesh, size.x, size.y);
     else
-        AddQuad(*tile->mesh, 0, 0, width, height);
+        AddQuad(*tile->mesh, 0, 0, size.x, size.y);
     tile->mesh->UpdateTangents();
     tile->UpdateMatrix();
     if (camera) camera->AddTile(tile);
     return tile;
 }
 
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, float width, float height, bool outline)
+{
+    return CreateTile(camera, Vec2(width, height), outline, 0);
+}
+
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Vec2& size, bool outline)
 {
-    return CreateTile(camera, size.x, size.y, outline);
+    return CreateTile(camera, size, outline, 0);
 }
 
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,

@@ -54,6 +54,7 @@ public:
     const std::shared_ptr<Material>& GetMaterial() const { return material; }
     const std::shared_ptr<Mesh>& GetMesh() const { return mesh; }
     bool IsOutline() const { return outline; }
+    float GetCorner() const { return corner; }
     Render::RenderRect GetRect() const; ///< what the camera sends for a tile with a mesh
 
     void SetOrder(int order) { this->order = order; }
@@ -73,7 +74,7 @@ public:
 
 private:
     friend class Camera;
-    friend std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>&, float, float, bool);
+    friend std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>&, const Vec2&, bool, float);
     friend std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>&, const std::shared_ptr<Font>&,
                                             const WString&, int, int, float);
 
@@ -90,6 +91,7 @@ private:
     std::shared_ptr<Mesh> mesh;
     std::shared_ptr<Material> material;
     float rotation = 0;
+    float corner = 0;
     Vec2 scale = Vec2(1, 1);
     Vec2 handle;
     Vec2 size;
@@ -101,6 +103,9 @@ private:
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, float width, float height,
                                  bool outline = false);
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Vec2& size, bool outline = false);
+
+/// A picture on it keeps its own corners, at this many pixels, and its middle lines fill the rest.
+std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Vec2& size, bool outline, float corner);
 
 /// Empty when there is no font or it cannot have the size.
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,
