@@ -2,6 +2,7 @@
 
 #include "Entities/Component.h"
 #include "Math/Math.h"
+#include "Terrain/Terrain.h"
 #include "Tests/Support/Stage.h"
 
 using namespace Corvane;
@@ -74,6 +75,56 @@ TEST(NavAgent, AFigureStandsAtItsAgentAtOnce)
         EXPECT_TRUE(figure->Attach(agent));
         EXPECT_EQ(figure->GetPosition(), Yard::SOUTH + Vec3(0, 1, 0));
     }
+}
+
+TEST(NavAgent, StandsOnTheGround)
+{
+    const auto check = [](const char* ground, const Yard& yard, float farthest)
+    {
+        yard.navmesh->Build();
+        const auto agent = CreateNavAgent(yard.navmesh);
+        const Vec3 up = yard.At({ 0, 1, 0 }) - yard.At({});
+        for (int n = 0; n < 300; ++n)
+        {
+            agent->SetPosition(yard.navmesh->RandomPoint() + up * 0.3f);
+            for (int step = 0; step < 2; ++step) yard.navmesh->Update(1 / 60.0f);
+            const Vec3 place = agent->GetPosition();
+            const PickInfo pick = yard.world->Pick(place + up, place - up, 0, true);
+            ASSERT_TRUE(pick.success) << ground;
+            ASSERT_LT(pick.position.DistanceToPoint(place), farthest) << ground;
+        }
+    };
+    Yard flat({ 30, 2, -10 }, { 0, 50, 20 }), tall, plate, slanted, planks, hills;
+    flat.Put(*flat.floor, { 0, -0.47f, 0 });
+    check("flat", flat, 1e-3f);
+
+    for (const auto& [height, agentheight] : { std::pair(3000.f, 1.8f), { 50.f, 20.f } })
+    {
+        tall.navmesh = CreateNavMesh(tall.world, height, 4, 4, 32, 0.25f, 0.4f, agentheight);
+        check("below a high sky", tall, 1e-3f);
+    }
+
+    plate.AddBox({ 0.1f, 0.04f, 0.1f }, { 5, 0.08f, 5 });
+    check("plate", plate, 0.081f); // beside its edges
+    const auto visitor = CreateNavAgent(plate.navmesh);
+    visitor->SetPosition(0, 0, 0);
+    plate.navmesh->Update(1 / 60.0f);
+    plate.navmesh->Update(1 / 60.0f);
+    EXPECT_NEAR(visitor->GetPosition().y, 0.08f, 1e-3f);
+
+    slanted.Put(*slanted.floor, {}, { 30, 20, 0 });
+    slanted.floor->SetScale(0.6f, 1, 0.4f);
+    check("slanted", slanted, 1e-3f);
+
+    for (int n = 0; n < 64; ++n) planks.AddBox({ 0.5f * n - 15.75f, 0.3f, 0 }, { 0.48f, 0.1f, 32 });
+    planks.AddBox({ 0, 0.3f, 0 }, { 32, 0.0999f, 32 })->SetNavObstacle(false); // for rays, which fall through cracks
+    check("planks", planks, 1e-3f);
+
+    const auto terrain = CreateTerrain(hills.world, 64);
+    for (int x = 0; x < 64; ++x)
+        for (int y = 0; y < 64; ++y) terrain->SetHeight(x, y, 1.5f * (std::sin(x / 5.0f) + std::cos(y / 6.0f)));
+    hills.floor->SetPosition(0, -5, 0);
+    check("hills", hills, 0.1f);
 }
 
 TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
@@ -209,8 +260,12 @@ TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
     step(60);
     EXPECT_EQ(agent->GetVelocity(), Vec3());
     EXPECT_EQ(agent->GetPosition(), halt);
+    const auto idler = CreateNavAgent(yard.navmesh);
+    idler->SetPosition(8, 0.4f, 0);
+    step(2);
 
     put(0);
+    EXPECT_LT(idler->GetPosition().DistanceToPoint({ 8, 0, 0 }), 0.01f);
     step(420);
     EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::NORTH), 0.15f);
 

@@ -296,11 +296,8 @@ void NavAgent::Sync()
     const dtCrowdAgent& member = GetCrowdAgent();
     position = ToVec3(member.npos);
     velocity = member.state == DT_CROWDAGENT_STATE_INVALID ? Vec3() : ToVec3(member.vel);
-    if (navigating)
-    {
-        Activate(); // its ground may come back
-        Settle();
-    }
+    Activate(); // its ground may come back
+    if (navigating) Settle();
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);
     UpdateEntities();

@@ -58,7 +58,7 @@ bool NavMesh::IntersectsPoint(const Vec3& point, float horizontalextent, float v
     if (!nearest) return false;
 
     Vec3 gap = nearest->point - local;
-    gap.y -= std::clamp(gap.y, 0.0f, settings.GetCellHeight()); // the polygons lie up to one cell above the ground
+    gap.y -= std::clamp(gap.y, 0.0f, settings.GetCellHeight()); // older maps have the polygons up there
     return gap.Length() <= TOLERANCE;
 }
 

@@ -5,12 +5,14 @@
 #include "Navigation/Detour.h"
 #include "Navigation/NavMeshDebugger.h"
 
+#include <recastnavigation/DetourCommon.h>
 #include <recastnavigation/DetourNavMeshBuilder.h>
 #include <recastnavigation/Recast.h>
 #include <recastnavigation/RecastDebugDraw.h>
 
 #include <algorithm>
 #include <numbers>
+#include <optional>
 #include <span>
 
 namespace Corvane::Navigation
@@ -18,6 +20,8 @@ namespace Corvane::Navigation
 
 namespace
 {
+
+constexpr int LAYERS = 4; // in a cell's height, so that low plates stand out from the floor
 
 template<class T, void (*Free)(T*)>
 struct Deleter
@@ -34,16 +38,44 @@ bool Overlaps(const Vec3& min, const Vec3& max, const Aabb& box)
            max.y >= box.min.y;
 }
 
+/// A triangle of the ground, seen from above.
+struct Facet
+{
+    /// Empty further beside it than a margin.
+    std::optional<float> GetHeight(float x, float z, float margin) const
+    {
+        const auto side = [=](const Vec3& from, const Vec3& to)
+        { return (to.x - from.x) * (z - from.z) - (to.z - from.z) * (x - from.x); };
+        const auto length = [](const Vec3& from, const Vec3& to) { return (to.xz() - from.xz()).Length(); };
+        const Vec3 sides(side(b, c), side(c, a), side(a, b));
+        const float area = sides.x + sides.y + sides.z;
+        const Vec3 shares = sides / area, outside = Vec3(length(b, c), length(c, a), length(a, b)) * (margin / area);
+        const Vec3 inside = shares + Max(outside, -outside);
+        if (!(std::min({ inside.x, inside.y, inside.z }) >= 0)) return {};
+        return std::clamp(shares.Dot({ a.y, b.y, c.y }), min.y, max.y);
+    }
+
+    Vec3 a, b, c, min, max;
+};
+
 int ToCells(float count)
 {
     return static_cast<int>(std::min<float>(count, 0xffff)); // Recast's highest ceiling
+}
+
+/// Recast counts the heights of a region, and of the room above a floor, only up to a limit.
+float GetLayerHeight(const NavSettings& settings)
+{
+    constexpr int HIGHEST_ROOM = 0xff - 1; // for an agent on a step; one is lost to rounding
+    return std::max({ settings.GetCellHeight() / LAYERS, settings.height / RC_SPAN_MAX_HEIGHT,
+                      (settings.agentheight + settings.stepheight) / HIGHEST_ROOM });
 }
 
 rcConfig GetConfiguration(const NavSettings& settings, const Aabb& bounds, int maxedgelength)
 {
     rcConfig config{};
     config.cs = settings.voxelsize;
-    config.ch = settings.GetCellHeight();
+    config.ch = GetLayerHeight(settings);
     config.walkableSlopeAngle = settings.maxslope;
     config.walkableHeight = ToCells(std::ceil(settings.agentheight / config.ch));
     config.walkableClimb = ToCells(std::floor(settings.stepheight / config.ch));
@@ -57,7 +89,7 @@ rcConfig GetConfiguration(const NavSettings& settings, const Aabb& bounds, int m
     config.mergeRegionArea = 400;
     config.maxVertsPerPoly = DT_VERTS_PER_POLYGON;
     config.detailSampleDist = 6 * config.cs;
-    config.detailSampleMaxError = config.ch;
+    config.detailSampleMaxError = 2 * config.ch;
 
     const Vec3 border = Vec3(1, 0, 1) * (config.borderSize * config.cs);
     const Vec3 min = bounds.min - border, max = bounds.max + border;
@@ -106,6 +138,7 @@ private:
     bool Rasterize(const Mesh& mesh, const Mat4& matrix)
     {
         constexpr float WIDEST_TRIANGLE = 1 << 22; // cells; beyond, rounding lets Recast's clipping overrun its buffers
+        constexpr float UPRIGHT = 0.01f;           // nobody stands on a wall
         const Aabb area = input.settings.GrowByReach(bounds);
         const float slope = std::clamp(config.walkableSlopeAngle, 0.0f, 180.0f);
         const float steepest = std::cos(slope * std::numbers::pi_v<float> / 180);
@@ -123,7 +156,8 @@ private:
 
             const Vec3 normal = (b - a).Cross(c - a) * outwards;
             const unsigned char kind = normal.y > steepest * normal.Length() ? RC_WALKABLE_AREA : RC_NULL_AREA;
-            if (!rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, kind, *solid, 1)) return false;
+            if (!rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, kind, *solid, LAYERS)) return false;
+            if (std::abs(normal.y) > UPRIGHT * normal.Length()) facets.push_back({ a, b, c, min, max });
         }
         return true;
     }
@@ -151,8 +185,11 @@ private:
         for (int i = 0; i < polygons->npolys; i++)
             if (polygons->areas[i] == RC_WALKABLE_AREA) polygons->flags[i] = POLYGON_WALKABLE;
         SetCornerHeights();
-        return rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
-                                     *detail);
+        if (!rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
+                                   *detail))
+            return false;
+        LowerToGround();
+        return true;
     }
 
     /// Recast puts a corner at the height of the highest cell around it, but its detail mesh takes it to be at that of
@@ -169,6 +206,38 @@ private:
             const auto nearest = std::ranges::min_element(floors, {}, distance);
             if (nearest != floors.end() && distance(*nearest) <= config.walkableClimb) corner[1] = nearest->y;
         }
+    }
+
+    /// To Recast a cell is as high as its highest point, rounded up, and on slopes that is far above the ground. This
+    /// lowers the detail onto the triangles themselves.
+    void LowerToGround()
+    {
+        struct Corner
+        {
+            float* place;
+            float ground = -INFINITY;
+        };
+        std::vector<Corner> corners(detail->nverts);
+        for (int n = 0; n < detail->nverts; n++) corners[n].place = detail->verts + 3 * n;
+        const auto along = [](const Corner& corner) { return corner.place[0]; };
+        std::ranges::sort(corners, {}, along);
+
+        const float crack = config.cs / 10; // none is so wide that a corner could fall in
+        for (const Facet& facet : facets)
+        {
+            for (auto corner = std::ranges::lower_bound(corners, facet.min.x - crack, {}, along);
+                 corner != corners.end() && along(*corner) <= facet.max.x + crack; ++corner)
+            {
+                const float top = corner->place[1] + LAYERS * config.ch, z = corner->place[2];
+                if (z < facet.min.z - crack || z > facet.max.z + crack || top < facet.min.y) continue;
+                const float height = facet.GetHeight(along(*corner), z, crack).value_or(-INFINITY);
+                if (height <= top) corner->ground = std::max(corner->ground, height);
+            }
+        }
+
+        const float deepest = (config.walkableClimb + LAYERS) * config.ch; // below is another floor
+        for (const Corner& corner : corners)
+            if (corner.place[1] - corner.ground <= deepest) corner.place[1] = corner.ground;
     }
 
     dtNavMeshCreateParams FillCreateParams() const
@@ -206,13 +275,27 @@ private:
         int size = 0;
         if (!dtCreateNavMeshData(&parameters, &bytes, &size)) return {};
         const Owned<void, dtFree> owner(bytes);
+        SetPolygonHeights(reinterpret_cast<float*>(bytes + dtAlign4(sizeof(dtMeshHeader))));
         return { bytes, bytes + size };
+    }
+
+    /// The detail begins with the corners of its polygon. Detour has rounded these.
+    void SetPolygonHeights(float* vertices) const
+    {
+        for (int n = 0; n < polygons->npolys; n++)
+        {
+            const unsigned short* corners = polygons->polys + n * 2 * polygons->nvp;
+            const float* place = detail->verts + 3 * detail->meshes[4 * n];
+            for (int i = 0; i < polygons->nvp && corners[i] != RC_MESH_NULL_IDX; i++)
+                vertices[3 * corners[i] + 1] = place[3 * i + 1];
+        }
     }
 
     const TileBuild::Input& input;
     const Aabb bounds;
     const rcConfig config;
     rcContext context{ false };
+    std::vector<Facet> facets; // of the input, but for walls
     Owned<rcHeightfield, rcFreeHeightField> solid{ rcAllocHeightfield() };
     Owned<rcCompactHeightfield, rcFreeCompactHeightfield> open{ rcAllocCompactHeightfield() };
     Owned<rcContourSet, rcFreeContourSet> contours{ rcAllocContourSet() };
