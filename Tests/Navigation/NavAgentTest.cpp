@@ -92,6 +92,7 @@ TEST(NavAgent, StandsOnTheGround)
             const PickInfo pick = yard.world->Pick(place + up, place - up, 0, true);
             ASSERT_TRUE(pick.success) << ground;
             ASSERT_LT(pick.position.DistanceToPoint(place), farthest) << ground;
+            ASSERT_TRUE(yard.navmesh->IntersectsPoint(pick.position)) << ground;
         }
     };
     Yard flat({ 30, 2, -10 }, { 0, 50, 20 }), tall, plate, slanted, planks, hills;

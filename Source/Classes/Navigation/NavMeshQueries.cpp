@@ -51,14 +51,14 @@ Vec3 NavMesh::RandomPoint()
 
 bool NavMesh::IntersectsPoint(const Vec3& point, float horizontalextent, float verticalextent)
 {
-    constexpr float TOLERANCE = 0.01f;
+    constexpr float TOLERANCE = 0.01f, SAG = 0.08f; // the mesh cuts hilltops off
     if (!detour) return false;
     const Vec3 local = inverse * point;
     const auto nearest = detour->FindNearest(local, Vec3(horizontalextent, verticalextent, horizontalextent));
     if (!nearest) return false;
 
     Vec3 gap = nearest->point - local;
-    gap.y -= std::clamp(gap.y, 0.0f, settings.GetCellHeight()); // older maps have the polygons up there
+    gap.y -= std::clamp(gap.y, -SAG, settings.GetCellHeight()); // older maps have the polygons up there
     return gap.Length() <= TOLERANCE;
 }
 
