@@ -6,6 +6,7 @@
 #include "Platform/Desktop.h"
 
 #include "Tests/Support/PrintLog.h"
+#include "Tests/Support/Script.h"
 
 #include <csignal>
 #include <thread>
@@ -230,6 +231,10 @@ TEST_F(RuntimeErrorThrows, AfterItWasPrintedAndShown)
     EXPECT_EQ(log.GetLines(), std::vector<std::string>{ "caf\xC3\xA9" });
     EXPECT_EQ(TakeLog(), "--warning\n--title=Runtime Error\n--text=caf\xC3\xA9\n--no-markup\n\n");
     std::thread([] { EXPECT_ERROR(RuntimeError(u"from a worker"), "from a worker"); }).join();
+    TakeLog();
+
+    EXPECT_FALSE(RunLua("load('\\n\\nRuntimeError([[lost]])', '/home/ada/start.lua')()"));
+    EXPECT_THAT(TakeLog(), testing::HasSubstr("\n/home/ada/start.lua:3\n")) << "a script's box names the place";
 
     // A listener that fails itself must not be called for its own error.
     const auto listening = std::make_shared<Object>();

@@ -94,7 +94,8 @@ void RuntimeError(const WString& message)
     if (!nested && !EmitText(EVENT_ERROR, message, true)) EndProcess(1);
     Print(message);
     fflush(stdout);
-    Notify(message, u"Runtime Error", true);
+    const WString place = GetScriptPlace();
+    Notify(place.empty() ? message : message + u"\n" + place, u"Runtime Error", true);
     throw RuntimeException(message.ToUtf8());
 }
 

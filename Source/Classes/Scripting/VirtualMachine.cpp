@@ -179,6 +179,20 @@ lua_State* GetLuaState()
     return machine->main;
 }
 
+WString GetScriptPlace()
+{
+    const auto& machine = GetInterpreter().machine;
+    lua_Debug call;
+    for (int level = 0; machine && IsScriptThread() && lua_getstack(machine->main, level, &call); ++level)
+    {
+        lua_getinfo(machine->main, "Sl", &call);
+        if (call.currentline < 0) continue;
+        const char* const file = call.source + (*call.source == '@');
+        return String(*file == '/' ? file : call.short_src) + ":" + String(call.currentline);
+    }
+    return {};
+}
+
 void AddPackagePath(lua_State* L, const std::string& path)
 {
     AppendPath(L, "path", path);

@@ -63,6 +63,9 @@ void SetStackSize(int size); ///< a runtime error unless the stack holds at leas
 String TypeName(int index);
 String ValueToString(int index, int depth = 0, bool quotes = false); ///< tables down to this depth
 
+/// Where the running script is, as "/home/ada/start.lua:12". Empty outside scripts.
+WString GetScriptPlace();
+
 /// Prints a script error as file, line and message, and opens the configured editor there.
 void ReportLuaError(const String& text);
 
