@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace Corvane::Platform
@@ -21,8 +22,8 @@ struct FontSpec
 };
 
 /// An open font. Every character is a whole number of pixels wide and nothing is kerned, so the width of a text is the
-/// sum of its parts: carets and selections can be placed by measuring what stands before them. Fonts belong to the
-/// thread that paints.
+/// sum of its parts: carets and selections can be placed by measuring what stands before them, as long as nothing is
+/// written from right to left. Fonts belong to the thread that paints.
 class Font
 {
 public:
@@ -33,6 +34,9 @@ public:
 
     /// Width of the widest line, blanks at its end included. Tabs are expanded. Measured texts are remembered.
     virtual int MeasureText(Text text) = 0;
+
+    /// Where each UTF-16 unit of a line begins and ends. In text from right to left it ends left of its beginning.
+    virtual std::vector<std::pair<int, int>> LocateUnits(Text line) = 0;
 };
 
 /// The desktop's font for menus and buttons, at the size that belongs to 96 dpi. It has 12 pixels at most: interfaces

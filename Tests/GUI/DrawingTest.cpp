@@ -81,6 +81,14 @@ TEST_F(DrawingTest, NoPixelStaysBehind)
     Settle();
     EXPECT_EQ(Red(210, 110), 51);
     EXPECT_EQ(Red(230, 130), 255);
+    widget->Lock();
+    widget->SetParent(gui->background, 0);
+    widget->Unlock();
+    Settle();
+    EXPECT_EQ(Red(230, 130), 51);
+    widget->SetParent(panel);
+    Settle();
+    EXPECT_EQ(Red(230, 130), 255);
     widget->SetParent(nullptr);
     Settle();
     EXPECT_EQ(Red(230, 130), 51);

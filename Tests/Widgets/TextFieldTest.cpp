@@ -29,18 +29,26 @@ struct Model
         text.replace(start, Length(), inserted);
         caret = anchor = start + inserted.size();
     }
+    bool StandsOnAnother(size_t place) const { return place > 0 && place < text.size() && text[place] == U'\u0301'; }
+    size_t Next(size_t place, int way) const
+    {
+        if (way < 0 ? place == 0 : place == text.size()) return place;
+        do place += way;
+        while (StandsOnAnother(place));
+        return place;
+    }
     void Erase(bool before)
     {
-        if (Length() == 0 && before && caret > 0) --anchor;
-        if (Length() == 0 && !before && caret < text.size()) ++anchor;
+        if (Length() == 0 && before && caret > 0) --anchor; // an accent alone, as it was typed
+        if (Length() == 0 && !before) anchor = Next(caret, 1);
         Put(U"");
     }
     void Step(int way, bool shift)
     {
         if (Length() > 0 && !shift)
             caret = way < 0 ? Start() : Start() + Length();
-        else if (way < 0 ? caret > 0 : caret < text.size())
-            caret += way;
+        else
+            caret = Next(caret, way);
         if (!shift) anchor = caret;
     }
     void Jump(size_t place, bool shift)
@@ -235,6 +243,77 @@ TEST_F(TextFieldTest, SelectsWithTheMouse)
             Input::DoubleClick(Locate(field, 20, 12).x, Locate(field, 20, 12).y);
             Settle();
             EXPECT_EQ(Selection(*field), "[]");
+        });
+}
+
+TEST_F(TextFieldTest, FindsLettersThatRunFromRightToLeft)
+{
+    const struct
+    {
+        const char16_t* text;
+        std::vector<int> order; // the letters as they stand on the screen
+    } cases[] = {
+        { u"\u05E9\u05D9\u05DD", { 2, 1, 0 } },
+        { u"a\u05E9\u05D9b\u05D5\u05E9.\U0001F600", { 0, 2, 1, 3, 5, 4, 6, 7 } },
+        { u"x \u0645\u0631\u062D", { 0, 1, 4, 3, 2 } },
+        { u"abc", { 0, 1, 2 } },
+    };
+    ForEachScale(
+        [&]
+        {
+            for (const auto& [text, order] : cases)
+            {
+                const auto field = AddField(text);
+                SCOPED_TRACE(field->text.ToUtf8());
+                const auto select = [&](int start, int end)
+                {
+                    field->SelectText(start, end);
+                    field->Draw(0, 0, 0, 0);
+                    std::vector<iVec2> parts; // that are lit
+                    for (const WidgetBlock& block : field->blocks)
+                        if (!block.hidden && block.color == field->color[WIDGETCOLOR_HIGHLIGHT])
+                            parts.push_back(iVec2(block.position.x, block.position.x + block.size.x));
+                    return parts;
+                };
+                field->Activate();
+                int edge = At(4);
+                for (const int letter : order)
+                {
+                    const int end = GetCharacterEnd(field->text, letter);
+                    const std::vector<iVec2> lit = select(letter, end);
+                    ASSERT_EQ(lit.size(), 1u);
+                    EXPECT_EQ(lit[0].x, edge);
+                    edge = lit[0].y;
+
+                    field->MouseDown(MOUSE_LEFT, lit[0].x, 12);
+                    const int left = field->caret;
+                    field->MouseDown(MOUSE_LEFT, lit[0].y - 1, 12);
+                    const int right = field->caret;
+                    EXPECT_EQ(iVec2(std::min(left, right), std::max(left, right)), iVec2(letter, end));
+                }
+                EXPECT_EQ(field->blocks.at(3).position.x, At(4)); // the text
+                EXPECT_EQ(edge, At(4) + gui->GetTextWidth(nullptr, 1, field->text, false));
+                EXPECT_EQ(select(0, -1), std::vector({ iVec2(At(4), edge) }));
+                gui->SetFocus(nullptr);
+                field->SetParent(nullptr);
+            }
+            for (const char16_t* const text : { u"xe\u0301e\u0301", u"\u05D0\u05E9\u05C1\u05E9\u05C1" })
+            {
+                const auto accented = AddField(text);
+                for (int x = 0; x < At(30); ++x) // no place lies between a letter and its accent
+                {
+                    accented->MouseDown(MOUSE_LEFT, x, 12);
+                    EXPECT_TRUE(accented->caret != 2 && accented->caret != 4);
+                }
+            }
+            const auto mixed = AddField(u"ab\u05E9\u05D9\u05DD");
+            mixed->SelectText(1, 3); // b and the rightmost letter
+            mixed->Draw(0, 0, 0, 0);
+            mixed->Draw(0, 0, 0, 0);
+            EXPECT_EQ(mixed->blocks.size(), 7u);
+            mixed->SelectText(0, 0);
+            mixed->Draw(0, 0, 0, 0);
+            EXPECT_EQ(mixed->blocks.size(), 6u);
         });
 }
 

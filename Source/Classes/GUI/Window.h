@@ -148,6 +148,9 @@ public:
     int GetLineHeight(const std::shared_ptr<Font>& font, float size, int bold); ///< with the gap between lines
     int GetTextWidth(const std::shared_ptr<Font>& font, const WString& text, float size, int bold);
 
+    /// Where each UTF-16 unit of a line in the default font begins and ends: in text from right to left, left of there.
+    std::vector<iVec2> LocateUnits(const WString& line, float size, int bold);
+
     static void BindClass(lua_State* L);
 
     std::shared_ptr<Display> display; // that it was made on or last moved to

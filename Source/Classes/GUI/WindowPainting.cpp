@@ -237,6 +237,14 @@ int Window::GetTextWidth(const std::shared_ptr<Font>& font, const WString& text,
     return selected ? selected->MeasureText(text) : 0;
 }
 
+std::vector<iVec2> Window::LocateUnits(const WString& line, float size, int bold)
+{
+    std::vector<iVec2> places;
+    if (Platform::Font* selected = SelectFont(nullptr, size, bold))
+        for (const auto& [start, end] : selected->LocateUnits(line)) places.emplace_back(start, end);
+    return places;
+}
+
 void DrawWidgetBlocks(const std::shared_ptr<Window>& window, const std::shared_ptr<Widget>& widget, int x, int y,
                       int width, int height)
 {

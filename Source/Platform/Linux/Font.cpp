@@ -133,6 +133,25 @@ int PangoFont::MeasureText(Text text)
     return std::max(widest, width);
 }
 
+std::vector<std::pair<int, int>> PangoFont::LocateUnits(Text line)
+{
+    std::vector<std::pair<int, int>> places;
+    const Layout layout = LayOut(line);
+    int byte = 0;
+    while (places.size() < line.size())
+    {
+        const Text rest = line.substr(places.size());
+        const bool pair = rest.size() > 1 && (rest[0] & 0xFC00) == 0xD800 && (rest[1] & 0xFC00) == 0xDC00;
+        const int bytes = static_cast<int>(GetVisibleText(rest.substr(0, pair ? 2 : 1)).size());
+        PangoRectangle place;
+        pango_layout_index_to_pos(layout.get(), byte, &place);
+        if (bytes == 0) place.width = 0;
+        places.resize(places.size() + (pair ? 2 : 1), { Pixels(place.x), Pixels(place.x + place.width) });
+        byte += bytes;
+    }
+    return places;
+}
+
 const PangoFont::Character& PangoFont::GetCharacter(char16_t character)
 {
     Character& known = characters[character];

@@ -25,6 +25,7 @@ public:
     int GetLeading() const override { return leading; }
     int GetAscent() const { return ascent; }
     int MeasureText(Text text) override;
+    std::vector<std::pair<int, int>> LocateUnits(Text line) override;
 
     /// Draws a line of characters that stand alone, which needs no layout. False, and nothing drawn, for other texts.
     bool DrawPlain(cairo_t* context, Text text, int x, int baseline);

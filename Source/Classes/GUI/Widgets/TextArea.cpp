@@ -70,6 +70,12 @@ void TextArea::MouseWheel(int delta, int x, int y)
 
 // Layout
 
+void TextArea::Rescale()
+{
+    format = {}; // another GUI root may have another font
+    Widget::Rescale();
+}
+
 int TextArea::GetInset() const
 {
     return Round(Inset * GetScale());

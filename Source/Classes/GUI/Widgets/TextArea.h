@@ -30,6 +30,7 @@ public:
     void AddText(const WString& text) override;
     void Copy() override; ///< the whole text
 
+    void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
     void MouseDown(int button, int x, int y) override;
     void MouseWheel(int delta, int x, int y) override;

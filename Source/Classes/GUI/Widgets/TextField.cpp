@@ -3,6 +3,7 @@
 #include "Core/Timer.h"
 #include "Files/Dialogs.h"
 #include "GUI/Interface.h"
+#include "GUI/Window.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
@@ -10,6 +11,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <limits>
 
 namespace Corvane
 {
@@ -38,7 +40,9 @@ struct TextField::Edit
     WString removed;
 };
 
-TextField::TextField() : line([this](const WString& text) { return GetTextWidth(text); })
+TextField::TextField()
+    : line([this](const WString& text) { return GetTextWidth(text); },
+           [this](const WString& text) { return LocateUnits(text); })
 {
     blocks.resize(BLOCKS);
 }
@@ -83,6 +87,14 @@ bool TextField::Save(nlohmann::json& json, int flags) const
 
 // Places
 
+/// A camera shows all text from left to right.
+std::vector<iVec2> TextField::LocateUnits(const WString& line) const
+{
+    const auto gui = GetInterface();
+    const auto window = gui ? gui->GetWindow() : nullptr;
+    return window ? window->LocateUnits(line, fontscale * gui->scale, fontbold) : std::vector<iVec2>();
+}
+
 /// Space beside the text.
 int TextField::GetMargin() const
 {
@@ -110,7 +122,7 @@ void TextField::ScrollToCaret()
         return;
     }
     const iVec2 selection = GetSelection();
-    int left = line.GetPosition(selection.x), right = line.GetPosition(selection.y);
+    auto [left, right] = std::minmax({ line.GetPosition(selection.x), line.GetPosition(selection.y) });
     if (right - left > room) left = right = line.GetPosition(caret);
     if (left + scrolloffset < 0)
         scrolloffset = -left;
@@ -124,6 +136,16 @@ void TextField::ScrollToCaret()
 iVec2 TextField::GetSelection() const
 {
     return { std::min(caret, caret + selectionlength), std::max(caret, caret + selectionlength) };
+}
+
+/// Where the caret goes from an index: behind a letter with its accents, or before it.
+int TextField::GetStop(int index, int way) const
+{
+    const auto step = [&](int from)
+    { return way > 0 ? GetCharacterEnd(text, from) : GetCharacterStart(text, from - 1); };
+    index = step(index);
+    while (line.IsAccent(index)) index = step(index);
+    return index;
 }
 
 void TextField::Select(int anchor, int caret)
@@ -226,6 +248,12 @@ void TextField::UpdateLine()
     measured = { IsPassword(), fontbold, scale, size };
     ApplyEdit(0, text.GetSize(), WString(text));
     ScrollToCaret();
+}
+
+void TextField::Rescale()
+{
+    measured = {};
+    Widget::Rescale();
 }
 
 void TextField::SetText(const WString& newtext)
@@ -414,11 +442,11 @@ bool TextField::KeyDown(int key)
         ShowCaret();
         break;
     }
-    case KEY_LEFT: MoveCaret(collapse ? selection.x : GetCharacterStart(text, caret - 1)); break;
-    case KEY_RIGHT: MoveCaret(collapse ? selection.y : GetCharacterEnd(text, caret)); break;
+    case KEY_LEFT: MoveCaret(collapse ? selection.x : GetStop(caret, -1)); break;
+    case KEY_RIGHT: MoveCaret(collapse ? selection.y : GetStop(caret, 1)); break;
     case KEY_DELETE:
         if (selectionlength == 0 && caret == length && length > 0) return true;
-        Erase(selection.x, selectionlength != 0 ? selection.y : GetCharacterEnd(text, caret), true);
+        Erase(selection.x, selectionlength != 0 ? selection.y : GetStop(caret, 1), true);
         break;
     case KEY_A:
         if (IsHeld(KEY_CONTROL)) SelectText(0, -1);
@@ -437,7 +465,7 @@ void TextField::KeyChar(int character)
     if (character == KEY_BACKSPACE)
         Erase(selectionlength != 0 ? selection.x : GetCharacterStart(text, caret - 1), selection.y);
     else if (character == forwarddelete)
-        Erase(selection.x, selectionlength != 0 ? selection.y : GetCharacterEnd(text, caret));
+        Erase(selection.x, selectionlength != 0 ? selection.y : GetStop(caret, 1));
     else if ((unit & 0xFC00) == 0xD800)
         highsurrogate = unit; // the other half follows
     else if ((unit & 0xFC00) == 0xDC00)
@@ -467,6 +495,9 @@ bool TextField::WantsEnter()
 
 void TextField::Draw(int, int, int, int)
 {
+    if (blocks.size() >= static_cast<size_t>(BLOCKS + furtherparts))
+        blocks.erase(blocks.begin() + SELECTION + 1, blocks.begin() + SELECTION + 1 + furtherparts);
+    furtherparts = 0;
     if (blocks.size() < BLOCKS) blocks.resize(BLOCKS); // a script may have replaced them
     UpdateLine();
     const auto gui = GetInterface();
@@ -491,12 +522,9 @@ void TextField::Draw(int, int, int, int)
     blocks[BORDER].outline = true;
     blocks[BORDER].color = color[focused || ownerfocused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
 
-    iVec2 selection(line.GetPosition(GetSelection().x), line.GetPosition(GetSelection().y));
-    if (icon) selection.x = std::max(selection.x, -scrolloffset); // not under the icon
-    blocks[SELECTION].hidden = selectionlength == 0;
-    place(SELECTION, selection.x, selection.y - selection.x, WIDGETCOLOR_HIGHLIGHT);
+    const int first = icon ? -scrolloffset : std::numeric_limits<int>::min(); // nothing stands under the icon
     blocks[CARET].hidden = IsReadOnly() || selectionlength != 0 || !focused || !caretshown;
-    place(CARET, selection.x, pixel, WIDGETCOLOR_FOREGROUND);
+    place(CARET, std::max(line.GetPosition(caret), first), pixel, WIDGETCOLOR_FOREGROUND);
 
     blocks[TEXT].hidden = text.empty();
     if (!text.empty()) DrawText(blocks[TEXT]);
@@ -504,6 +532,17 @@ void TextField::Draw(int, int, int, int)
     blocks[ICON].hidden = !icon;
     blocks[ICON].SetIcon(gui, icon, fontscale * iconscale, GetTextColor());
     blocks[ICON].position = iVec2(Round(IconMargin * scale), (size.y - blocks[ICON].size.y) / 2);
+
+    blocks[SELECTION].hidden = selectionlength == 0;
+    if (selectionlength == 0) return;
+    const std::vector<iVec2> parts = line.GetRanges(GetSelection().x, GetSelection().y);
+    for (const iVec2& part : parts)
+    {
+        const int start = std::max(part.x, first);
+        if (&part != &parts.front()) blocks.insert(blocks.begin() + SELECTION, blocks[SELECTION]);
+        place(SELECTION, start, part.y - start, WIDGETCOLOR_HIGHLIGHT);
+    }
+    furtherparts = static_cast<int>(parts.size()) - 1;
 }
 
 Vec4 TextField::GetTextColor() const
@@ -519,7 +558,7 @@ void TextField::DrawText(WidgetBlock& block) const
     iVec2 shown = line.FindCharacters(-left, size.x - left);
     if (icon) shown.x = line.FindCharacterEnd(-scrolloffset);
     block.SetText(line.GetText().Mid(shown.x, shown.y - shown.x));
-    block.position = iVec2(left + line.GetPosition(shown.x), 0);
+    block.position = iVec2(shown.x == 0 ? left : left + line.GetPosition(shown.x), 0);
     block.size = iVec2(size.x - block.position.x, size.y);
     block.alignment = TEXT_MIDDLE;
     block.color = GetTextColor();

@@ -44,6 +44,7 @@ public:
     void Paste() override;
     void Undo() override;
 
+    void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
     bool Save(nlohmann::json& json, int flags = 0) const override; ///< never what a password field holds
 
@@ -77,6 +78,7 @@ private:
     int GetMargin() const;
     int GetTextLeft() const;
     iVec2 GetSelection() const; ///< its start and its end in the text
+    int GetStop(int index, int way) const;
 
     void Select(int anchor, int caret);
     void MoveCaret(int index); ///< with the Shift key it extends the selection
@@ -95,8 +97,10 @@ private:
     void PressEnter();
     Vec4 GetTextColor() const;
     void DrawText(WidgetBlock& block) const;
+    std::vector<iVec2> LocateUnits(const WString& line) const;
 
-    TextLine line; // the text as it is shown
+    TextLine line;        // the text as it is shown
+    int furtherparts = 0; // of the selection, with blocks of their own behind its first one
 
     /// What the line was measured for.
     struct

@@ -35,6 +35,7 @@ int GetCharacterEnd(const std::u16string& text, int index)
 
 void TextLine::Replace(int start, int removed, const WString& inserted)
 {
+    places.reset();
     text.replace(start, removed, inserted);
     size_t first = 0;
     int begin = 0;
@@ -62,7 +63,58 @@ int TextLine::GetPieceEnd(int start, int end) const
 
 void TextLine::Remeasure()
 {
+    places.reset();
     for (Piece& piece : pieces) piece.width = -1;
+}
+
+/// Hebrew, Arabic and their like, and the marks that turn other text round.
+static bool RunsToTheLeft(char16_t unit)
+{
+    constexpr std::u16string_view others = u"\u200F\u202B\u202E\u2067\xD802\xD803\xD83A\xD83B";
+    return (unit >= 0x590 && unit < 0x900) || (unit >= 0xFB1D && unit < 0xFE00) || (unit >= 0xFE70 && unit < 0xFF00) ||
+           others.find(unit) != others.npos;
+}
+
+const std::vector<iVec2>& TextLine::GetPlaces() const
+{
+    if (places) return *places;
+    const bool turns = locate && text.GetSize() <= 2 * PieceLength && std::ranges::any_of(text, RunsToTheLeft);
+    return places.emplace(turns ? locate(text) : std::vector<iVec2>());
+}
+
+/// The characters that stand at a place, or nearest to it: a letter with its accents.
+iVec2 TextLine::FindPlace(int x) const
+{
+    const auto& places = GetPlaces();
+    const auto distance = [x](const iVec2& place)
+    {
+        const auto [left, right] = std::minmax({ place.x, place.y });
+        return std::max({ left - x, x - right + 1, 0 });
+    };
+    const auto found = std::ranges::min_element(places, {}, distance);
+    const auto end = std::find_if(found, places.end(), [&](const iVec2& place) { return place != *found; });
+    return iVec2(static_cast<int>(found - places.begin()), static_cast<int>(end - places.begin()));
+}
+
+std::vector<iVec2> TextLine::GetRanges(int start, int end) const
+{
+    const auto& places = GetPlaces();
+    if (places.empty()) return { iVec2(GetPosition(start), GetPosition(end)) };
+    std::vector<iVec2> parts, ranges;
+    for (int i = start; i < end; ++i)
+        parts.push_back(iVec2(std::min(places[i].x, places[i].y), std::max(places[i].x, places[i].y)));
+    std::ranges::sort(parts, {}, &iVec2::x);
+    for (const iVec2& part : parts)
+        if (!ranges.empty() && part.x <= ranges.back().y)
+            ranges.back().y = std::max(ranges.back().y, part.y);
+        else
+            ranges.push_back(part);
+    return ranges;
+}
+
+int TextLine::GetWidth() const
+{
+    return GetPlaces().empty() ? GetPosition(text.GetSize()) : measure(text);
 }
 
 int TextLine::GetPieceWidth(size_t piece, int start) const
@@ -75,10 +127,19 @@ int TextLine::GetPieceWidth(size_t piece, int start) const
 int TextLine::GetPosition(int index) const
 {
     index = GetCharacterStart(text, index);
+    if (const auto& places = GetPlaces(); !places.empty()) return index == 0 ? places[0].x : places[index - 1].y;
     int start = 0, x = 0;
     for (size_t i = 0; i < pieces.size() && start < index; start += pieces[i++].length)
         x += start + pieces[i].length <= index ? GetPieceWidth(i, start) : measure(text.Mid(start, index - start));
     return x;
+}
+
+bool TextLine::IsAccent(int index) const
+{
+    if (index <= 0 || index >= text.GetSize()) return false;
+    const auto& places = GetPlaces();
+    if (places.empty()) return GetPosition(index) == GetPosition(GetCharacterEnd(text, index));
+    return places[index] == places[index - 1] || places[index].x == places[index].y;
 }
 
 int TextLine::FindCharacter(int x) const
@@ -93,12 +154,19 @@ int TextLine::FindCharacterEnd(int x) const
 
 iVec2 TextLine::FindCharacters(int left, int right) const
 {
+    if (!GetPlaces().empty()) return { 0, text.GetSize() }; // a part would be arranged in another way
     return { GetCharacterStart(text, FindCharacterEnd(left) - 1), FindCharacterEnd(right) };
 }
 
 /// The first border at or behind the place. The nearest one lies there already when it is half a character away.
 int TextLine::FindBorder(int x, bool nearest) const
 {
+    if (const auto& places = GetPlaces(); !places.empty())
+    {
+        if (!nearest && x <= 0) return 0;
+        const iVec2 found = FindPlace(x), place = places[found.x];
+        return nearest && std::abs(x - place.x) <= std::abs(x - place.y) ? found.x : found.y;
+    }
     size_t piece = 0;
     int start = 0, left = 0;
     while (piece < pieces.size() && left + GetPieceWidth(piece, start) < x)
@@ -121,7 +189,7 @@ int TextLine::FindBorder(int x, bool nearest) const
             low = middle + 1;
     }
     const int edge = position(low);
-    while (!nearest && low < text.GetSize() && position(low + 1) == edge) ++low; // accents belong to their letter
+    while (low > 0 && low < text.GetSize() && position(low + 1) == edge) ++low; // accents belong to their letter
     return GetCharacterStart(text, low);
 }
 

@@ -4,6 +4,8 @@
 #include "Math/Vectors/iVec2.h"
 
 #include <functional>
+#include <optional>
+#include <vector>
 
 namespace Corvane
 {
@@ -21,16 +23,27 @@ class TextLine
 public:
     using Measure = std::function<int(const WString& text)>;
 
+    /// Where each unit of a line begins and ends; empty when all stand from left to right.
+    using Locate = std::function<std::vector<iVec2>(const WString& line)>;
+
     static constexpr int PieceLength = 512; // about
 
-    explicit TextLine(Measure measure) : measure(std::move(measure)) {}
+    /// Without `locate` it takes Hebrew and Arabic for text from left to right, as it does in very long lines.
+    explicit TextLine(Measure measure, Locate locate = nullptr) : measure(std::move(measure)), locate(std::move(locate))
+    {
+    }
 
     const WString& GetText() const { return text; }
     void Replace(int start, int removed, const WString& inserted);
     void Remeasure(); ///< the font changed
 
-    int GetWidth() const { return GetPosition(text.GetSize()); }
-    int GetPosition(int index) const; ///< of the character's left edge
+    int GetWidth() const;
+    int GetPosition(int index) const; ///< where the character before it ends
+
+    /// What some characters cover, as left and right edges. Parts in different directions may lie apart.
+    std::vector<iVec2> GetRanges(int start, int end) const;
+
+    bool IsAccent(int index) const; ///< whether this character stands on the one before it
 
     /// The border between characters that lies nearest.
     int FindCharacter(int x) const;
@@ -48,13 +61,17 @@ private:
         int width = -1; // -1 is not yet known
     };
 
+    const std::vector<iVec2>& GetPlaces() const;
+    iVec2 FindPlace(int x) const;
     int FindBorder(int x, bool nearest) const;
     int GetPieceWidth(size_t piece, int start) const;
     int GetPieceEnd(int start, int end) const;
 
     WString text;
     Measure measure;
+    Locate locate;
     mutable std::vector<Piece> pieces;
+    mutable std::optional<std::vector<iVec2>> places; // of the units; empty in a line from left to right
 };
 
 WString JoinLines(const WString& text); ///< with blanks for the line breaks
