@@ -284,6 +284,24 @@ TEST_F(OnCamera, ShowsATextureAndLetsItGo)
     EXPECT_TRUE(kept.expired());
 }
 
+TEST_F(OnCamera, ShowsWhatComesFromAWindow)
+{
+    const auto plain = CreateWindow(u"Plain", 500, 0, 200, 150, window->display, 0);
+    const auto other = CreateInterface(plain);
+    other->SetScale(2);
+    const auto frame = CreatePanel(20, 40, 100, 80, other->background), red = AddRed(10, 20, 60, 30, frame);
+    for (int round = 0; round < 2; ++round)
+    {
+        frame->SetParent(gui->background);
+        EXPECT_TRUE(ShowsRed(iVec4(15, 30, 44, 44)));
+        Click(iVec2(20, 35));
+        EXPECT_EQ(gui->GetFocus(), red);
+        frame->SetParent(other->background);
+        EXPECT_TRUE(ShowsNoRed());
+        EXPECT_EQ(red->GetSize(), iVec2(60, 30));
+    }
+}
+
 TEST_F(OnCamera, TakesClicksAndKeys)
 {
     Frame();

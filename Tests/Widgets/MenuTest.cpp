@@ -233,6 +233,50 @@ TEST_F(PopupTest, ListsCloseWhenTheirUserGoesElsewhere)
     }
 }
 
+TEST_F(PopupTest, ListsCloseWithTheWidgetsThatTheyHangOn)
+{
+    const auto panel = CreatePanel(0, 0, 300, 200, gui->background);
+    AddMenu();
+    bar->SetParent(panel);
+    const auto box = AddComboBox(10, 40, 4);
+    box->SetParent(panel);
+    const struct
+    {
+        const char* name;
+        std::function<void(const Widget&)> act, undo;
+    } cases[] = {
+        { "hidden", [](const Widget& widget) { widget->SetHidden(true); },
+          [](const Widget& widget) { widget->SetHidden(false); } },
+        { "disabled", [](const Widget& widget) { widget->Disable(); }, [](const Widget& widget) { widget->Enable(); } },
+        { "removed", [](const Widget& widget) { widget->SetParent(nullptr); },
+          [&](const Widget& widget) {
+              widget->SetParent(widget == panel ? gui->background
+                                                : std::static_pointer_cast<Widget::element_type>(panel));
+          } },
+    };
+    for (const auto& test : cases)
+        for (const bool outer : { false, true })
+        {
+            SCOPED_TRACE(test.name);
+            const Widget ends[] = { outer ? Widget(panel) : box, outer ? Widget(panel) : bar };
+            Click(box, 5, 5);
+            EXPECT_TRUE(box->popup.IsShown());
+            test.act(ends[0]);
+            EXPECT_FALSE(box->open || box->popup.IsShown());
+            test.undo(ends[0]);
+
+            Click(bar, 20, 5);
+            MoveToEntry(recent);
+            EXPECT_TRUE(file->popup.IsShown() && recent->popup.IsShown());
+            save->Disable(); // the list stays open for the others
+            EXPECT_TRUE(file->popup.IsShown());
+            test.act(ends[1]);
+            EXPECT_FALSE(file->popup.IsShown() || recent->popup.IsShown());
+            test.undo(ends[1]);
+            save->Enable();
+        }
+}
+
 TEST_F(PopupTest, ClosedPopupsLeaveNothingBehind)
 {
     {
@@ -444,6 +488,33 @@ TEST_F(PopupTest, EveryRightClickOpensTheContextMenu)
     Key(KEY_ESCAPE);
 }
 
+TEST_F(PopupTest, AContextMenuServesEveryWindow)
+{
+    const auto menu = CreateMenu(u"", gui), copy = CreateMenu(u"Copy", menu);
+    Watch(copy, "copy");
+    const auto second = CreateWindow(u"", X + 500, Y, WIDTH, HEIGHT, std::shared_ptr<Display>(), WINDOW_TITLEBAR);
+    const auto other = CreateInterface(second);
+    for (const auto& root : { other, gui, other })
+    {
+        const auto open = [&]
+        {
+            PopupMenu(root->GetWindow(), menu, 50, 50);
+            Settle();
+            EXPECT_TRUE(menu->popup.IsShown());
+        };
+        Click(root->background, 10, 10);
+        open();
+        Click(root->background, 300, 200);
+        EXPECT_FALSE(menu->popup.IsShown());
+        open();
+        Key(KEY_ESCAPE);
+        EXPECT_FALSE(menu->popup.IsShown());
+        open();
+        ClickEntry(copy);
+        EXPECT_EQ(Log(), Lines({ "copy action 0" }));
+    }
+}
+
 TEST_F(PopupTest, AMenuMayBeFilledWhenItOpensAndRemovedWhenItActs)
 {
     AddMenu();
@@ -512,7 +583,7 @@ TEST_F(PopupTest, ATextFieldLeavesShortcutsToTheMenu)
         Watch(entry, entry->GetShortcutText().ToUtf8());
     }
     for (const Widget& field : { Widget(CreateTextField(10, 40, 100, 24, gui->background)),
-                                Widget(AddComboBox(10, 80, 2, COMBOBOX_EDITABLE)) })
+                                 Widget(AddComboBox(10, 80, 2, COMBOBOX_EDITABLE)) })
     {
         Click(field, 20, 10);
         for (const auto& [key, modifiers] : keys) modifiers ? Key(KEY_CONTROL, key) : Key(key);

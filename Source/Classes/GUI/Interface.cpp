@@ -113,7 +113,8 @@ std::vector<std::shared_ptr<Widget>> Interface::GetWidgets() const
 std::vector<std::shared_ptr<Widget>> Interface::GetLooseWidgets()
 {
     auto result = loosewidgets.Lock();
-    std::erase_if(result, [](const auto& widget) { return widget->GetParent() != nullptr; });
+    std::erase_if(result,
+                  [this](const auto& widget) { return widget->GetParent() || widget->GetInterface().get() != this; });
     return result;
 }
 
@@ -235,32 +236,38 @@ std::shared_ptr<Material> Interface::GetTileMaterial(const std::shared_ptr<Textu
 void Interface::SetScale(float scale)
 {
     if (scale == this->scale || !(scale > 0)) return;
+    this->scale = scale;
+    auto roots = GetWidgets();
+    const auto loose = GetLooseWidgets();
+    roots.insert(roots.end(), loose.begin(), loose.end());
+    Lock();
+    FitScale(roots);
+    Unlock();
+}
+
+void Interface::FitScale(const std::vector<std::shared_ptr<Widget>>& widgets)
+{
     struct Shape
     {
         std::shared_ptr<Widget> widget;
         iVec4 distances;
         iVec2 size;
+        float factor;
     };
     std::vector<Shape> shapes; // parents before their kids, and before those that have left them
-    auto roots = GetWidgets();
-    const auto add = [&](const std::vector<std::shared_ptr<Widget>>& widgets)
+    const auto add = [&](const std::shared_ptr<Widget>& widget)
+    {
+        const float factor = widget->guiscale > 0 ? scale / widget->guiscale : 1;
+        shapes.push_back({ widget, widget->edgedistance, widget->size, factor });
+    };
+    for (const auto& widget : widgets)
     {
         size_t i = shapes.size();
-        for (const auto& widget : widgets) shapes.push_back({ widget, widget->edgedistance, widget->size });
-        for (; i < shapes.size(); ++i)
-            for (const auto& kid : std::vector(shapes[i].widget->kids))
-                shapes.push_back({ kid, kid->edgedistance, kid->size });
-    };
-    add(roots);
-    const auto loose = GetLooseWidgets();
-    add(loose);
-    roots.insert(roots.end(), loose.begin(), loose.end());
-
-    Lock();
-    const float factor = scale / std::exchange(this->scale, scale);
-    for (const auto& widget : roots) widget->Rescale(); // may set new paddings, so it comes before the shapes
-    for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, factor);
-    Unlock();
+        for (add(widget); i < shapes.size(); ++i)
+            for (const auto& kid : std::vector(shapes[i].widget->kids)) add(kid);
+    }
+    for (const auto& widget : widgets) widget->Rescale(); // may set new paddings, so it comes before the shapes
+    for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, shape.factor);
 }
 
 void Interface::SetColor(const Vec4& color, int index)

@@ -79,10 +79,12 @@ public:
     void Disable() { enabled = false; } ///< takes no events
     void UpdateTip();                   ///< the widget under the mouse has another tip, or was hidden
     void UpdateHover();                 ///< the widget under the mouse moved; another one may lie there now
+    void Release(const Widget& widget); ///< it has moved to another GUI root, with everything in it
 
     // Look
 
-    void SetScale(float scale); ///< shapes, texts and icons follow
+    void SetScale(float scale);                                         ///< shapes, texts and icons follow
+    void FitScale(const std::vector<std::shared_ptr<Widget>>& widgets); ///< has them and all in them follow the scale
     float GetScale() const { return scale; }
     void SetColor(const Vec4& color, int index);
     bool LoadColorScheme(const WString& path);

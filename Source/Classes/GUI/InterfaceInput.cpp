@@ -172,6 +172,24 @@ void Interface::UpdateHover()
     previous->MouseLeave(mouse.x, mouse.y);
 }
 
+/// Its hot keys go with it where they are free.
+void Interface::Release(const Widget& widget)
+{
+    const auto gui = widget.GetInterface();
+    if (!gui || gui.get() == this) return; // a listener has moved it on
+    for (auto& [key, events] : hotkeys)
+        std::erase_if(events,
+                      [&, key = key](const auto& entry)
+                      {
+                          const auto source = std::dynamic_pointer_cast<Widget>(entry.second.source);
+                          if (!source || !source->IsInside(widget)) return false;
+                          gui->hotkeys[key].insert(entry);
+                          return true;
+                      });
+    if (const auto pointed = GetHover(); pointed && pointed->IsInside(widget)) UpdateHover();
+    GetFocus();
+}
+
 // Keyboard
 
 /// Lists, text areas and combo boxes share the look of the focus with their parts.
@@ -184,7 +202,8 @@ static void RedrawFocus(Widget& widget)
 
 void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
 {
-    const auto previous = focus.lock(), target = widget;
+    const bool foreign = widget && widget->GetInterface().get() != this; // a listener may have moved it
+    const auto previous = focus.lock(), target = foreign ? nullptr : widget;
     if (target == previous) return;
     focus = target;
     if (previous)

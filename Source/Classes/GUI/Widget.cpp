@@ -340,6 +340,7 @@ void Widget::Disable()
     disabled = true;
     Redraw();
     Invalidate(true);
+    HidePopups();
     const auto gui = GetInterface();
     if (!gui || !gui->KeyDown(KEY_LBUTTON)) return;
     const auto held = gui->GetFocus();

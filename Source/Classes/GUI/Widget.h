@@ -57,7 +57,10 @@ public:
 
     std::shared_ptr<Widget> GetParent() const { return parent.lock(); }
     std::shared_ptr<Interface> GetInterface() const { return gui.lock(); }
-    virtual void SetParent(const std::shared_ptr<Widget>& parent); ///< as the last kid; empty takes it out of the tree
+
+    /// Makes it the last kid; empty takes it out of the tree. A widget belongs to the GUI root that its parent lies in:
+    /// from one to another it goes with everything in it, and follows the other's scale and colours.
+    virtual void SetParent(const std::shared_ptr<Widget>& parent);
 
     /// The index counts the kids before the widget leaves its old place.
     virtual void SetParent(const std::shared_ptr<Widget>& parent, int index);
@@ -233,7 +236,7 @@ public:
     virtual void Lock();                                     ///< no redraw before the last Unlock
     virtual void Unlock();
     virtual void PaintRegion(int x, int y, int width, int height); ///< draws what lies in a part of the GUI root
-    virtual void Rescale();                                        ///< the GUI root's scale changed
+    virtual void Rescale(); ///< the GUI root's scale changed, or it is another GUI root
 
     /// Each adds a block and returns its index; lines need two points, else the result is -1.
     int AddBlock(const std::vector<iVec2>& points, const Vec4& color);
@@ -278,7 +281,8 @@ public:
     std::vector<std::shared_ptr<Widget>> kids; // the last one lies on top
     std::weak_ptr<Widget> parent;
     std::weak_ptr<Widget> formerparent; // of a widget out of the tree, which follows its scale
-    std::weak_ptr<Interface> gui;       // for the widget's whole life
+    std::weak_ptr<Interface> gui;       // that it lies in, or did last
+    float guiscale = 0;                 // of the GUI root, when the shape was made; 0 for a widget that had none
     iVec4 layout = iVec4(1, 0, 1, 0);
     iVec4 edgedistance; // to the parent's client area, in the order of the layout
     std::vector<WidgetBlock> blocks;
@@ -321,6 +325,9 @@ protected:
 
     void CheckItem(int index) const; ///< raises "Index out of range."
 
+    virtual void JoinInterface(const std::shared_ptr<Interface>& gui); ///< with everything in it
+    virtual bool NeedsWindow() const; ///< or something in it does, and cannot lie on a camera
+
 private:
     static void BindKinds(lua_State* L); // the classes and factories of the kinds
 
@@ -339,6 +346,9 @@ private:
     void ShowCursor(MouseCursor cursor) const;
     iVec2 GetArea() const;
     void ApplyShape(int x, int y, int width, int height);
+    void PrepareMove(const std::shared_ptr<Widget>& parent);
+    void LeavePlace();
+    void FollowInterface();
     void RecordDistances();
     void UpdateFilter();
     bool IsAttached() const;

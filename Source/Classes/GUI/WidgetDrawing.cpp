@@ -83,6 +83,7 @@ void Widget::PaintRegion(int x, int y, int width, int height)
 
 void Widget::Rescale()
 {
+    guiscale = GetScale();
     if (const auto current = icon)
     {
         const float scale = iconscale;

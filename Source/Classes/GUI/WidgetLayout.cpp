@@ -22,12 +22,62 @@ bool Widget::IsInside(const Widget& ancestor) const
     return parent && parent->IsInside(ancestor);
 }
 
+/// Before it leaves its place: listeners may do anything.
+void Widget::PrepareMove(const std::shared_ptr<Widget>& parent)
+{
+    if (!parent) return HidePopups();
+    if (parent->IsInside(*this)) return;
+    const auto gui = parent->GetInterface(), old = GetInterface();
+    if (old && old->background.get() == this) RuntimeError("The background of a GUI root cannot have a parent.");
+    if (!gui || gui == old) return;
+    if (gui->camera && NeedsWindow()) RuntimeError("A menu cannot be moved to a camera.");
+    HidePopups();
+}
+
+/// Has the place painted, also of a locked widget: its last Unlock will paint another one.
+void Widget::LeavePlace()
+{
+    const int locks = std::exchange(lockcount, 0);
+    Redraw();
+    lockcount = locks;
+}
+
+/// Has the widget belong to the GUI root of its new parent.
+void Widget::FollowInterface()
+{
+    const auto parent = GetParent();
+    const auto gui = parent ? parent->GetInterface() : nullptr, old = GetInterface();
+    if (!gui || gui == old) return;
+    JoinInterface(gui);
+    SyncColor(-1);
+    RecordDistances();
+    const iVec4 sides = std::exchange(layout, iVec4(1, 0, 1, 0)); // these distances were those to the old parent
+    gui->FitScale({ This() });
+    layout = sides;
+    if (old) old->Release(*this);
+}
+
+void Widget::JoinInterface(const std::shared_ptr<Interface>& gui)
+{
+    this->gui = gui;
+    oncamera = gui->camera != nullptr;
+    queued = false;
+    tiles.clear();
+    for (const auto& kid : std::vector(kids)) kid->JoinInterface(gui);
+}
+
+bool Widget::NeedsWindow() const
+{
+    return std::ranges::any_of(kids, [](const auto& kid) { return kid->NeedsWindow(); });
+}
+
 void Widget::SetParent(const std::shared_ptr<Widget>& parent)
 {
     const auto self = This(); // the old parent may be the last owner
+    PrepareMove(parent);
     const auto old = GetParent();
     if (parent == old || (parent && parent->IsInside(*this))) return;
-    Redraw(); // the place that it leaves
+    LeavePlace();
     Lock();
     if (old)
         if (const auto place = std::find(old->kids.begin(), old->kids.end(), self); place != old->kids.end())
@@ -38,6 +88,7 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent)
         parent->kids.push_back(self);
     else if (const auto gui = GetInterface())
         gui->loosewidgets.Insert(self);
+    FollowInterface();
     ApplyShape(position.x, position.y, size.x, size.y);
     Unlock();
 }
@@ -45,10 +96,11 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent)
 void Widget::SetParent(const std::shared_ptr<Widget>& parent, int index)
 {
     RequireParent(parent);
+    const auto self = This();
+    PrepareMove(parent);
     if (index < 0 || index > static_cast<int>(parent->kids.size())) RuntimeError("Index out of range.");
     if (parent->IsInside(*this)) return;
-    Redraw();
-    const auto self = This();
+    LeavePlace();
     if (const auto old = GetParent())
         if (const auto place = std::find(old->kids.begin(), old->kids.end(), self); place != old->kids.end())
         {
@@ -58,6 +110,7 @@ void Widget::SetParent(const std::shared_ptr<Widget>& parent, int index)
     parent->kids.insert(parent->kids.begin() + index, self);
     this->parent = parent;
     formerparent.reset();
+    FollowInterface();
     ApplyShape(position.x, position.y, size.x, size.y);
 }
 

@@ -94,9 +94,9 @@ WString Menu::GetShortcutText() const
 bool Menu::PrepareList(bool showhidden)
 {
     if (!popup.Prepare(GetInterface())) return false;
-    if (!panel)
+    const auto& background = popup.panel;
+    if (!panel || panel->GetParent() != background)
     {
-        const auto& background = popup.gui->background;
         panel = std::make_shared<MenuPanel>();
         panel->Initialize(WString(), 0, 0, background->size.x, background->size.y, background, 0);
         panel->SetLayout(1, 1, 1, 1);
@@ -167,6 +167,12 @@ void Menu::ClosePopup()
         CloseSubmenus();
 }
 
+void Menu::JoinInterface(const std::shared_ptr<Interface>& gui)
+{
+    Widget::JoinInterface(gui);
+    if (shortcutkey) gui->hotkeys[shortcutkey].try_emplace(shortcutmods, EVENT_WIDGETACTION, Self());
+}
+
 void Menu::SyncColor(int index)
 {
     CloseSubmenus();
@@ -188,6 +194,13 @@ void PopupMenu(const std::shared_ptr<Window>& window, const std::shared_ptr<Widg
     if (!menu || !window) return;
     if (menu->GetParent()) RuntimeError("Menu must have NULL parent.");
     menu->ClosePopup();
+    const auto gui = window->interfaces.empty() ? nullptr : window->interfaces.front().lock();
+    if (gui && gui != menu->GetInterface()) // whose input closes it
+    {
+        menu->JoinInterface(gui);
+        gui->FitScale({ menu });
+        gui->loosewidgets.Insert(menu);
+    }
     menu->Emit(EVENT_WIDGETOPEN); // a listener may still fill it
     menu->SyncColor(-1);
     if (!menu->PrepareList(false)) return;

@@ -32,6 +32,7 @@ public:
 
     void Collapse() override;
     bool Collapsed() const override { return !popupopen && !popup.IsShown(); }
+    void HidePopups() override { Collapse(); }
     void ClosePopup() override;
     void SyncColor(int index) override;
     void Rescale() override;
@@ -55,6 +56,10 @@ public:
     int shortcutmods = 0;             // 1 Ctrl, 2 Alt, 4 Shift, added
     Popup popup;                      // lists this menu's entries; made when it first opens
     std::shared_ptr<MenuPanel> panel; // fills the popup
+
+protected:
+    void JoinInterface(const std::shared_ptr<Interface>& gui) override;
+    bool NeedsWindow() const override { return true; }
 
 private:
     friend void PopupMenu(const std::shared_ptr<Window>&, const std::shared_ptr<Widget>&, int, int,

@@ -16,12 +16,18 @@ Popup::~Popup()
 
 bool Popup::Prepare(const std::shared_ptr<Interface>& owner)
 {
+    const auto parent = owner ? owner->GetWindow() : nullptr;
+    if (window && window->GetParent() != parent) // the widget has moved to another one
+    {
+        panel = nullptr;
+        gui = nullptr;
+        window = nullptr;
+    }
     if (owner && owner->camera)
     {
         panel = owner->background ? CreatePanel(0, 0, 100, 100, owner->background) : nullptr;
         return panel != nullptr;
     }
-    const auto parent = owner ? owner->GetWindow() : nullptr;
     if (!parent) return false;
     if (!gui)
     {

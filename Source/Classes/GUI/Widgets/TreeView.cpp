@@ -42,8 +42,15 @@ void TreeView::SyncColor(int index)
     Widget::SyncColor(index);
 }
 
+void TreeView::JoinInterface(const std::shared_ptr<Interface>& gui)
+{
+    Widget::JoinInterface(gui);
+    root->JoinInterface(gui);
+}
+
 void TreeView::Rescale()
 {
+    format = {}; // another GUI root may have another font
     Widget::Rescale();
     root->Rescale();
 }

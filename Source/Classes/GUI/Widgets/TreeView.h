@@ -76,6 +76,9 @@ public:
     std::weak_ptr<TreeViewNode> droptarget; // would receive it
     int dropindex = 0;                      // among the target's kids
 
+protected:
+    void JoinInterface(const std::shared_ptr<Interface>& gui) override;
+
 private:
     friend class TreeViewNode;
     using Node = std::shared_ptr<TreeViewNode>;

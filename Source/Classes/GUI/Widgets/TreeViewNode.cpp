@@ -84,7 +84,6 @@ void TreeViewNode::JoinTree(const TreeViewNode& parent)
 {
     if (GetTreeView() == parent.GetTreeView()) return;
     tree = parent.tree;
-    gui = parent.gui;
     fontversion = 0;
     for (const auto& kid : kids)
         if (const auto node = std::dynamic_pointer_cast<TreeViewNode>(kid)) node->JoinTree(parent);
