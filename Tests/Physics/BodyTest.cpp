@@ -321,6 +321,60 @@ TEST(Bodies, RideOnWhateverMoves)
         }
 }
 
+TEST(Bodies, RideOnWhatMovesAtItsOwnRhythm)
+{
+    struct Way
+    {
+        std::vector<int> steps; // from one move to the next
+        float longest = 1;      // how many moves are made up for in one, once a second
+    };
+    for (const Vec3& speed : { Vec3(2, 0, 0), Vec3(0, 3, 0) })
+        for (const Way& way : { Way{ { 2 } }, { { 3 } }, { { 1, 2 } }, { { 1, 1, 1, 2 } }, { { 1 }, 4 } })
+        {
+            Simulation simulation;
+            const Body platform = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+            const Body crate = simulation.AddCube(1, { 2, 0.5f, 0 }), player = simulation.AddPlayer({ -2, 0, 0 });
+            ASSERT_TRUE(simulation.FallsAsleep());
+            size_t moves = 0;
+            int due = 0, step = 0;
+            float fastest = 0;
+            const auto move = [&]
+            {
+                fastest = std::max(fastest, crate->GetVelocity().Length());
+                if (++step < due) return;
+                const int rest = way.steps[++moves % way.steps.size()];
+                due = step + rest;
+                platform->Translate(speed * (rest * (step % 60 == 59 ? way.longest : 1) / 60));
+            };
+            simulation.Pass(2, move);
+            const Vec3 place = platform->GetPosition();
+            const std::string name = std::to_string(speed.y) + ", " + testing::PrintToString(way.steps);
+            EXPECT_TRUE(Near(crate->GetPosition(), place + Vec3(2, 1, 0), 0.9f)) << name;
+            EXPECT_TRUE(Near(player->GetPosition(), place + Vec3(-2, 0.5f, 0), 0.5f)) << name;
+            EXPECT_LT(fastest, 1.3f * speed.Length()) << name;
+        }
+}
+
+TEST(Bodies, HeavyOnesShootNoLightOneAway)
+{
+    for (int n = 0; n < 8; ++n)
+    {
+        Simulation simulation(30);
+        simulation.AddFloor();
+        std::vector<Body> stack;
+        for (int k = 0; k < 4; ++k)
+            stack.push_back(
+                simulation.AddCube(k % 2 ? 0.1f : 1000, { k % 2 * 0.03f * n, 0.5f + k * 1.01f, k % 3 * 0.02f * n }));
+        float fastest = 0;
+        const auto watch = [&]
+        {
+            for (const Body& cube : stack) fastest = std::max(fastest, cube->GetVelocity().xz().Length());
+        };
+        simulation.Pass(2, watch);
+        EXPECT_LT(fastest, 9) << n;
+    }
+}
+
 TEST(Bodies, StacksStandHoweverMuchElseIsAwake)
 {
     Simulation simulation;

@@ -72,7 +72,7 @@ struct Throng : Simulation
     static constexpr Vec3 SPOT{ 0, 0, 4.1f };
     static constexpr float SPEED = 4;
 
-    Throng(int count, int seed) : random(seed)
+    Throng(int count, int seed, int frequency = 60) : Simulation(frequency), random(seed)
     {
         AddFloor();
         Add(CreateBoxCollider(100, 4, 1), 0, { 0, 2, 5 });
@@ -465,9 +465,9 @@ TEST(Character, LeavesAnotherThatItIsInsideOf)
 
 TEST(Character, ADenseCrowdEntersNoWallAndParts)
 {
-    for (int seed = 1; seed <= 2; ++seed)
+    for (const int frequency : RATES)
     {
-        Throng throng(40, seed);
+        Throng throng(40, frequency, frequency);
         throng.Add(CreateBoxCollider(1, 4, 50), 0, { 0.91f, 2, 0 }); // the spot is in a corner
         for (const auto& player : throng.players)
         {
@@ -481,10 +481,12 @@ TEST(Character, ADenseCrowdEntersNoWallAndParts)
                         throng.WalkToTheSpot();
                         for (const auto& player : throng.players) farthest = Max(farthest, player->GetPosition());
                     });
-        EXPECT_TRUE(farthest.x < 0.03f && farthest.z < 4.12f) << seed << ": " << farthest.ToString().ToUtf8().c_str();
+        EXPECT_TRUE(farthest.x < 0.03f && farthest.z < 4.12f)
+            << frequency << ": " << farthest.ToString().ToUtf8().c_str();
         for (const auto& player : throng.players) player->SetInput(0, 0);
-        throng.Pass(4);
-        EXPECT_GT(throng.GetLeastDistance(), 0.5f) << seed;
+        throng.Pass(1);
+        EXPECT_GT(throng.GetLeastDistance(), 0.7f) << frequency;
+        for (const auto& player : throng.players) EXPECT_LT(player->GetPosition().y, 0.01f);
     }
 }
 
@@ -508,6 +510,45 @@ TEST(Character, ACrowdShootsNoCrateAway)
                         for (const auto& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
                     });
         EXPECT_LT(fastest, 2 * Throng::SPEED) << seed;
+    }
+}
+
+TEST(Character, ACrowdShootsNoStackOfLightCratesOutOfACorner)
+{
+    for (const int seed : { 1, 2, 3, 4 })
+    {
+        Throng throng(0, seed, seed % 2 ? 30 : 60);
+        throng.Add(CreateBoxCollider(1, 4, 50), 0, { 0.91f, 2, 0 });
+        std::vector<Simulation::Body> crates;
+        for (int n = 0; n < 12; ++n)
+            crates.push_back(throng.Add(CreateBoxCollider(Vec3(0.45f)), 0.3f,
+                                        { -0.2f - n % 4 * 1.2f, 0.23f + n / 4 * 0.46f, 2.9f }));
+        for (int n = 0; n < 30; ++n)
+            throng.players.push_back(throng.AddPlayer({ throng.Between(-8, 0), 0, throng.Between(-10, 1) }));
+        throng.Pass(0.2f);
+        float fastest = 0, lowest = 0;
+        throng.Pass(6,
+                    [&]
+                    {
+                        throng.WalkToTheSpot();
+                        for (const auto& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+                        for (const auto& player : throng.players) lowest = std::min(lowest, player->GetPosition().y);
+                    });
+        EXPECT_LT(fastest, 3 * Throng::SPEED) << seed;
+        EXPECT_GT(lowest, -0.3f) << seed << ": through the floor";
+    }
+}
+
+TEST(Character, ATumblingCrateFlingsItNowhere)
+{
+    for (const Vec3& spin : { Vec3(0, 0, 50), Vec3(0, 0, -50), Vec3(0, 50, 0) })
+    {
+        Course course;
+        const auto crate = course.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), 0.3f, { 0.4f, 0.25f, 0.3f });
+        course.player->SetPosition(0, 0.55f, 0.3f);
+        crate->SetAngularVelocity(spin);
+        course.Pass(1, [&] { EXPECT_GT(course.Where().y, -0.01f); });
+        EXPECT_LT(course.Where().Length(), 4);
     }
 }
 

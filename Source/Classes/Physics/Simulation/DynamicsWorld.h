@@ -56,7 +56,7 @@ public:
     void BeginPass() { ++pass; }
 
     void NoteMove(PhysicsNode& carrier); ///< before a static body is placed elsewhere
-    void StartCarriers(float seconds);   ///< those that are moved in every step take along what is on them
+    void StartCarriers(float seconds);   ///< those that are moved take along what is on them
 
     void Advance(float seconds, int substeps, int iterations);
     void EndStep(); ///< tells the owner which nodes have moved
@@ -72,11 +72,18 @@ private:
         bool fresh = true;
     };
 
+    struct Lender
+    {
+        btRigidBody* body;
+        btTransform place;
+        btVector3 velocity;
+    };
+
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void RepeatDetections();
-    std::map<const btCollisionObject*, float> FindShovedBodies(float seconds);
+    std::vector<Lender> LendMass();
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
     bool HoldAtGround(const PhysicsNode& node, btTransform& end);

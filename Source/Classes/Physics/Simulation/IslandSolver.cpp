@@ -16,6 +16,7 @@ constexpr int MOST_ROUNDS = 80;
 constexpr int ROUNDS_IN_A_CROWD = 24;   // however much is awake; a stack of ten needs them
 constexpr float SETTLED_SPEED = 0.003f; // that a round may still change, shared by the island's bodies
 constexpr int FEWEST_SHARES = 3;
+constexpr float SLIGHT_SPEED = 1;      // that idle friction may give: without any of it, a heap settles late
 constexpr float RECALLED_SHARE = 0.7f; // of a joint's last impulse. With 0.9 a taut bridge bobs for good
 
 }
@@ -37,6 +38,7 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
         // Bullet skips rows in a round whose number is beyond its own count, so each is the first.
         const float change =
             solveSingleIteration(0, bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, nullptr);
+        DropIdleFriction();
         if (round == rounds || change < settled * settled) break;
         if (round + 1 < rounds) FollowTrends();
     }
@@ -80,6 +82,27 @@ void IslandSolver::ForEachJointRow(Visit visit)
     }
 }
 
+/// Bullet passes over the friction of a contact that no longer presses. What earlier rounds gave it would stay, and
+/// shoot away a light thing that lies between heavy ones.
+void IslandSolver::DropIdleFriction()
+{
+    for (int n = 0; n < m_tmpSolverContactFrictionConstraintPool.size(); ++n)
+    {
+        btSolverConstraint& row = m_tmpSolverContactFrictionConstraintPool[n];
+        if (std::abs(row.m_appliedImpulse) <= SLIGHT_SPEED * row.m_jacDiagABInv) continue;
+        if (m_tmpSolverContactConstraintPool[row.m_frictionIndex].m_appliedImpulse > 0) continue;
+        ApplyImpulse(row, -row.m_appliedImpulse);
+        row.m_appliedImpulse = 0;
+    }
+}
+
+void IslandSolver::ApplyImpulse(const btSolverConstraint& row, float impulse)
+{
+    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+    a.internalApplyImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, impulse);
+    b.internalApplyImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, impulse);
+}
+
 /// Bullet starts contacts from their last impulses, but joints from nothing.
 void IslandSolver::RecallJoints()
 {
@@ -87,9 +110,7 @@ void IslandSolver::RecallJoints()
         [&](btSolverConstraint& row, float last)
         {
             const float impulse = std::min(std::max(RECALLED_SHARE * last, row.m_lowerLimit), row.m_upperLimit);
-            btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-            a.internalApplyImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, impulse);
-            b.internalApplyImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, impulse);
+            ApplyImpulse(row, impulse);
             row.m_appliedImpulse = impulse;
         });
 }

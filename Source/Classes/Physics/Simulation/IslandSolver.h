@@ -51,6 +51,8 @@ private:
 
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
     void SoftenRows();
+    void DropIdleFriction();
+    void ApplyImpulse(const btSolverConstraint& row, float impulse);
     void RecallJoints();
     template<class Visit>
     void ForEachJointRow(Visit visit);

@@ -4,6 +4,7 @@
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/PhysicsJoint.h"
 #include "Physics/Simulation/PhysicsWorld.h"
+#include "Physics/Simulation/PlatformMotion.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 #include "Physics/Simulation/Solid.h"
 
@@ -350,6 +351,11 @@ void PhysicsNode::ShapeChanged(const Aabb& box)
 bool PhysicsNode::IsDynamic() const
 {
     return body && body->getInvMass() > 0;
+}
+
+int PhysicsNode::GetStepsAhead() const
+{
+    return IsDynamic() ? 1 : platform ? platform->GetStepsAhead() : 0;
 }
 
 float PhysicsNode::GetRollingRadius() const

@@ -5,6 +5,7 @@
 #include "Physics/Collision.h"
 #include "Physics/Simulation/PhysicsThreadResult.h"
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -18,6 +19,7 @@ class PhysicsJoint;
 class PhysicsNode;
 class PhysicsShape;
 class PhysicsWorld;
+class PlatformMotion;
 struct Solid;
 
 /// Something that a character may run into.
@@ -92,7 +94,7 @@ public:
     // For the physics thread.
     float GetMass() const { return mass; }
     bool IsDynamic() const;
-    bool IsUnderway() const { return IsDynamic() || lastway; } ///< a static one may have a speed and stay
+    int GetStepsAhead() const; ///< how many steps' way it moves before this one is seen. One with a speed may stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
     Mat4 GetPose() const;             ///< where its body has it just now
@@ -160,12 +162,12 @@ private:
 
     std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
-    int forceround = 0;                // of the world, when they were given
-    Mat4 stepstart;                    // of the centre of mass
-    bool led = false;                  // a static body that was moved since the last step
-    std::optional<float> lastway;      // of one that was moved before that
-    Mat4 restingplace;                 // of the centre of mass, since it last got anywhere
-    std::vector<PhysicsJoint*> joints; // they leave before the body does
+    int forceround = 0;                       // of the world, when they were given
+    Mat4 stepstart;                           // of the centre of mass
+    bool led = false;                         // a static body that was moved since the last step
+    std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
+    Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
+    std::vector<PhysicsJoint*> joints;        // they leave before the body does
 };
 
 }

@@ -7,6 +7,7 @@
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 namespace Corvane::Physics
@@ -15,15 +16,15 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float LARGEST_PUSH = 0.05f;   // out of one contact
+constexpr float LARGEST_PUSH = 0.05f;   // out of one contact, but for that with another character
 constexpr float FARTHEST_PUSH = 0.2f;   // out of all contacts of a step
 constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move too
-constexpr float CROWDING_SHARE = 0.25f; // of what is deeper in another character, or a crowd would press it further in
 
 // A step is walked in strides that such a push undoes, with a few turns along walls or off cliffs in each.
 constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
 constexpr int MOST_STRIDES = 20, MOST_TURNS = 4;
 
+constexpr float FIRMEST_HOLD = 10; // of its feet, as an acceleration
 constexpr float AIR_CONTROL = 0.05f;
 constexpr float RISE_SHARE = 0.75f; // of a step up that is taken at once
 constexpr float RESTING_SPEED = 0.01f;
@@ -233,7 +234,7 @@ void PhysicsPlayer::SmoothRise(float timescale)
         restless |= position.y > matrix.t.y + TINY;
         position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
     }
-    if (footing && footing->IsUnderway()) position.y += platformvelocity.y * timescale / 60;
+    if (footing) position.y += footing->GetStepsAhead() * platformvelocity.y * timescale / 60;
 }
 
 void PhysicsPlayer::Steer(float timescale)
@@ -435,6 +436,15 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
     return true;
 }
 
+/// A crate that tumbles under the feet takes them round no faster than they can hold on.
+Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const Vec3& point)
+{
+    const Vec3 velocity = platform.GetPointVelocity(point), turning = velocity - platform.GetVelocity();
+    const float pull = platform.GetOmega().Length() * turning.Length();
+    if (!platform.IsDynamic() || pull <= FIRMEST_HOLD) return velocity;
+    return platform.GetVelocity() + turning * std::sqrt(FIRMEST_HOLD / pull);
+}
+
 void PhysicsPlayer::Land(const Hit& floor)
 {
     PhysicsNode& node = *floor.obstacle->node;
@@ -443,19 +453,28 @@ void PhysicsPlayer::Land(const Hit& floor)
     footing = &node;
     restless |= node.IsCharacter();
     groundnormal = contact.face;
-    platformvelocity = node.GetPointVelocity({ position.x, contact.point.y, position.z }); // it may touch at its rim
+    const Vec3 middle(position.x, contact.point.y, position.z); // it may touch at its rim
+    platformvelocity = GetCarryingVelocity(node, middle);
     position.y = contact.point.y;
 
-    const float fall = std::exchange(velocity.y, platformvelocity.y);
+    const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
     if (node.IsDynamic() && fall < 0) node.AddPointForce(UP * (mass * fall / 60), position, true);
-    const float speed = std::max(fall - platformvelocity.y, 0.f) * groundnormal.y;
+    const float speed = std::max(fall, 0.f) * groundnormal.y;
     ReportContact(node, contact.point, groundnormal, speed, std::max(contact.attributeB, 0));
 }
 
-/// Leaves what has come to it, and pushes what yields.
+/// Leaves what has come to it, and pushes what yields. Other characters push all at once: if each pushed it on from
+/// where the last has left it, it would end up inside the first, and a crowd would come to rest like that.
 void PhysicsPlayer::ResolveContacts()
 {
-    PushOut push{ position + UP * (height / 2) };
+    const Vec3 start = position, center = position + UP * (height / 2);
+    PushOut push{ center }, crowd{ center };
+    const auto leave = [&](PushOut& from)
+    {
+        const Vec3 way = std::exchange(from.least, {}) + std::exchange(from.most, {});
+        Walk(Flat(way));
+        position.y += way.y;
+    };
     for (const Obstacle& obstacle : nearby)
     {
         if (obstacle.response == COLLISION_DETECT)
@@ -463,15 +482,15 @@ void PhysicsPlayer::ResolveContacts()
             Detect(obstacle);
             continue;
         }
-        const Vec3 tested = position;
+        const bool ischaracter = obstacle.node->IsCharacter();
+        const Vec3 tested = ischaracter ? start : position;
         for (const Solid* cylinder : { &GetTorso(), feet.get() })
             if (cylinder != feet.get() || Yields(*obstacle.node))
                 for (const Contact& contact : FindContacts(Place(*cylinder, tested), Place(obstacle), MOST_CONTACTS))
-                    ResolveContact(obstacle, contact, push);
-        const Vec3 way = std::exchange(push.least, {}) + std::exchange(push.most, {});
-        Walk(Flat(way));
-        position.y += way.y;
+                    ResolveContact(obstacle, contact, ischaracter ? crowd : push);
+        if (!ischaracter) leave(push);
     }
+    leave(crowd);
 }
 
 /// From a character that it is inside of. Of two in the very same place, the older goes one way and the other back.
@@ -497,8 +516,7 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     // Up to the height of a step, everything is either floor or wall.
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
-    float depth = std::min(contact.depth, LARGEST_PUSH);
-    if (node.IsCharacter()) depth += CROWDING_SHARE * (contact.depth - depth);
+    const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
     if (Yields(node)) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
     if (walkable) return; // that is for the feet
 
@@ -506,7 +524,8 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     const Vec3 correction = normal * (depth * (Yields(node) ? YIELDING_SHARE : 1));
     push.least = Min(push.least, correction);
     push.most = Max(push.most, correction);
-    topspeed = std::max(topspeed, node.GetPointVelocity(point).Dot(FlatDirection(normal)));
+    const float weight = Yields(node) ? node.GetMass() / (node.GetMass() + mass) : 1;
+    topspeed = std::max(topspeed, weight * node.GetPointVelocity(point).Dot(FlatDirection(normal)));
     ReportPush({ &obstacle, contact }, normal.Normalize());
 }
 

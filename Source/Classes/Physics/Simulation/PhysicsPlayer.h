@@ -78,6 +78,7 @@ private:
     bool IsSqueezed() const;
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
+    static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const Vec3& point);
     void Land(const Hit& floor);
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);

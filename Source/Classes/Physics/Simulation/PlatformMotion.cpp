@@ -1,0 +1,75 @@
+#include "Physics/Simulation/PlatformMotion.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+constexpr float LONGEST_START = 0.2f, LONGEST_HOP = 1; // what is farther away is reached at once, and carries nobody
+constexpr float LONGEST_REST = 0.25f;                  // between two moves, in seconds
+constexpr float MEMORY = 0.75f;                        // for what was before the last of uneven moves
+constexpr int UNEVEN_MOVES = 8;
+
+}
+
+bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
+{
+    ++rest;
+    if (shift == Vec3() && turn == Vec3())
+    {
+        if (last == INFINITY) last = 0; // it is placed in every step, and has yet to start
+        return rest * seconds < LONGEST_REST;
+    }
+    const int gap = std::exchange(rest, 0);
+    const float length = shift.Length(), before = std::exchange(last, length);
+    if (length > 2 * before + LONGEST_START || before == INFINITY || (gap > 1 && length > LONGEST_HOP))
+        time = 0, rhythm = lastgap = 0;
+    else
+        Measure(shift, turn, gap, seconds);
+    return true;
+}
+
+/// A script that has waited makes up for it in one long move, which must throw nobody. When more of them come, their
+/// mean is its speed.
+bool PlatformMotion::IsHitch(float pace, float before)
+{
+    constexpr float STRETCH = 1.5f, SLIGHT = 0.01f;
+    stretched = std::max(stretched - 1, 0);
+    if (time == 0 || pace <= STRETCH * before + SLIGHT) return false;
+    if (std::exchange(stretched, UNEVEN_MOVES) == 0) return true;
+    uneven = UNEVEN_MOVES;
+    return false;
+}
+
+void PlatformMotion::Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds)
+{
+    if (rhythm > 0 && gap > 2 * rhythm + 1 && std::exchange(lastpause, gap) != gap)
+    {
+        gap = rhythm; // it has paused
+        time = 0;
+    }
+    uneven = std::max(uneven - 1, 0);
+    if (const int before = std::exchange(lastgap, gap); before > 0 && gap != before) uneven = UNEVEN_MOVES;
+    const float pace = shift.Length() / gap, before = std::exchange(lastpace, pace);
+    const float share = IsHitch(pace, before) ? before / pace : 1;
+    rhythm = uneven > 0 ? std::max(rhythm, gap) : gap;
+
+    const float memory = uneven > 0 && time > 0 ? MEMORY : 0;
+    path = path * memory + shift * share;
+    rotation = rotation * memory + turn * share;
+    time = time * memory + gap * seconds;
+    velocity = path / time;
+    omega = rotation / time;
+}
+
+int PlatformMotion::GetStepsAhead() const
+{
+    if (uneven > 0) return 1;
+    return rest + 1 == rhythm ? rhythm : 0;
+}
+
+}

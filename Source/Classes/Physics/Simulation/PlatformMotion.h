@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Math/Vectors/Vec3.h"
+
+#include <cmath>
+
+namespace Corvane::Physics
+{
+
+/// The speed of a static body that somebody moves, so that it takes along what is on it. Scripts move things at a
+/// rhythm of their own: in every step, in every third, or whenever a timer rings. Between two moves it goes on at the
+/// same speed.
+class PlatformMotion
+{
+public:
+    /// One step, with the way and the turn since the last. False once nobody has moved it for a while.
+    bool Advance(const Vec3& shift, const Vec3& turn, float seconds);
+
+    bool Carries() const { return rest < rhythm; }
+    const Vec3& GetVelocity() const { return velocity; }
+    const Vec3& GetOmega() const { return omega; }
+
+    /// How many steps' way it is likely to move before this step is seen.
+    int GetStepsAhead() const;
+
+private:
+    bool IsHitch(float pace, float before);
+    void Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds);
+
+    Vec3 velocity, omega;
+    Vec3 path, rotation; // of the last moves, the latest most of all
+    float time = 0;
+    float last = INFINITY; // the length of a move; the first is a jump
+    float lastpace = 0;    // of it, by step
+    int rest = 0;          // steps since it moved
+    int rhythm = 0;        // steps from move to move, the most of them where they differ; 0 while it does not carry
+    int lastgap = 0, lastpause = 0;
+    int uneven = 0, stretched = 0; // moves for which they stay so
+};
+
+}
