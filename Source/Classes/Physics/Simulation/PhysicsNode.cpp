@@ -360,7 +360,7 @@ int PhysicsNode::GetStepsAhead() const
 
 float PhysicsNode::GetRollingRadius() const
 {
-    return IsDynamic() && solid->core && solid->core->skin.empty() ? solid->core->innerradius : 0;
+    return IsDynamic() && solid->core && !solid->core->shape->isPolyhedral() ? solid->core->innerradius : 0;
 }
 
 bool PhysicsNode::IsHeightField() const

@@ -14,7 +14,8 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float MARGIN = 0.01f; // by which Bullet rounds edges off
+constexpr float MARGIN = 0.01f;         // by which Bullet rounds edges off
+constexpr size_t MOST_SKIN_FACES = 128; // each is looked at in every step of a contact
 
 float GetSmallest(const btVector3& v)
 {
@@ -174,6 +175,7 @@ std::shared_ptr<Part> BuildHull(const PhysicsShape& shape, const Vec3& scale)
     hull->recalcLocalAabb();
     part->shape = std::move(hull);
     part->innerradius = std::max(FindInnerRadius(part->skin), margin);
+    if (part->skin.size() > MOST_SKIN_FACES) part->skin.clear(), part->skin.shrink_to_fit();
     return part;
 }
 

@@ -21,7 +21,7 @@ struct Part
     btVector3 center{ 0, 0, 0 };           // of mass
     btVector3 inertia{ 0, 0, 0 };          // about it, for a mass of 1
     float innerradius = 0;                 // of a sphere around it that stays inside
-    std::vector<std::array<Vec3, 3>> skin; // of a box or a hull, with the sharp edges that `shape` rounds off
+    std::vector<std::array<Vec3, 3>> skin; // of a box or a plain hull, with the sharp edges that `shape` rounds off
 
     bool isground = false; // of a height field
 

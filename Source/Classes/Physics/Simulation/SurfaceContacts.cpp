@@ -26,7 +26,6 @@ constexpr float SHARP_COSINE = 0.5f;
 constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a triangle with all its corners
 constexpr size_t MOST_POINTS = 12;
-constexpr size_t MOST_SKIN_FACES = 128; // each is looked at in every step
 constexpr size_t FEW_FACES = 32;        // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024;     // a part of more than these carries a shape as well
 
@@ -42,8 +41,7 @@ float RateSurface(const btCollisionObjectWrapper& object)
     if (shape.isConcave()) return BT_LARGE_FLOAT;
     if (!shape.isPolyhedral()) return 0;
     const Part& part = GetPart(shape);
-    const bool plain = !part.skin.empty() && part.skin.size() <= MOST_SKIN_FACES;
-    return plain && part.innerradius > shape.getMargin() ? part.volume : 0;
+    return !part.skin.empty() && part.innerradius > shape.getMargin() ? part.volume : 0;
 }
 
 /// Whether a triangle is so low for its length that rounding decides where it faces. Such ones fill cracks between
