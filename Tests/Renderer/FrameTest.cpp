@@ -1,8 +1,11 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Files/System.h"
+#include "Rendering/Culling/CullingNode.h"
+#include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/OpenGLRenderer.h"
 #include "Tests/Renderer/Props.h"
+#include "World/OctreeNode.h"
 
 #include <gmock/gmock.h>
 
@@ -34,6 +37,26 @@ struct PassLog : Object
     std::mutex mutex;
     std::string kinds;
 };
+
+/// It lies everywhere, and takes long to be culled.
+struct Maze : Render::RenderNode
+{
+    struct Slow : Culling::CullingNode
+    {
+        void Collect(Culling::View&, bool) override { Sleep(30); }
+    };
+    Maze() : RenderNode(std::make_shared<Slow>()) {}
+};
+
+std::shared_ptr<Maze> AddMaze(const World& world)
+{
+    const auto maze = std::make_shared<Maze>();
+    Post(maze, &Maze::SetWorld, world.renderworld);
+    for (const int box : { 0, 1 }) Post(maze, &Maze::SetBounds, Aabb(Vec3(-1000), Vec3(1000)), box);
+    Post(maze, &Maze::SetRenderableCount, 1);
+    Post(maze, &Maze::SetCell, world.octree->twin);
+    return maze;
+}
 
 /// A virtual screen that ends with this process.
 void OpenScreen(int depth)
@@ -197,6 +220,14 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     camera->SetHidden(false);
     EXPECT_TRUE(cutsto(GREEN));
 
+    const auto maze = AddMaze(*world);
+    for (const bool away : { false, true, false, true })
+    {
+        camera->SetPosition(away ? 100 : 0, 0, 0);
+        EXPECT_TRUE(cutsto(away ? GREEN : RED));
+    }
+    Post(maze, &Maze::Release);
+
     rest();
     first = second = nullptr; // the next level comes in the place of this one
     const auto next = CreateCard(world, BLUE, { 100, 0, 3 });
@@ -217,6 +248,7 @@ TEST_F(Frames, WorldsThatTakeTurnsInAWindowLeaveNoBlackBetweenThem)
     for (int turn = 1; turn <= 4; turn++)
     {
         camera->SetHidden(true);
+        camera->SetRealtime(turn < 3);
         std::tie(world, camera) = turn % 2 ? std::pair(match, player) : menu;
         camera->SetHidden(false);
         const Vec3& color = turn % 2 ? GREEN : RED;

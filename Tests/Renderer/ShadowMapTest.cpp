@@ -122,4 +122,40 @@ TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTake
     }
 }
 
+TEST_F(ShadowMaps, GoFromOneWorldToTheNext)
+{
+    const auto next = CreateWorld();
+    const std::pair menu(world, camera), match(next, CreateCamera(next));
+    std::tie(world, camera) = match;
+    world->SetAmbientLight(0, 0, 0);
+    camera->SetClearColor(0, 0, 0);
+    AddWall(Vec3(), Colors::GREEN);
+    for (int turn = 0; turn < 4; turn++)
+    {
+        SCOPED_TRACE(turn);
+        std::tie(world, camera) = turn % 2 ? match : menu;
+        const Vec3 color = turn % 2 ? Colors::GREEN : Colors::RED;
+        int settled = 0;
+        const auto frames =
+            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == Side * Side && ++settled > 5; });
+        for (const Picture& frame : frames)
+            ASSERT_EQ(CountLit(frame, Colors::WHITE, 0.1f), 0) << "frame " << &frame - frames.data();
+
+        int whole = 0, others = 0;
+        ASSERT_TRUE(OnRenderingThread(*this,
+                                      [&]
+                                      {
+                                          for (const auto& lamp : lamps)
+                                          {
+                                              const auto light =
+                                                  std::static_pointer_cast<Render::RenderLight>(lamp->rendernode);
+                                              const bool shown = lamp->GetWorld() == world;
+                                              if (light->shadowMap) (shown ? whole : others) += light->halvings == 0;
+                                          }
+                                      }));
+        EXPECT_EQ(whole, Side * Side);
+        EXPECT_EQ(others, 0);
+    }
+}
+
 }

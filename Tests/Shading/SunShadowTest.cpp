@@ -307,4 +307,29 @@ TEST_F(SunShadows, MoveWithWhatTheClockAloneMoves)
     }
 }
 
+TEST_F(SunShadows, ReachAsFarAsAFastCameraSees)
+{
+    constexpr float Step = 2.5f, Tile = 4;
+    constexpr int Steps = 60;
+    for (float x = -60; x < Step * Steps + 60; x += Tile)
+        for (float z = -20; z < 60; z += Tile) Keep(CreateBox(world, Tile + 0.1f, 0.2f, Tile + 0.1f), Vec3(x, 9, z));
+    Keep(CreateBox(world, 1000, 1, 100), Vec3(0, -0.5f, 0));
+    camera->SetPosition(0, 6, 0);
+    camera->SetRotation(55, 0, 0);
+    sun->SetRotation(90, 0, 0);
+    const auto isdark = [](const Picture& shown)
+    { return shown.Count(IsDark) == shown.GetSize().x * shown.GetSize().y; };
+    ASSERT_TRUE(Shows(isdark));
+    int step = 0;
+    std::shared_ptr<Pixmap> last;
+    const std::vector<Picture> frames = Watch(
+        [&](const Picture& shown)
+        {
+            if (std::exchange(last, shown.pixmap) == shown.pixmap) return false;
+            camera->Move(Step, 0, 0);
+            return ++step == Steps;
+        });
+    EXPECT_EQ(std::ranges::count_if(frames, isdark), std::ssize(frames));
+}
+
 }

@@ -153,6 +153,7 @@ void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list, 
 CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, VisibilityList& list, bool due)
 {
     CameraVisibilityList& casters = AddView(list);
+    casters.lightMatrix = matrix;
     casters.holdsStaticCasters = isStatic && !cachedCasters;
     casters.everyFrame = IsFinestCascade();
     casters.isDue = due;

@@ -2,6 +2,7 @@
 
 #include "Rendering/OpenGL/RenderBuffer.h"
 
+#include <optional>
 #include <vector>
 
 namespace Corvane
@@ -11,6 +12,8 @@ class Window;
 
 namespace Corvane::Render
 {
+
+class RenderWorld;
 
 /// A window as something to draw into, with its OpenGL context.
 ///
@@ -45,6 +48,8 @@ public:
     void ShareDepth(bool value); ///< for this frame: by a picture of its own, as a window's depth cannot be copied
     int GetSamples() const override { return samples; }
     std::shared_ptr<Pixmap> ReadPixels() override; ///< the frame that has not been shown yet
+
+    std::optional<std::weak_ptr<RenderWorld>> drawnworld; // whose picture it holds, once there is one
 
 private:
     std::vector<uint64_t> handles; // of the window and those that it lies in

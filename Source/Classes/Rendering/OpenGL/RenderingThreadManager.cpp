@@ -237,6 +237,7 @@ bool RenderingThreadManager::RenderFrame()
     framephase = framephase % 3 + 1;
     shown.world->UpdateClock();
     const Shadows shadows = PrepareShadows();
+    RenewResting();
     UpdateCameraProjections();
     UploadPendingData(*shown.world);
 
@@ -289,6 +290,15 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     }
     shown.world->longestWay = 0;
     return chosen;
+}
+
+/// Cameras that are not real-time draw again when another world's picture has taken the place of theirs.
+void RenderingThreadManager::RenewResting()
+{
+    const auto last = std::exchange(shown.context->drawnworld, shown.world);
+    if (!last || last->lock() == shown.world) return;
+    for (const auto& view : list->cameras)
+        if (!view->camera->renderTarget) view->camera->skipRender = false;
 }
 
 void RenderingThreadManager::UpdateCameraProjections()

@@ -118,6 +118,7 @@ private:
     bool RenderFrame(); ///< false when nothing new was shown
     void LimitFrameRate();
     Shadows PrepareShadows();
+    void RenewResting();
     void UpdateCameraProjections();
     void UpdateVREyes();
     void SubmitVR();
@@ -154,6 +155,7 @@ private:
     std::shared_ptr<Culling::VisibilityList> list;
     uint64_t requests = 0, listnumber = 0;
     uint64_t awaitedlist = 0; // the window keeps its picture until the list of this number has come
+    uint64_t lastcut = 0;     // up to this number, lists do not know of a camera's last cut
     bool iscut = false;       // that one shows another place than the picture does
     double culltime = 0;      // that a list takes, in milliseconds, but for the odd one that was held up
     bool freshlist = false;   // it has not been drawn yet

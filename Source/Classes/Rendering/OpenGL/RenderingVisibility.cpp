@@ -39,18 +39,34 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
     light.urgentShadows = 2;
 }
 
+/// Of what a camera looks at, where a step aside no longer counts.
+float GetDepth(const Vec2& range)
+{
+    constexpr float Depth = 10;
+    return range.x + std::min(Depth, (range.y - range.x) / 2);
+}
+
+/// Whether what is now in the middle of its picture was not in the last one at all.
+bool HasCut(const std::unique_ptr<Culling::CameraVisibilityList>& view)
+{
+    const RenderCamera& camera = *view->camera;
+    if (camera.IsLight() || camera.renderTarget) return false;
+    const Vec3 middle = camera.matrix * Vec3(0, 0, GetDepth(camera.range));
+    const Vec4 place = camera.projectionView[0] * Vec4(middle, 1);
+    return std::max(std::abs(place.x), std::abs(place.y)) > place.w;
+}
+
 /// Whether the view has listed what its camera now sees around the middle of the picture, so far towards the corners.
 /// Between the places that were foreseen for a quick turn there may be gaps.
 bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, float share)
 {
-    constexpr float Depth = 10; // where a step aside no longer counts
-    constexpr int Places = 9;   // that are looked at, in each direction
+    constexpr int Places = 9; // that are looked at, in each direction
     const RenderCamera& camera = *view.camera;
     const iVec2 size = camera.viewportSet ? iVec2(camera.viewport.z, camera.viewport.w) : targetsize;
     const Culling::Lens lens{ camera.projectionMode, camera.range, camera.zoom, Vec2(size.x, size.y) };
     if (!lens.IsSound()) return true;
 
-    const float depth = lens.range.x + std::min(Depth, (lens.range.y - lens.range.x) / 2);
+    const float depth = GetDepth(lens.range);
     const Vec2 half = lens.GetHalfSize(depth) * share;
     const float blur = camera.matrix.GetTranslation().Length() * 1e-6f; // of numbers far from the origin
     for (int i = 0; i < Places * Places; i++)
@@ -117,6 +133,7 @@ void RenderingThreadManager::SyncThreads()
             for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).urgentShadows++;
         return;
     }
+    if (list && std::ranges::any_of(list->cameras, HasCut)) lastcut = requests;
     if (!held && IsListOutrun())
     {
         awaitedlist = requests + 1;
@@ -151,7 +168,7 @@ bool RenderingThreadManager::HasSceneGone() const
     return count > 0 && released.CountHeld() >= count;
 }
 
-/// In the window. What was waited for lately counts only when nothing at all is there.
+/// In the window. Right after another wait only a cut counts: a quick turn would stutter.
 bool RenderingThreadManager::IsViewMissing(float share, bool waited) const
 {
     return std::ranges::any_of(list->cameras,
@@ -160,7 +177,8 @@ bool RenderingThreadManager::IsViewMissing(float share, bool waited) const
                                    const RenderCamera& camera = *view->camera;
                                    if (camera.IsLight() || camera.renderTarget || !camera.realtime) return false;
                                    if (!IsSwitchedOn(camera)) return true; // else its whole picture is missing
-                                   return !waited && !(Covers(*view, shown.context->size, share) && HasShadows(*view));
+                                   if (waited && listnumber > lastcut) return false;
+                                   return !(Covers(*view, shown.context->size, share) && HasShadows(*view));
                                });
 }
 

@@ -18,9 +18,9 @@ using Lamps = std::span<const std::shared_ptr<RenderLight>>;
 constexpr uint64_t Long = 30; // lists, which are a second or more
 constexpr int UsualHalvings = 3;
 
-bool HasLampShadow(const RenderLight& light)
+bool HasShadow(const RenderLight& light)
 {
-    return light.castShadows && Culling::HasShadowMap(light.descriptor.type) && !light.descriptor.isCascade;
+    return light.castShadows && Culling::HasShadowMap(light.descriptor.type);
 }
 
 /// How often each map is halved for all to fit: always the one whose texels look smallest. None is halved more often
@@ -61,32 +61,61 @@ ShadowMaps& ShadowMaps::Get()
     return *maps;
 }
 
-/// A lamp of another world stays in view: that world's window may be drawn in turn with this one.
+bool ShadowMaps::IsShown(const std::shared_ptr<RenderWorld>& world) const
+{
+    return std::ranges::any_of(windows, [&](const auto& window) { return window.second.lock() == world; });
+}
+
+/// A lamp of another window's world stays in view, for the two may be drawn in turn.
 void ShadowMaps::Look(const Culling::VisibilityList& list)
 {
     const auto world = list.renderWorld.lock();
-    for (const auto& lamp : lamps.Lock())
-        if (lamp->world.lock() == world) lamp->sighting.inView = false;
+    std::erase_if(windows, [](const auto& window) { return window.first.expired() || window.second.expired(); });
+    windows[list.drawBuffer] = world;
+    for (const auto& light : lights.Lock())
+        if (const auto own = light->world.lock(); own == world || !IsShown(own)) light->sighting.inView = false;
 
     for (const auto& view : list.cameras)
     {
         for (const auto& entry : view->visibleLights)
         {
-            const auto lamp = entry.lock();
-            if (!lamp || !HasLampShadow(*lamp)) continue;
-            const float distance = (lamp->matrix.t - view->camera->matrix.t).Length() / lamp->range.y;
-            RenderLight::Sighting& sighting = lamp->sighting;
+            const auto light = entry.lock();
+            if (!light || !HasShadow(*light)) continue;
+            const float distance = (light->matrix.t - view->camera->matrix.t).Length() / light->range.y;
+            RenderLight::Sighting& sighting = light->sighting;
             sighting = { list.serial, true, sighting.inView ? std::min(sighting.distance, distance) : distance };
-            lamps.Insert(lamp);
+            lights.Insert(light);
         }
+    }
+}
+
+/// From lights that are gone, or in a world that no window shows any more, to those that are to be drawn first.
+void ShadowMaps::PassOn(const Culling::VisibilityList& list)
+{
+    std::vector<std::shared_ptr<RenderLight>> left = lights.Lock();
+    std::erase_if(left,
+                  [&](const auto& light)
+                  {
+                      const bool needed = light->IsValid() && IsShown(light->world.lock());
+                      return !light->shadowMap || light->sighting.list == list.serial || needed;
+                  });
+    for (const auto& view : list.cameras)
+    {
+        if (left.empty()) return;
+        if (!view->camera->IsLight()) continue;
+        auto& heir = static_cast<RenderLight&>(*view->camera);
+        const auto found = std::ranges::find_if(left, [&](const auto& light) { return heir.TakeMap(*light); });
+        if (found != left.end()) left.erase(found);
     }
 }
 
 void ShadowMaps::Share(const Culling::VisibilityList& list)
 {
     Look(list);
-    std::vector<std::shared_ptr<RenderLight>> all = lamps.Lock();
-    std::erase_if(all, [](const auto& lamp) { return !lamp->shadowMap && !lamp->sighting.inView; });
+    PassOn(list);
+    std::vector<std::shared_ptr<RenderLight>> all = lights.Lock();
+    const auto isout = [](const auto& light) { return !light->shadowMap && !light->sighting.inView; };
+    std::erase_if(all, [&](const auto& light) { return light->descriptor.isCascade || isout(light); });
     std::ranges::sort(all, std::greater(), [](const auto& lamp) { return lamp->sighting.list; });
 
     const auto waslong = [&](const auto& lamp) { return lamp->sighting.list + Long < list.serial; };

@@ -3,10 +3,12 @@
 #include "Core/WeakSet.h"
 
 #include <cstdint>
-#include <span>
+#include <map>
+#include <memory>
 
 namespace Corvane::Culling
 {
+class CullingBuffer;
 class VisibilityList;
 }
 
@@ -14,11 +16,15 @@ namespace Corvane::Render
 {
 
 class RenderLight;
+class RenderWorld;
 
 /// Shares out the memory for the shadow maps of lamps. There is one, on the rendering thread.
 ///
 /// Lamps keep their maps when they leave the view, until others need the room: then those go that were not seen for the
 /// longest time. When that is not enough, the far ones in view get smaller maps. A sun's cascades are left alone.
+///
+/// The lights of a new level take over the maps of the last one, so that worlds which follow each other need no more
+/// memory than one of them, nor the time that a software driver takes to clear it.
 class ShadowMaps
 {
 public:
@@ -32,8 +38,11 @@ public:
 
 private:
     void Look(const Culling::VisibilityList& list);
+    void PassOn(const Culling::VisibilityList& list);
+    bool IsShown(const std::shared_ptr<RenderWorld>& world) const;
 
-    Core::WeakSet<RenderLight> lamps; // that have been seen
+    Core::WeakSet<RenderLight> lights; // that have been seen, with the cascades
+    std::map<std::weak_ptr<Culling::CullingBuffer>, std::weak_ptr<RenderWorld>, std::owner_less<>> windows;
 };
 
 }

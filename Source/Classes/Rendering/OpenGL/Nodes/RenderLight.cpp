@@ -207,6 +207,19 @@ void RenderLight::GiveUpMaps()
     DrawAnew();
 }
 
+bool RenderLight::TakeMap(RenderLight& other)
+{
+    if (shadowMap || other.shadowMap->size != iVec3(GetMapSize(0), GetMapSize(0), CountFaces())) return false;
+    shadowBuffers = other.shadowBuffers;
+    shadowMap = other.shadowMap;
+    renderTarget = shadowBuffers[0];
+    LeaveOut(true);
+    Changed();
+    other.DropMaps();
+    other.DrawAnew();
+    return true;
+}
+
 int RenderLight::GetMapSize(int halvings) const
 {
     return std::max(shadowMapSize >> halvings, 1) + CountSpareTexels();
@@ -262,6 +275,7 @@ bool RenderLight::PrepareMaps(const Culling::CameraVisibilityList& casters)
     if (!shadowMap && !mapRefused) CreateMap(ChooseMapSize());
     const bool moving = !casters.shaderBatches[0].empty(); // else the cache would be a copy of the map
     if (casters.holdsStaticCasters && moving) PrepareCache();
+    listedMatrix = casters.lightMatrix;
     return shadowMap != nullptr;
 }
 
@@ -301,11 +315,12 @@ std::shared_ptr<RenderTexture> RenderLight::CreateShadowMap(int size, int flags,
 void RenderLight::UpdateMatrices(const iVec2&, bool)
 {
     LeaveOut(false);
-    const auto frustum = Culling::GetShadowFrustum(descriptor, matrix);
+    const Mat4& place = descriptor.isCascade ? listedMatrix : matrix; // a fast camera would take it past its casters
+    const auto frustum = Culling::GetShadowFrustum(descriptor, place);
     if (!frustum || !Culling::HasShadowMap(descriptor.type)) return; // the last good projection stays
     SetFrustumPlanes(*frustum);
-    shadowView = GetShadowView();
-    mirrored = descriptor.type == LIGHT_BOX && matrix.Determinant() < 0;
+    shadowView = GetShadowView(place);
+    mirrored = descriptor.type == LIGHT_BOX && place.Determinant() < 0;
     const Vec2 area = descriptor.coneAngles * (1 + float(CountSpareTexels()) / static_cast<float>(shadowMapSize));
     projection =
         TurnUpsideDown(descriptor.type == LIGHT_BOX ? MakeOrthographic(Culling::GetShadowedRange(descriptor), area)
@@ -333,10 +348,10 @@ bool RenderLight::HasLeftMap() const
     return shadowMap && !leftOut && std::max({ std::abs(place.x), std::abs(place.y), std::abs(place.z) }) > 1;
 }
 
-Mat4 RenderLight::GetShadowView() const
+Mat4 RenderLight::GetShadowView(const Mat4& place) const
 {
-    if (descriptor.type == LIGHT_SPOT) return FiniteOr(Culling::GetAim(matrix).Inverse());
-    return descriptor.type == LIGHT_BOX ? FiniteOr(matrix.Inverse()) : matrix;
+    if (descriptor.type == LIGHT_SPOT) return FiniteOr(Culling::GetAim(place).Inverse());
+    return descriptor.type == LIGHT_BOX ? FiniteOr(place.Inverse()) : place;
 }
 
 void RenderLight::BuildRecord(std::byte* record)
@@ -366,7 +381,7 @@ LightRecord RenderLight::MakeLightRecord() const
 
     LightRecord record;
     record.camera = MakeCameraRecord();
-    record.shadowView = shadowMap ? shadowView : GetShadowView();
+    record.shadowView = shadowMap ? shadowView : GetShadowView(matrix);
     record.camera.view = FiniteOr(record.shadowView.Inverse());
     record.range = FiniteOr(descriptor.range);
     record.cone = spot ? Vec2(Cosine(cone.x), Cosine(cone.y)) : cone;

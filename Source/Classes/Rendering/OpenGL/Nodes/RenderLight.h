@@ -62,6 +62,7 @@ public:
     uint64_t CountMapBytes(int halvings) const; ///< with the cache, if there is one
     void SetHalvings(int value);                ///< smaller from now on, larger when it is drawn
     void GiveUpMaps();                          ///< at once: no list that is yet to be drawn names the light
+    bool TakeMap(RenderLight& other);           ///< likewise of the other one; false when it has one or needs another
 
     struct Sighting
     {
@@ -95,11 +96,12 @@ private:
     void ShrinkMap(int size);
     void DropMaps();
     void DrawAnew(); ///< all casters come with the next list that shows the light; until then it keeps its map
-    Mat4 GetShadowView() const;
+    Mat4 GetShadowView(const Mat4& place) const;
     LightRecord MakeLightRecord() const;
     ProbeRecord MakeProbeRecord() const;
 
     Mat4 shadowView;
+    Mat4 listedMatrix;              // where the casters of the next map were looked for
     std::weak_ptr<RenderLight> sun; // of a cascade
     bool leftOut = false;           // likewise: the sun's record does not name it
     bool mapRefused = false;        // by the driver; not asked for again until something changes
