@@ -179,20 +179,40 @@ TEST_F(Passes, ASecondCameraGoesOnWithTheFirstOnesDepthHoweverTheyDraw)
 TEST_F(Passes, OneBrightSampleDoesNotFillItsPixel)
 {
     world->SetAmbientLight(WHITE);
-    const auto lamp = CreateBox(world, 2, 2, 0.1f), glass = CreateBox(world, 0.1f);
-    lamp->SetPosition(0, 0, 3);
-    lamp->SetRotation(0, 0, 20);
-    lamp->SetColor(100, 100, 100);
-    glass->SetPosition(0, 0, 2);
-    const auto clear = CreateMaterial();
-    clear->SetTransparent(true);
-    glass->SetMaterial(clear);
-    camera->SetMsaa(4);
-    const auto isgrey = [](const Vec3& color) { return color.x > 0.1f && color.x < 0.9f; };
-    for (const bool refracts : { false, true })
+    const auto lamp = CreateBox(world, 2, 2, 0.1f), tube = CreateBox(world, 1, 2, 0.1f);
+    lamp->SetPosition(-1.5f, 0, 3);
+    tube->SetPosition(1.5f, 0, 3);
+    for (const auto& bright : { lamp, tube })
     {
-        camera->SetRefraction(refracts);
-        EXPECT_TRUE(Shows([&](const Picture& shown) { return shown.Count(isgrey) > 100; })) << refracts;
+        bright->SetRotation(0, 0, 20);
+        bright->SetColor(100, 100, 100);
+    }
+    const auto glass = CreateMaterial();
+    glass->SetTransparent(true);
+    tube->SetMaterial(glass);
+    camera->SetMsaa(4);
+    marker = CreateTile(camera, 20, 10);
+    marker->SetPosition(290, 200);
+    const auto isgrey = [](const Vec3& color) { return color.x > 0.1f && color.x < 0.9f; };
+
+    const int effect = camera->AddPostEffect(MakePassThrough());
+    std::vector<std::shared_ptr<TextureBuffer>> targets{ nullptr };
+    for (const int samples : { 1, 4 })
+        targets.emplace_back(CreateTextureBuffer(320, 240, 1, true, samples))
+            ->SetColorAttachment(CreateTexture(TEXTURE_2D, 320, 240, TEXTURE_RGBA16, {}, 1, TEXTURE_DEFAULT,
+                                               TEXTUREFILTER_LINEAR, samples));
+    for (int mix = 0; mix < 24; ++mix)
+    {
+        const auto target = targets[mix / 8];
+        camera->SetRenderTarget(target);
+        mix & 1 ? camera->EnablePostEffect(effect) : camera->DisablePostEffect(effect);
+        camera->SetRefraction(mix & 2);
+        camera->SetSsr(mix & 4);
+        Picture shot;
+        const auto smooth = [&] { return (shot = CaptureSettled(target ? target : framebuffer)).Count(isgrey) > 300; };
+        const bool shown = RunUntil(smooth);
+        if (!shown) shot.Save("failed-bright");
+        ASSERT_TRUE(shown) << "mix " << mix;
     }
 }
 

@@ -95,6 +95,14 @@ std::shared_ptr<Shader> LoadMeshLayerCullingShader()
     return shader;
 }
 
+std::shared_ptr<Shader> LoadResolveShader()
+{
+    auto shader = CreateShader();
+    shader->SetModule(LoadShaderModule(u"Shaders/PostEffects/PostEffect.vert", LOAD_QUIET), STAGE_VERTEX);
+    shader->SetModule(LoadShaderModule(u"Shaders/PostEffects/Resolve.frag", LOAD_QUIET), STAGE_FRAGMENT);
+    return shader;
+}
+
 /// What all worlds draw with, once for the engine.
 void InitSharedResources(GameEngine& engine)
 {
@@ -111,6 +119,7 @@ void InitSharedResources(GameEngine& engine)
     engine.refractioneffect = LoadPostEffect(u"Effects/Refraction.fx", LOAD_QUIET);
     if (engine.refractioneffect)
         Post(renderer, &RenderingThreadManager::SetRefractionEffect, engine.refractioneffect->render);
+    Post(renderer, &RenderingThreadManager::SetResolveShader, LoadResolveShader()->render);
     engine.meshlayercullingshader = LoadMeshLayerCullingShader();
 }
 

@@ -2,6 +2,8 @@
 
 #include "Rendering/Culling/CullingBuffer.h"
 #include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/RenderMesh.h"
+#include "Rendering/OpenGL/RenderShader.h"
 #include "Rendering/OpenGL/RenderTexture.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/TexturePools.h"
@@ -195,6 +197,32 @@ void RenderBuffer::BlitRegion(RenderBuffer& target, const iVec4& from, const iVe
     target.SelectDrawBuffers();
 }
 
+void RenderBuffer::ResolvePicture(RenderBuffer& target)
+{
+    constexpr int Unit = 8; // of the shader's sampler: the first that no effect has bound yet
+    const auto& manager = RenderingThreadManager::Get();
+    const bool bright = HasBrightSamples() && manager.resolveshader && target.IsComplete();
+    if (!bright || !manager.resolveshader->GetVariant(GetSamples()).Use()) return Blit(target, true, false);
+
+    glBindFramebuffer(GL_FRAMEBUFFER, target.GetFramebuffer());
+    glViewport(0, 0, target.size.x, target.size.y);
+    glDisable(GL_DEPTH_TEST);
+    glDisable(GL_CULL_FACE);
+    color[0].texture->Bind(Unit);
+    manager.screenquad->Draw();
+}
+
+RenderBuffer& RenderBuffer::ResolvePicture()
+{
+    return HasBrightSamples() ? Resolve(true, false) : *this;
+}
+
+bool RenderBuffer::HasBrightSamples() const
+{
+    const auto& picture = color[0].texture;
+    return picture && picture->samples > 1 && (picture->format == TEXTURE_RGBA16 || picture->format == TEXTURE_RGBA32);
+}
+
 void RenderBuffer::ResolveTextures()
 {
     if (GetSamples() <= 1 || !IsComplete()) return;
@@ -204,7 +232,7 @@ void RenderBuffer::ResolveTextures()
     {
         resolvebuffer->SetColorAttachment(color[i].texture->GetPlain(), 0, 0, 0);
         glNamedFramebufferReadBuffer(framebuffer, DrawBuffers[i]);
-        Blit(*resolvebuffer, true, false);
+        i > 0 ? Blit(*resolvebuffer, true, false) : ResolvePicture(*resolvebuffer);
     }
     if (!depth.texture) return;
     resolvebuffer->SetDepthAttachment(depth.texture->GetPlain(), 0, 0);
@@ -219,7 +247,8 @@ RenderBuffer& RenderBuffer::Resolve(bool colors, bool depths)
     if (!copy || copy->format != format) resolvebuffer->SetColorAttachment(CreateImage(format, size), 0, 0, 0);
     if (depths && !resolvebuffer->depth.texture)
         resolvebuffer->SetDepthAttachment(CreateImage(TEXTURE_DEPTH, size), 0, 0);
-    Blit(*resolvebuffer, colors, depths);
+    if (colors) ResolvePicture(*resolvebuffer);
+    if (depths) Blit(*resolvebuffer, false, true);
     return *resolvebuffer;
 }
 

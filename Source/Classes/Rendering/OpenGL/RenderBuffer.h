@@ -66,6 +66,11 @@ public:
     void Blit(RenderBuffer& target, bool colors, bool depths);
     void BlitRegion(RenderBuffer& target, const iVec4& from, const iVec4& to, bool colors, bool depths);
 
+    /// Copies the first colour attachment to a plain one of its size. No single bright sample fills its pixel there, as
+    /// it would by a mean of values beyond white.
+    void ResolvePicture(RenderBuffer& target);
+    RenderBuffer& ResolvePicture(); ///< into a buffer of its own; itself where `Blit` does the same
+
     /// Renews what shaders see of multisampled textures.
     void ResolveTextures();
 
@@ -88,6 +93,7 @@ private:
 
     uint32_t CreateFramebuffer() const;
     uint64_t SumRevisions() const;
+    bool HasBrightSamples() const; ///< there may be more than white in them
     RenderBuffer& Resolve(bool colors, bool depths);
 
     std::array<Attachment, MaxColorAttachments> color;

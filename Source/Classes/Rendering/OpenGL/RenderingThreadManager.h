@@ -29,6 +29,7 @@ class RenderMaterial;
 class RenderMesh;
 class RenderNode;
 class RenderPostEffect;
+class RenderShader;
 class RenderShaderFamily;
 class RenderWorld;
 class VRSystem;
@@ -65,6 +66,7 @@ public:
     void SetTileMaterial(std::shared_ptr<RenderMaterial> material) { tilematerial = std::move(material); }
     void SetScreenQuad(std::shared_ptr<RenderMesh> mesh) { screenquad = std::move(mesh); }
     void SetRefractionEffect(std::shared_ptr<RenderPostEffect> effect) { refractioneffect = std::move(effect); }
+    void SetResolveShader(std::shared_ptr<RenderShader> shader) { resolveshader = std::move(shader); }
 
     void SetAnisotropicFilter(float value); ///< a command too
 
@@ -97,6 +99,7 @@ public:
     std::shared_ptr<RenderMaterial> defaultmaterial, tilematerial; // empty before the first frame
     std::shared_ptr<RenderMesh> screenquad;
     std::shared_ptr<RenderPostEffect> refractioneffect;
+    std::shared_ptr<RenderShader> resolveshader;
     const std::shared_ptr<OpenGLRenderer> frameinfo;
     const std::shared_ptr<VRSystem> vr;
     uint64_t drawcalls = 0, recordbytes = 0; // made for scenes, and uploaded, so far

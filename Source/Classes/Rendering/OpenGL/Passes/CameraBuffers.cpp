@@ -221,7 +221,9 @@ std::shared_ptr<RenderTexture> CameraBuffers::GetImage(SamplerSource source, boo
     Resolved& entry = resolved[source];
     if (!entry.source || unwrap(*entry.source) != image)
         entry = { wrap(image), wrap(CreateImage(image->format, size)) };
-    if (!std::exchange(entry.current, true)) entry.source->Blit(*entry.copy, !depth, depth);
+    if (!std::exchange(entry.current, true))
+        source == SAMPLER_TRANSPARENCY ? entry.source->ResolvePicture(*entry.copy)
+                                       : entry.source->Blit(*entry.copy, !depth, depth);
     return unwrap(*entry.copy);
 }
 

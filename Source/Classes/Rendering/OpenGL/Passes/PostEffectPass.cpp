@@ -96,14 +96,16 @@ void PostEffectPass::Draw()
         for (PostEffectSubpass& subpass : link->effect.subpasses)
             DrawSubpass(*link, subpass, &subpass == &buffers.effects.back()->effect.subpasses.back());
     }
-    if (current != &target) current->BlitRegion(target, rows, region, true, false);
+    if (current == &target) return;
+    if (target.GetSamples() <= 1) current = &current->ResolvePicture();
+    current->BlitRegion(target, rows, region, true, false);
 }
 
 void PostEffectPass::PreparePicture()
 {
     if (buffers.GetSamples() > 1)
     {
-        current->Blit(*buffers.pingpong[1], true, false);
+        current->ResolvePicture(*buffers.pingpong[1]);
         current = buffers.pingpong[1].get();
     }
     if (buffers.luminance)
