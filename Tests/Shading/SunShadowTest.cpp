@@ -245,14 +245,19 @@ TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
     sun->SetShadowCascadeDistance(3);
     Settle();
     const Picture rest = picture;
-    for (int step = 0; step < 40; step++)
-    {
-        for (const auto& moving : std::vector<std::shared_ptr<Entity>>{ near, far, camera })
-            moving->Translate(0, 0, 0.4f, true);
-        const int count = CountDifferences(rest, Capture(), 0.1f);
-        if (step <= 2) continue; // a far shadow sets off with the next list
-        EXPECT_LT(count, 40) << step;
-    }
+    for (const auto& [way, frames] : { std::pair(0.4f, 1), { 0.04f, 4 } }) // the second on a slow machine
+        for (int step = 0; step < 40; step++)
+        {
+            for (int frame = 0; frame < frames; frame++)
+            {
+                for (const auto& moving : std::vector<std::shared_ptr<Entity>>{ near, far, camera })
+                    moving->Translate(0, 0, way, true);
+                if (frame + 1 < frames) world->Render(framebuffer);
+            }
+            const int count = CountDifferences(rest, Capture(), 0.1f);
+            if (step <= 2) continue; // a far shadow sets off with the next list
+            EXPECT_LT(count, 40) << way << ", " << step;
+        }
 }
 
 /// The vertices of its meshes sway to and fro.

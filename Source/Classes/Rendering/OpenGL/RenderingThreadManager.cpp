@@ -51,13 +51,13 @@ void StageNodes(StagedRecords& records, const std::vector<RenderNode*>& nodes)
     }
 }
 
-/// Whether something moves so far in one frame that a cascade would show its shadow beside it.
-bool IsOutpaced(const Culling::CameraVisibilityList& view, const RenderWorld& world)
+/// Whether something may have moved so far that a cascade shows its shadow beside it.
+bool IsOutpaced(const Culling::CameraVisibilityList& view)
 {
-    constexpr float MostTexels = 4;
+    constexpr float MostTexels = 2;
     const auto& light = static_cast<const RenderLight&>(*view.camera);
     const float texel = light.descriptor.coneAngles.x / static_cast<float>(light.GetMapSize(0));
-    return light.descriptor.isCascade && world.longestWay > MostTexels * texel;
+    return light.descriptor.isCascade && light.lag > MostTexels * texel;
 }
 
 /// The far cascades of a sun change little from frame to frame, so they take turns.
@@ -127,6 +127,7 @@ void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int fr
     maxframerate = framerate;
     latest = { std::move(nextcontext), std::move(world) };
     if (!latest.IsAlive()) return;
+    latest.world->longestWay += std::exchange(latest.world->longestStep, 0.0f);
     latest.context->FollowWindow(clientsize);
     if (std::ranges::find(waiting, latest) == waiting.end()) waiting.push_back(latest);
 }
@@ -263,12 +264,16 @@ void RenderingThreadManager::LimitFrameRate()
 /// A light's matrices are those of its map, so they change only when that is drawn.
 RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
 {
+    const float way = std::exchange(shown.world->longestWay, 0.0f);
     for (const auto& view : list->cameras)
     {
-        if (!view->camera->IsLight() || !(view->everyFrame || IsOutpaced(*view, *shown.world))) continue;
+        if (!view->camera->IsLight()) continue;
+        auto& light = static_cast<RenderLight&>(*view->camera);
+        light.lag += way;
+        if (!view->everyFrame && !IsOutpaced(*view)) continue;
         if (std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
         const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
-        if (moves || static_cast<RenderLight&>(*view->camera).outdated) dueshadows.push_back(view.get());
+        if (moves || light.outdated) dueshadows.push_back(view.get());
     }
 
     Shadows chosen;
@@ -276,7 +281,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     {
         auto& light = static_cast<RenderLight&>(*view->camera);
         if (!IsSwitchedOn(light)) continue;
-        const bool waits = WaitsForPhase(*view, framephase) && !IsOutpaced(*view, *shown.world);
+        const bool waits = WaitsForPhase(*view, framephase) && !IsOutpaced(*view);
         if (waits || (vr->HasEyes() && ServesWindow(light)))
         {
             dueshadows.push_back(view);
@@ -286,9 +291,9 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
         if (!light.PrepareMaps(*view)) continue;
         light.UpdateMatrices({}, false);
         light.outdated = false;
+        light.lag = 0;
         chosen.push_back(view);
     }
-    shown.world->longestWay = 0;
     return chosen;
 }
 

@@ -81,6 +81,7 @@ public:
     std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
     int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
     bool outdated = true;                                      // something that the map shows has changed
+    float lag = 0;                                             // that something may have moved since it was drawn
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights; // the cascades of a sun
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;

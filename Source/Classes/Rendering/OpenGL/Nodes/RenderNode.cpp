@@ -126,9 +126,9 @@ void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const V
 
 void RenderNode::NoteWay(float way)
 {
-    constexpr float Noticeable = 0.05f;
+    constexpr float Noticeable = 0.001f;
     if (way < Noticeable || dynamic_cast<const RenderCamera*>(this)) return; // cameras and lights cast no shadow
-    if (const auto owner = world.lock()) owner->longestWay = std::max(owner->longestWay, way);
+    if (const auto owner = world.lock()) owner->longestStep = std::max(owner->longestStep, way);
 }
 
 void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)

@@ -81,7 +81,8 @@ public:
     bool hasClipRegions = false;    // some node has had one
     bool hasTurningSprites = false; // likewise
     bool hasHooks = false;          // they may draw into any picture
-    float longestWay = 0;           // that something has moved at once since the last frame
+    float longestStep = 0;          // that something has moved at once since the last request for a frame
+    float longestWay = 0;           // that something may have moved since the last frame
     double worldTime;               // of this frame, in milliseconds
 
     bool recordStats = false;
