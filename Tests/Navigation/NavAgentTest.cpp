@@ -126,6 +126,8 @@ TEST(NavAgent, StandsOnTheGround)
         for (int y = 0; y < 64; ++y) terrain->SetHeight(x, y, 1.5f * (std::sin(x / 5.0f) + std::cos(y / 6.0f)));
     hills.floor->SetPosition(0, -5, 0);
     check("hills", hills, 0.1f);
+    hills.navmesh = CreateNavMesh(hills.world, 10000, 2, 2, 64);
+    check("hills below the clouds, in large tiles", hills, 0.1f);
 }
 
 TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
@@ -145,6 +147,22 @@ TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
     };
     EXPECT_LT(cross(east, true).DistanceToPoint(west), 0.1f);
     EXPECT_LT(cross({ 0, 0, 4 }, false).DistanceToPoint({ 0, 0, 4 }), 1);
+}
+
+TEST(NavAgent, ARowLinesUpAlongAWall)
+{
+    Yard yard;
+    yard.AddWall();
+    yard.navmesh->Build();
+    std::vector<std::shared_ptr<NavAgent>> agents(8);
+    for (size_t n = 0; n < agents.size(); ++n)
+    {
+        agents[n] = CreateNavAgent(yard.navmesh);
+        agents[n]->SetPosition(n - 12.0f, 0, -10);
+        ASSERT_TRUE(agents[n]->Navigate(n - 12.0f, 0, -0.9f));
+    }
+    for (int step = 0; step < 600; step++) yard.navmesh->Update(1 / 60.0f);
+    for (const auto& agent : agents) EXPECT_LT(agent->GetPosition().DistanceToPoint(agent->GetDestination()), 0.1f);
 }
 
 TEST(NavAgent, ACrowdComesToRestSideBySide)
@@ -252,6 +270,8 @@ TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
         step(2);
     };
     agent->SetPosition(Yard::SOUTH + Vec3(0, 1.6f, 0)); // further up than the crowd looks
+    step(2);
+    EXPECT_NEAR(agent->GetPosition().y, 1.6f, 1e-3f);
     ASSERT_TRUE(agent->Navigate(Yard::NORTH));
     step(60);
     EXPECT_NEAR(agent->GetPosition().y, 0, 0.1f);
@@ -274,6 +294,28 @@ TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
     ASSERT_TRUE(agent->Navigate(Yard::SOUTH + Vec3(0, 1.6f, 0)));
     step(420);
     EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::SOUTH + Vec3(0, 1.6f, 0)), 0.15f);
+}
+
+TEST(NavAgent, WalksUpToACrateThatCoversItsDestination)
+{
+    Yard yard;
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    const auto walk = [&](int steps)
+    {
+        while (steps--) yard.navmesh->Update(1 / 60.0f);
+        return agent->GetPosition().DistanceToPoint(Yard::NORTH);
+    };
+    agent->SetPosition(Yard::SOUTH);
+    ASSERT_TRUE(agent->Navigate(Yard::NORTH));
+    walk(60);
+    const auto crate = yard.MakeBox(Yard::NORTH, { 6, 9, 6 });
+    yard.Settle();
+    EXPECT_LT(walk(420), 5);
+    EXPECT_EQ(agent->GetVelocity(), Vec3());
+    crate->SetPosition(0, 50, 0);
+    yard.Settle();
+    EXPECT_LT(walk(420), 0.1f);
 }
 
 TEST(NavAgent, WaitsOutsideAFullCrowd)

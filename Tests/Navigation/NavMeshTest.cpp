@@ -230,6 +230,25 @@ TEST(NavMesh, StepsRoofsAndSlopesHaveTheirLimits)
     EXPECT_FALSE(ramp(55));
 }
 
+TEST(NavMesh, NoPathLeadsFromStoreyToStorey)
+{
+    Yard yard;
+    yard.AddBox({ 0, 0.95f, 0 }, { 32, 0.1f, 32 });
+    yard.navmesh = CreateNavMesh(yard.world, 10, 4, 4, 32, 0.25f, 0.4f, 0.8f);
+    yard.navmesh->Build();
+    EXPECT_FALSE(yard.Path().empty());
+    EXPECT_TRUE(yard.navmesh->PlotPath(Yard::SOUTH, Yard::NORTH + Vec3(0, 1, 0), 100, 0.1f).empty());
+}
+
+TEST(NavMesh, CoversAsManyTilesAsALandNeeds)
+{
+    const auto world = CreateWorld();
+    const auto ground = CreateBox(world, 520, 1, 520);
+    const auto navmesh = CreateNavMesh(world, 10, 130, 130, 4, 1, 0);
+    navmesh->Build();
+    EXPECT_FALSE(navmesh->PlotPath({ -255, 0.5f, -255 }, { 255, 0.5f, 255 }, 1000).empty());
+}
+
 TEST(NavMesh, FlatGroundStaysFlatBesideALowCrate)
 {
     Yard yard;

@@ -25,7 +25,7 @@ constexpr std::pair<dtStatus, const char*> StatusTexts[] = {
 
 dtNavMeshParams GetMeshParameters(const NavSettings& settings)
 {
-    constexpr int REFERENCE_BITS = 22, MAX_TILE_BITS = 14; // of a polygon's reference, without its salt
+    constexpr int REFERENCE_BITS = 22, MAX_TILE_BITS = 16; // of a polygon's reference, without its salt
     const auto count = static_cast<unsigned>(settings.tilecount.x * settings.tilecount.y);
     const int tilebits = std::min<int>(std::bit_width(count - 1), MAX_TILE_BITS);
     const Vec3 origin = settings.GetRegion().min;

@@ -238,9 +238,29 @@ void NavAgent::MindNeighbours()
     const float wanted = dense ? std::sqrt(member.neis[member.nneis - 1].dist) + size : 1.5f * look;
     look = std::max(NEAREST_LOOK * size, std::min(wanted, FARTHEST_LOOK * size));
 
+    // Who evades others keeps off walls too, and would never arrive beside one.
+    unsigned char& flags = member.params.updateFlags;
+    flags &= ~DT_CROWD_OBSTACLE_AVOIDANCE;
+    if (member.nneis > 0 && !IsArriving()) flags |= DT_CROWD_OBSTACLE_AVOIDANCE;
+
     if (member.nneis == 0 || member.neis[0].dist > SAME_PLACE * SAME_PLACE) return;
     member.npos[0] += 0.01f * size * std::cos(static_cast<float>(crowdindex));
     member.npos[2] += 0.01f * size * std::sin(static_cast<float>(crowdindex));
+}
+
+/// Whether it is about to stand at its destination, where nobody else is nearer.
+bool NavAgent::IsArriving() const
+{
+    const dtCrowdAgent& member = GetCrowdAgent();
+    const float way = dtVdist2D(member.npos, &destination.x);
+    if (!navigating || way > 2 * member.params.radius) return false;
+    return std::ranges::none_of(std::span(member.neis, member.nneis),
+                                [&](const dtCrowdNeighbour& neighbour)
+                                {
+                                    const dtCrowdAgent& other = *navmesh->detour->crowd.getAgent(neighbour.idx);
+                                    const float reach = member.params.radius + other.params.radius;
+                                    return dtVdist2D(other.npos, &destination.x) < std::min(way, reach);
+                                });
 }
 
 /// Whether it touches one that stands at its destination, or has settled there.
@@ -260,12 +280,17 @@ bool NavAgent::IsHeldUp() const
     return false;
 }
 
-/// Comes to rest beside those who stand at its destination, and goes on when they have left.
+/// Comes to rest beside those who stand at its destination, or while that has no ground, and goes on afterwards.
 void NavAgent::Settle()
 {
     dtCrowd& crowd = navmesh->detour->crowd;
     const bool heldup = IsHeldUp();
     const float distance = position.DistanceToPoint(destination);
+    if (!settled && GetCrowdAgent().targetState == DT_CROWDAGENT_TARGET_NONE)
+    {
+        settled = true; // the crowd forgets a target without ground, and would let it run on for ever
+        crowd.resetMoveTarget(crowdindex);
+    }
     if (settled)
     {
         if (heldup) return;

@@ -68,6 +68,7 @@ private:
     dtCrowdAgentParams GetParameters();
     void SetLimit(float& limit, float value);
     void MindNeighbours();
+    bool IsArriving() const;
     bool IsHeldUp() const;
     void Settle();
     void UpdateEntities();
@@ -78,7 +79,7 @@ private:
     float maxspeed = 3.5f, maxacceleration = 16;
     bool navigating = false;
 
-    bool settled = false;     // it rests beside others who stand at its destination
+    bool settled = false;     // it rests until there is room at its destination
     float nearest = INFINITY; // that it has come to it since it met them
     float patience = 0;       // seconds until it settles, unless it gets nearer
 };

@@ -38,10 +38,11 @@ bool Overlaps(const Vec3& min, const Vec3& max, const Aabb& box)
            max.y >= box.min.y;
 }
 
-/// A triangle of the ground, seen from above.
 struct Facet
 {
-    /// Empty further beside it than a margin.
+    bool IsWall() const { return !(std::abs(rise) > 0.01f); }
+
+    /// Seen from above. Empty further beside it than a margin.
     std::optional<float> GetHeight(float x, float z, float margin) const
     {
         const auto side = [=](const Vec3& from, const Vec3& to)
@@ -56,7 +57,50 @@ struct Facet
     }
 
     Vec3 a, b, c, min, max;
+    float rise; // how far its normal points up
 };
+
+/// The triangles near a tile.
+std::vector<Facet> GetFacets(const TileBuild::Input& input)
+{
+    constexpr float WIDEST = 1 << 22; // cells; beyond, rounding lets Recast's clipping overrun its buffers
+    const NavSettings& settings = input.settings;
+    const Aabb area = settings.GrowByReach(settings.GetTileBounds(input.x, input.y));
+    std::vector<Facet> facets;
+    Mesh::Corners corners{};
+    for (const NavGeom& piece : input.geometry)
+    {
+        const float outwards = piece.matrix.Determinant() < 0 ? -1 : 1; // a mirror turns the triangles over
+        for (int index = 0, count = piece.mesh->CountPrimitives(); index < count; index++)
+        {
+            if (!piece.mesh->GetCorners(index, corners)) continue;
+            const auto place = [&](int corner)
+            { return piece.matrix * piece.mesh->vertices[corners[corner]].position; };
+            const Vec3 a = place(0), b = place(1), c = place(2);
+            const Vec3 min = Min(a, Min(b, c)), max = Max(a, Max(b, c));
+            if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
+            if ((max - min).Length() > settings.voxelsize * WIDEST) continue;
+            const Vec3 normal = (b - a).Cross(c - a) * outwards;
+            facets.push_back({ a, b, c, min, max, normal.y / normal.Length() });
+        }
+    }
+    return facets;
+}
+
+/// The tile's box, only as high as what is in it: the fewer layers, the finer they may be.
+Aabb GetBounds(const TileBuild::Input& input, const std::vector<Facet>& facets)
+{
+    const Aabb tile = input.settings.GetTileBounds(input.x, input.y);
+    float low = tile.max.y, high = tile.min.y;
+    for (const Facet& facet : facets)
+    {
+        low = std::min(low, facet.min.y);
+        high = std::max(high, facet.max.y);
+    }
+    low = std::max(low, tile.min.y);
+    high = std::clamp(high, low, tile.max.y);
+    return { Vec3(tile.min.x, low, tile.min.z), Vec3(tile.max.x, high, tile.max.z) };
+}
 
 int ToCells(float count)
 {
@@ -64,18 +108,26 @@ int ToCells(float count)
 }
 
 /// Recast counts the heights of a region, and of the room above a floor, only up to a limit.
-float GetLayerHeight(const NavSettings& settings)
+float GetLayerHeight(const NavSettings& settings, float height)
 {
     constexpr int HIGHEST_ROOM = 0xff - 1; // for an agent on a step; one is lost to rounding
-    return std::max({ settings.GetCellHeight() / LAYERS, settings.height / RC_SPAN_MAX_HEIGHT,
-                      (settings.agentheight + settings.stepheight) / HIGHEST_ROOM });
+    const float cell = std::min(settings.GetCellHeight(), settings.voxelsize / 4); // that of a large tile is coarse
+    return std::max(
+        { cell / LAYERS, height / RC_SPAN_MAX_HEIGHT, (settings.agentheight + settings.stepheight) / HIGHEST_ROOM });
+}
+
+/// Detour joins edges across tiles over twice this height. The next floor may be as near as an agent is high.
+float GetJoiningHeight(const NavSettings& settings)
+{
+    if (settings.agentheight < settings.stepheight) return settings.stepheight; // it climbs from floor to floor
+    return std::min(settings.stepheight, 0.45f * settings.agentheight);
 }
 
 rcConfig GetConfiguration(const NavSettings& settings, const Aabb& bounds, int maxedgelength)
 {
     rcConfig config{};
     config.cs = settings.voxelsize;
-    config.ch = GetLayerHeight(settings);
+    config.ch = GetLayerHeight(settings, bounds.size.y);
     config.walkableSlopeAngle = settings.maxslope;
     config.walkableHeight = ToCells(std::ceil(settings.agentheight / config.ch));
     config.walkableClimb = ToCells(std::floor(settings.stepheight / config.ch));
@@ -103,7 +155,7 @@ class Pipeline
 {
 public:
     explicit Pipeline(const TileBuild::Input& input)
-        : input(input), bounds(input.settings.GetTileBounds(input.x, input.y)),
+        : input(input), facets(GetFacets(input)), bounds(GetBounds(input, facets)),
           config(GetConfiguration(input.settings, bounds, input.maxedgelength))
     {
     }
@@ -116,9 +168,7 @@ public:
             result.error = "Error: Failed to create heightfield.";
             return result;
         }
-        for (const NavGeom& piece : input.geometry)
-            if (!Rasterize(*piece.mesh, piece.matrix)) return result;
-        if (!BuildRegions() || !BuildPolygons()) return result;
+        if (!Rasterize() || !BuildRegions() || !BuildPolygons()) return result;
 
         result.data = CreateTileData();
         NavMeshDebugger recorder;
@@ -135,31 +185,17 @@ private:
                                    config.ch);
     }
 
-    bool Rasterize(const Mesh& mesh, const Mat4& matrix)
+    bool Rasterize()
     {
-        constexpr float WIDEST_TRIANGLE = 1 << 22; // cells; beyond, rounding lets Recast's clipping overrun its buffers
-        constexpr float UPRIGHT = 0.01f;           // nobody stands on a wall
-        const Aabb area = input.settings.GrowByReach(bounds);
         const float slope = std::clamp(config.walkableSlopeAngle, 0.0f, 180.0f);
         const float steepest = std::cos(slope * std::numbers::pi_v<float> / 180);
-        const float outwards = matrix.Determinant() < 0 ? -1 : 1; // a mirror turns the triangles over
-
-        Mesh::Corners corners{};
-        for (int index = 0, count = mesh.CountPrimitives(); index < count; index++)
-        {
-            if (!mesh.GetCorners(index, corners)) continue;
-            const auto place = [&](int corner) { return matrix * mesh.vertices[corners[corner]].position; };
-            const Vec3 a = place(0), b = place(1), c = place(2);
-            const Vec3 min = Min(a, Min(b, c)), max = Max(a, Max(b, c));
-            if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
-            if ((max - min).Length() > config.cs * WIDEST_TRIANGLE) continue;
-
-            const Vec3 normal = (b - a).Cross(c - a) * outwards;
-            const unsigned char kind = normal.y > steepest * normal.Length() ? RC_WALKABLE_AREA : RC_NULL_AREA;
-            if (!rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, kind, *solid, LAYERS)) return false;
-            if (std::abs(normal.y) > UPRIGHT * normal.Length()) facets.push_back({ a, b, c, min, max });
-        }
-        return true;
+        return std::ranges::all_of(
+            facets,
+            [&](const Facet& facet)
+            {
+                const unsigned char kind = facet.rise > steepest ? RC_WALKABLE_AREA : RC_NULL_AREA;
+                return rcRasterizeTriangle(&context, &facet.a.x, &facet.c.x, &facet.b.x, kind, *solid, LAYERS);
+            });
     }
 
     bool BuildRegions()
@@ -225,6 +261,7 @@ private:
         const float crack = config.cs / 10; // none is so wide that a corner could fall in
         for (const Facet& facet : facets)
         {
+            if (facet.IsWall()) continue;
             for (auto corner = std::ranges::lower_bound(corners, facet.min.x - crack, {}, along);
                  corner != corners.end() && along(*corner) <= facet.max.x + crack; ++corner)
             {
@@ -257,11 +294,13 @@ private:
         parameters.detailTriCount = detail->ntris;
         parameters.walkableHeight = input.settings.height;
         parameters.walkableRadius = input.settings.agentradius;
-        parameters.walkableClimb = input.settings.stepheight;
+        parameters.walkableClimb = GetJoiningHeight(input.settings);
         parameters.tileX = input.x;
         parameters.tileY = input.y;
-        rcVcopy(parameters.bmin, &bounds.min.x);
-        rcVcopy(parameters.bmax, &bounds.max.x);
+        const Vec3 air(0, 4 * config.cs, 0); // Detour takes what is above or below the box to be at its very edge
+        const Vec3 min = bounds.min - air, max = bounds.max + air;
+        rcVcopy(parameters.bmin, &min.x);
+        rcVcopy(parameters.bmax, &max.x);
         parameters.cs = config.cs;
         parameters.ch = config.ch;
         parameters.buildBvTree = true;
@@ -279,7 +318,7 @@ private:
         return { bytes, bytes + size };
     }
 
-    /// The detail begins with the corners of its polygon. Detour has rounded these.
+    /// The detail begins with the corners of its polygon. Detour has rounded and shifted these.
     void SetPolygonHeights(float* vertices) const
     {
         for (int n = 0; n < polygons->npolys; n++)
@@ -292,10 +331,10 @@ private:
     }
 
     const TileBuild::Input& input;
+    const std::vector<Facet> facets;
     const Aabb bounds;
     const rcConfig config;
     rcContext context{ false };
-    std::vector<Facet> facets; // of the input, but for walls
     Owned<rcHeightfield, rcFreeHeightField> solid{ rcAllocHeightfield() };
     Owned<rcCompactHeightfield, rcFreeCompactHeightfield> open{ rcAllocCompactHeightfield() };
     Owned<rcContourSet, rcFreeContourSet> contours{ rcAllocContourSet() };
