@@ -355,6 +355,28 @@ TEST(Bodies, RideOnWhatMovesAtItsOwnRhythm)
         }
 }
 
+TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
+{
+    for (const float speed : { 2.f, 5.f })
+        for (const int frames : { 2, 4 })
+        {
+            Simulation simulation;
+            const Body ferry = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+            const Body crate = simulation.AddCube(1, { 2, 0.5f, 0 }), player = simulation.AddPlayer({ -2, 0, 0 });
+            ASSERT_TRUE(simulation.FallsAsleep());
+            int step = 0;
+            const auto move = [&]
+            {
+                const bool late = ++step % (10 * frames - 7) == 0;
+                ferry->Translate(std::min(speed, step / 30.f) * (late ? frames : 1) / 60, 0, 0);
+            };
+            simulation.Pass(20, move);
+            const Vec3 place = ferry->GetPosition();
+            EXPECT_TRUE(Near(crate->GetPosition(), place + Vec3(2, 1, 0), 3)) << speed << ", " << frames;
+            EXPECT_TRUE(Near(player->GetPosition(), place + Vec3(-2, 0.5f, 0), 0.6f)) << speed << ", " << frames;
+        }
+}
+
 TEST(Bodies, HeavyOnesShootNoLightOneAway)
 {
     for (int n = 0; n < 8; ++n)

@@ -327,6 +327,10 @@ TEST(Character, StartsBrakesAndRests)
     course.Step();
     EXPECT_NEAR(next().Length(), 4.75f, 0.01f);
     EXPECT_TRUE(course.FallsAsleep(1));
+
+    const auto pushed = course.AddPlayer({ 3, 0, 0 }); // nobody has ever steered it
+    pushed->SetVelocity(4, 0, 0);
+    EXPECT_TRUE(course.FallsAsleep(1));
 }
 
 TEST(Character, JumpsOnceAndEquallyHighAtAnyRate)
@@ -408,7 +412,7 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
 
     Course course;
     course.player->SetPosition(2, 0, 1);
-    course.Pass(4, [&] { course.floor->Turn(0, 0.75f, 0); });
+    course.Pass(20, [&] { course.floor->Turn(0, 0.75f, 0); });
     EXPECT_TRUE(Near(course.floor->GetMatrix().Inverse() * course.Where(), { 2, 0.5f, 1 }, 0.2f));
 }
 
@@ -578,6 +582,21 @@ TEST(Character, PushesACrateUpToTheWall)
     course.Walk(6, 2);
     EXPECT_TRUE(Near(crate->GetPosition(), { 4.5f, 0.5f, 0.3f }, 0.3f));
     EXPECT_NEAR(course.Where().x, 3.6f, 0.15f);
+}
+
+TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 0.3f, 50.f, 1000.f })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            const auto crate = simulation.AddCube(mass, { 1.5f, 0.5f, 0 });
+            const auto player = simulation.AddPlayer({});
+            player->SetInput(90, 4);
+            simulation.Pass(4);
+            EXPECT_NEAR(crate->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency;
+        }
 }
 
 TEST(Character, PassesTriggersAndHiddenWallsButNotOthers)

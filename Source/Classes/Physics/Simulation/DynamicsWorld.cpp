@@ -26,6 +26,7 @@ constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in a step. That is
 constexpr float BRISK_RETURN = 0.2f;   // of a deep one, and of one with a character
 constexpr float SPRING_RATE = 180;     // acceleration for each unit of overlap, at a give of 1
 constexpr float SWEPT_CORE = 0.8f;     // of the inner sphere: a swept body stops a little inside what it hits
+constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
 constexpr int WAS_AWAKE = 1;           // a body's user index
 
 PhysicsNode& NodeOf(const void* object)
@@ -463,23 +464,27 @@ void DynamicsWorld::solveConstraints(btContactSolverInfo& info)
     }
 }
 
-/// A character is moved by its own rules. While impulses are found it has its weight, though: if it yielded to nothing,
-/// what is wedged between two of them, or at a wall, would be shot away.
+/// A character is moved by its own rules, and pushes heavy things as well as light ones. While impulses are found it
+/// has a weight, though: if it yielded to nothing, what is wedged between two, or at a wall, would be shot away.
 std::vector<DynamicsWorld::Lender> DynamicsWorld::LendMass()
 {
     std::vector<Lender> lenders;
+    const auto lend = [&](const btCollisionObject* object, const btCollisionObject* pushed)
+    {
+        const PhysicsNode &node = NodeOf(object), &other = NodeOf(pushed);
+        btRigidBody& body = *node.body;
+        if (!node.IsCharacter() || !(node.mass > 0) || !other.IsDynamic()) return;
+        const float weight = PUSHING_WEIGHT * other.body->getMass();
+        if (weight <= body.getMass()) return;
+        if (body.getInvMass() == 0) lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity() });
+        body.setMassProps(weight, { 0, 0, 0 });
+    };
     for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
     {
         const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
         if (manifold.getNumContacts() == 0) continue;
-        for (const btCollisionObject* object : { manifold.getBody0(), manifold.getBody1() })
-        {
-            const PhysicsNode& node = NodeOf(object);
-            btRigidBody& body = *node.body;
-            if (!node.IsCharacter() || !(node.mass > 0) || body.getInvMass() > 0) continue;
-            lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity() });
-            body.setMassProps(node.mass, { 0, 0, 0 });
-        }
+        lend(manifold.getBody0(), manifold.getBody1());
+        lend(manifold.getBody1(), manifold.getBody0());
     }
     return lenders;
 }

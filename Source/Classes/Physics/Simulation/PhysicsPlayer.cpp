@@ -301,6 +301,8 @@ void PhysicsPlayer::Move(float timescale)
     }
     nearby.clear();
     reports.clear();
+    if (footing) // on a disc that turns, half a step's turn keeps it on its circle
+        platformvelocity += footing->GetOmega().Cross(platformvelocity - footing->GetVelocity()) * (timescale / 60 / 2);
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
     if (jumps) airborne = true;
 

@@ -22,7 +22,7 @@ public:
         float strafe = 0, move = 0; // speeds to the right and ahead
         float jump = 0;             // the speed of the take-off; acts once
         bool crouch = false;
-        float maxaccel = 0, maxdecel = 0; // speed gained and lost in a second
+        float maxaccel = 0, maxdecel = 15; // speed gained and lost in a second: what nobody steers still brakes
     };
 
     ~PhysicsPlayer() override;

@@ -11,12 +11,25 @@ namespace
 
 constexpr float LONGEST_START = 0.2f, LONGEST_HOP = 1; // what is farther away is reached at once, and carries nobody
 constexpr float LONGEST_REST = 0.25f;                  // between two moves, in seconds
-constexpr float MEMORY = 0.75f;                        // for what was before the last of uneven moves
+constexpr float STRETCH = 1.5f, SLIGHT = 0.5f;         // times the last speed, and that much more, is uneven
 constexpr int UNEVEN_MOVES = 8;
+constexpr float MEMORY = 0.75f;   // for what was before the last of uneven moves
+constexpr float CATCH_UP = 0.25f; // seconds in which riders get what they are owed
 
 }
 
 bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
+{
+    const bool moves = Follow(shift, turn, seconds);
+    if (Carries())
+    {
+        owed -= velocity * seconds;
+        owedturn -= omega * seconds;
+    }
+    return moves;
+}
+
+bool PlatformMotion::Follow(const Vec3& shift, const Vec3& turn, float seconds)
 {
     ++rest;
     if (shift == Vec3() && turn == Vec3())
@@ -26,25 +39,18 @@ bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
     }
     const int gap = std::exchange(rest, 0);
     const float length = shift.Length(), before = std::exchange(last, length);
-    if (length > 2 * before + LONGEST_START || before == INFINITY || (gap > 1 && length > LONGEST_HOP))
+    if (length > 3 * before + LONGEST_START || before == INFINITY || (gap > 1 && length > LONGEST_HOP))
+    {
         time = 0, rhythm = lastgap = 0;
+        owed = owedturn = {};
+    }
     else
         Measure(shift, turn, gap, seconds);
     return true;
 }
 
 /// A script that has waited makes up for it in one long move, which must throw nobody. When more of them come, their
-/// mean is its speed.
-bool PlatformMotion::IsHitch(float pace, float before)
-{
-    constexpr float STRETCH = 1.5f, SLIGHT = 0.01f;
-    stretched = std::max(stretched - 1, 0);
-    if (time == 0 || pace <= STRETCH * before + SLIGHT) return false;
-    if (std::exchange(stretched, UNEVEN_MOVES) == 0) return true;
-    uneven = UNEVEN_MOVES;
-    return false;
-}
-
+/// mean is its speed. Either way the riders are owed the rest, or they would slip off little by little.
 void PlatformMotion::Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds)
 {
     if (rhythm > 0 && gap > 2 * rhythm + 1 && std::exchange(lastpause, gap) != gap)
@@ -54,16 +60,20 @@ void PlatformMotion::Measure(const Vec3& shift, const Vec3& turn, int gap, float
     }
     uneven = std::max(uneven - 1, 0);
     if (const int before = std::exchange(lastgap, gap); before > 0 && gap != before) uneven = UNEVEN_MOVES;
-    const float pace = shift.Length() / gap, before = std::exchange(lastpace, pace);
-    const float share = IsHitch(pace, before) ? before / pace : 1;
+    const float speed = shift.Length() / (gap * seconds), before = std::exchange(lastspeed, speed);
+    const bool stretches = time > 0 && speed > STRETCH * before + SLIGHT;
+    const float share = stretches && uneven == 0 ? before / speed : 1;
+    if (stretches) uneven = UNEVEN_MOVES;
     rhythm = uneven > 0 ? std::max(rhythm, gap) : gap;
 
     const float memory = uneven > 0 && time > 0 ? MEMORY : 0;
     path = path * memory + shift * share;
     rotation = rotation * memory + turn * share;
     time = time * memory + gap * seconds;
-    velocity = path / time;
-    omega = rotation / time;
+    velocity = path / time + Vec3(owed.x, 0, owed.z) / CATCH_UP; // a lift lifts them by itself
+    omega = rotation / time + owedturn / CATCH_UP;
+    owed += shift;
+    owedturn += turn;
 }
 
 int PlatformMotion::GetStepsAhead() const

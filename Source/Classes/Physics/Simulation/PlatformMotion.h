@@ -24,18 +24,19 @@ public:
     int GetStepsAhead() const;
 
 private:
-    bool IsHitch(float pace, float before);
+    bool Follow(const Vec3& shift, const Vec3& turn, float seconds);
     void Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds);
 
     Vec3 velocity, omega;
     Vec3 path, rotation; // of the last moves, the latest most of all
+    Vec3 owed, owedturn; // what it has moved, and its riders have not
     float time = 0;
     float last = INFINITY; // the length of a move; the first is a jump
-    float lastpace = 0;    // of it, by step
-    int rest = 0;          // steps since it moved
-    int rhythm = 0;        // steps from move to move, the most of them where they differ; 0 while it does not carry
+    float lastspeed = 0;
+    int rest = 0;   // steps since it moved
+    int rhythm = 0; // steps from move to move, the most of them where they differ; 0 while it does not carry
+    int uneven = 0; // moves for which they count as that
     int lastgap = 0, lastpause = 0;
-    int uneven = 0, stretched = 0; // moves for which they stay so
 };
 
 }
