@@ -1,6 +1,7 @@
 #include "Core/Timer.h"
 #include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/CullingNode.h"
+#include "Rendering/OpenGL/RenderTexture.h"
 #include "Tests/Culling/Rig.h"
 #include "Tests/Support/PrintLog.h"
 
@@ -101,6 +102,25 @@ TEST_F(CullingThread, AListThatWasAskedForBeforeThingsEndedFindsThemAsTheyWere)
 
     Cull();
     EXPECT_TRUE(ended[1].expired() && ended[3].expired()); // the others are still this list's
+}
+
+TEST_F(CullingThread, AListThatWasAskedForBeforeAChangeIsBuiltWithWhatIsThereNow)
+{
+    const auto camera = AddCamera();
+    const auto shape = CreateMesh(CreateMaterial());
+    const auto model = AddModel(At(0, 0, 5), shape);
+    world->SetSkyBox(CreateMesh(CreateMaterial()));
+
+    Request();
+    const auto glass = CreateMaterial();
+    glass->SetTransparent(true);
+    glass->SetBackFaceCullMode(false);
+    shape->SetMaterial(glass, 0);
+    world->SetEnvironmentMap(std::make_shared<RenderTexture>(), 0); // shown at once by a list that knows a sky
+    const auto list = Receive();
+    ASSERT_EQ(GetOrder(*list, *camera), (std::vector<int>{ 0, model->id }));
+    const RenderPipelineSettings& drawn = FindView(*list, *camera)->shaderBatches[0].back().settings;
+    EXPECT_TRUE(drawn.blend && !drawn.cullBackFaces);
 }
 
 // For the sanitizers above all.

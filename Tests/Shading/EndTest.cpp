@@ -47,6 +47,15 @@ TEST_F(Ends, AThingLooksAsBeforeUntilItIsGone)
         { "model", [&] { AddSquare(Vec3(0, 0, 1), 0.5f, MakePaint(Red, Red)); }, clear },
         { "decal", [&] { Keep(CreateDecal(world), Middle)->SetMaterial(MakePaint(Red, Red)); }, clear },
         { "skin", [&] { AddSkin(Vec3(0, 0, 1), 0.1f); }, [&] { clear(), AddSkin(Vec3(9, 0, 1), -0.1f); } },
+        { "opaque material", // what follows is invisible, unless it is drawn with the old one's state
+          [&] { AddSquare(Vec3(0, 0, 1), 0.5f, MakePaint(Red, Red)); },
+          [&]
+          {
+              const auto glass = MakePaint(Green, Green);
+              glass->SetColor(1, 1, 1, 0);
+              glass->SetTransparent(true);
+              kept.back()->SetMaterial(glass);
+          } },
         { "sky",
           [&]
           {

@@ -2,7 +2,6 @@
 
 #include "Rendering/RenderPipelineSettings.h"
 
-#include <optional>
 #include <vector>
 
 namespace Corvane::Render
@@ -14,14 +13,11 @@ class RenderMesh;
 namespace Corvane::Culling
 {
 
-/// The instances of one mesh in one view, with a copy of all that the culling thread knew of the mesh at the time.
+/// The instances of one mesh in one view. What it looks like is asked of the mesh itself when the list is built: it may
+/// have changed since, and new textures in an old state would flash.
 struct SurfaceBatch
 {
     std::weak_ptr<Render::RenderMesh> mesh;
-    std::optional<Render::RenderPipelineSettings> settings; // its material's; none for the default material
-    uint32_t flags = 0;
-    bool skinned = false;
-    bool tessellatedMaterial = false; // in any slot
     bool mirrored = false;
     bool sorted = false;
     int pass = 0;

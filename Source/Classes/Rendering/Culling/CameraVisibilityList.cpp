@@ -5,7 +5,6 @@
 #include "Rendering/Culling/CullingNode.h"
 #include "Rendering/Culling/CullingSurface.h"
 
-#include <algorithm>
 #include <atomic>
 
 namespace Corvane::Culling
@@ -70,14 +69,8 @@ void CameraVisibilityList::AddSortedInstance(const CullingSurface& surface, cons
 
 int32_t CameraVisibilityList::AddBatch(const CullingSurface& surface, const CullingNode& node)
 {
-    const auto tessellates = [](const auto& material) { return material && material->settings.tessellation; };
-
     SurfaceBatch& batch = surfaceBatches.emplace_back();
     batch.mesh = surface.mesh;
-    if (surface.materials[0]) batch.settings = surface.materials[0]->settings;
-    batch.flags = surface.flags | (surface.tessellated ? 1 : 0);
-    batch.skinned = surface.skinned;
-    batch.tessellatedMaterial = std::ranges::any_of(surface.materials, tessellates);
     batch.mirrored = node.mirrored;
     batch.order = static_cast<int32_t>(node.extra);
     return static_cast<int32_t>(surfaceBatches.size()) - 1;

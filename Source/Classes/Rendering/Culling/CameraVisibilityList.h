@@ -46,7 +46,6 @@ public:
     std::vector<uint16_t> instances;                        // half of each node's id
     std::vector<std::shared_ptr<Core::IDHandle>> idHandles; // no other node gets these slots while the list lives
     std::vector<uint16_t> visibleSkeletons;
-    std::optional<Render::RenderPipelineSettings> sky; // of the sky's material, when the world has a background
 
     // For the passes, after `VisibilityList::Build`.
     std::shared_ptr<Render::RenderCamera> camera;

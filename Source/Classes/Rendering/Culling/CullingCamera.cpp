@@ -3,7 +3,6 @@
 #include "Core/GameEngine.h"
 #include "Rendering/Culling/CullingBuffer.h"
 #include "Rendering/Culling/CullingLight.h"
-#include "Rendering/Culling/CullingMaterial.h"
 #include "Rendering/Culling/CullingOctreeNode.h"
 #include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/LightGrid.h"
@@ -95,7 +94,6 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
     seen.viewMatrix = viewMatrix.Inverse();
     seen.frusta = frusta;
     seen.showsColliders = debugPhysics;
-    if (scene.skyMaterial) seen.sky = scene.skyMaterial->settings;
 
     View view(scene, *this, frusta, seen);
     ListCascades(view);

@@ -21,9 +21,7 @@ class CullingSurface : public Twin
 public:
     void SetMesh(const std::weak_ptr<Render::RenderMesh>& value) { mesh = value; }
     void SetReady(bool value); ///< after each upload: whether the mesh has geometry
-    void SetSkinned(bool value) { skinned = value; }
     void SetSwitch(bool value) { tessellated = value; }
-    void SetFlags(uint32_t value) { flags = value; }
     void SetRenderLayers(uint32_t layers);
     void SetMaterial(const std::shared_ptr<CullingMaterial>& material, int slot); ///< slot 0 empty: the default one
 
@@ -33,10 +31,8 @@ public:
 
     std::weak_ptr<Render::RenderMesh> mesh; // never locked on this thread
     std::array<std::shared_ptr<CullingMaterial>, 4> materials;
-    uint32_t flags = 0;
     uint32_t renderLayers = ~0u;
     bool ready = false;
-    bool skinned = false;
     bool tessellated = false;
 
 private:

@@ -16,7 +16,6 @@ namespace Corvane::Culling
 class CullingBuffer;
 class CullingCamera;
 class CullingLight;
-class CullingMaterial;
 class CullingNode;
 class CullingOctreeNode;
 class VisibilityList;
@@ -27,7 +26,6 @@ class CullingWorld : public Twin
 public:
     // Commands.
     void SetOctree(const std::shared_ptr<CullingOctreeNode>& root) { octree = root; }
-    void SetSkyMaterial(const std::shared_ptr<CullingMaterial>& material) { skyMaterial = material; }
 
     /// What all its cameras see; those without a target of their own draw into the given one.
     std::shared_ptr<VisibilityList> Cull(const std::shared_ptr<CullingBuffer>& drawbuffer);
@@ -37,7 +35,6 @@ public:
 
     std::weak_ptr<Render::RenderWorld> renderWorld; // never locked on this thread
     std::shared_ptr<CullingOctreeNode> octree;
-    std::shared_ptr<CullingMaterial> skyMaterial;               // empty without a background
     std::array<float, 3> detailDistances = { 15, 30, 100 };     // how far the distance classes 0 to 2 are seen
     std::vector<std::weak_ptr<CullingCamera>> cameras;          // they enter themselves
     std::vector<std::weak_ptr<CullingLight>> directionalLights; // likewise

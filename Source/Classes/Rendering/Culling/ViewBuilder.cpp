@@ -108,10 +108,10 @@ float ViewBuilder::GetTessellation() const
 
 void ViewBuilder::AddSky()
 {
-    if (!view.sky || !world.skyBox || !camera.skybox || !(camera.clearMode & CLEAR_COLOR)) return;
+    if (!world.HasBackground() || !world.skyBox || !world.skyBox->materials[0]) return;
+    if (!camera.skybox || !(camera.clearMode & CLEAR_COLOR)) return;
     SurfaceBatch& batch = view.surfaceBatches.emplace_back();
     batch.mesh = world.skyBox;
-    batch.settings = view.sky;
     batch.order = SkyOrder;
     batch.first = static_cast<uint32_t>(view.instances.size());
     batch.count = 1;
@@ -133,7 +133,7 @@ void ViewBuilder::AddSurface(const SurfaceBatch& batch)
 std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& batch, const RenderMesh& mesh) const
 {
     const RenderPipelineSettings fallback = defaultMaterial ? defaultMaterial->settings : RenderPipelineSettings();
-    RenderPipelineSettings key = batch.settings ? *batch.settings : fallback;
+    RenderPipelineSettings key = mesh.materials[0] ? mesh.materials[0]->settings : fallback;
     if (key.shaderFamily.expired())
     {
         if (fallback.shaderFamily.expired()) return {};
@@ -143,11 +143,10 @@ std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& b
     key.sortLayer = batch.order;
     key.depthSorted = batch.sorted;
     key.sortDepth = batch.depth;
-    key.tessellation =
-        view.tessellation > 0 && mesh.primitivesize >= 3 && (mesh.tessellated || batch.tessellatedMaterial);
+    key.tessellation = view.tessellation > 0 && mesh.primitivesize >= 3 && mesh.UsesTessellation();
     key.primitiveSize = IsTriangulated(mesh, key) ? 3 : mesh.primitivesize;
     key.variant = mesh.CountMaterials();
-    key.subVariantA |= batch.skinned;
+    key.subVariantA |= mesh.skinned;
     key.subVariantB |= mesh.particles;
     if (camera.backfaceCulling != -1) key.cullBackFaces = camera.backfaceCulling != 0;
     if (batch.mirrored && !mesh.particles)
@@ -186,7 +185,7 @@ void ViewBuilder::WriteRecord(const Draw& draw, std::span<const uint16_t> instan
         .materialId = GetMaterialId(mesh.materials[0].get()),
         .extraData = static_cast<uint32_t>(std::max(mesh.primitivedatastart, 0)),
         .primitiveCount = static_cast<uint32_t>(mesh.indexcount / mesh.primitivesize),
-        .surfaceFlags = draw.batch->flags,
+        .surfaceFlags = mesh.flags,
     });
     list.meshes.push_back(draw.mesh);
     list.materials.push_back(material);
@@ -200,7 +199,7 @@ InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
         header.materialIds[slot] = static_cast<uint16_t>(GetMaterialId(draw.mesh->materials[slot].get()));
     header.materialId = header.materialIds[0];
     header.materialCount = draw.key.variant;
-    header.surfaceFlags = static_cast<uint16_t>(draw.batch->flags);
+    header.surfaceFlags = static_cast<uint16_t>(draw.mesh->flags);
     return header;
 }
 

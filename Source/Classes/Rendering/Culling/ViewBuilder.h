@@ -2,6 +2,7 @@
 
 #include "Rendering/Culling/VisibilityList.h"
 
+#include <optional>
 #include <span>
 
 namespace Corvane::Culling

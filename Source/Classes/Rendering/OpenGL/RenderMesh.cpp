@@ -170,12 +170,12 @@ void RenderMesh::SetRenderLayers(int layers)
 
 void RenderMesh::SetSurfaceFlags(uint32_t value)
 {
-    Post(surface, &CullingSurface::SetFlags, flags = value);
+    flags = value;
 }
 
 void RenderMesh::SetSkinned(bool value)
 {
-    Post(surface, &CullingSurface::SetSkinned, skinned = value);
+    skinned = value;
 }
 
 void RenderMesh::SetTessellated(bool value)

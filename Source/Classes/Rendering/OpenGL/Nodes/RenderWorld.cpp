@@ -70,14 +70,10 @@ void RenderWorld::SetSkyBox(const std::shared_ptr<RenderMesh>& mesh)
 void RenderWorld::UpdateSky()
 {
     const auto material = skyBox ? skyBox->materials[0] : nullptr;
-    const auto& background = environmentMaps[BackgroundMap];
-    if (material)
-    {
-        material->SetTexture(background, 0);
-        material->SetDepthMask(false);
-        material->SetDepthTest(false);
-    }
-    Post(culling, &CullingWorld::SetSkyMaterial, material && background ? material->twin : nullptr);
+    if (!material) return;
+    material->SetTexture(environmentMaps[BackgroundMap], 0);
+    material->SetDepthMask(false);
+    material->SetDepthTest(false);
 }
 
 bool RenderWorld::HasBackground() const
