@@ -174,17 +174,22 @@ TEST_F(Records, ACamerasMatricesAndPlanesAgreeWithItsPicture)
     }
 }
 
-TEST_F(Records, ACameraRemembersTheLastFrameAndTheViewOfItsList)
+TEST_F(Records, ACameraRemembersTheLastFrameAndTheLightGridOfItsList)
 {
     const auto camera = AddCamera(At(0, 0, -3));
     Cull()->Activate();
     camera->UpdateMatrices(size, true);
     const Mat4 before = camera->projectionView[0], custom = At(1, 2, 3);
+    const float far = camera->range.y, zoom = camera->zoom;
     camera->SetMatrix(At(5, 0, 0), Vec4(1), Vec3(1));
+    camera->SetRange(1, far / 2);
+    camera->SetZoom(zoom * 2);
     camera->UpdateMatrices(size, true);
     const Record record(*camera);
     EXPECT_EQ(record.Get<Mat4>(256), At(-5, 0, 0));
-    EXPECT_EQ(record.Get<Mat4>(320), At(0, 0, 3));
+    const Vec4 top = record.Get<Mat4>(320) * Vec4(0, 0.5f * far / zoom, far - 3, 1);
+    EXPECT_FLOAT_EQ(top.y / top.w, 0.25f);
+    EXPECT_FLOAT_EQ(top.z, 1);
     EXPECT_EQ(record.Get<Mat4>(512), before);
 
     camera->SetProjectionMatrix(custom);

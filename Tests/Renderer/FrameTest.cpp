@@ -1,4 +1,5 @@
 #include "Entities/Lights/DirectionalLight.h"
+#include "Entities/Lights/PointLight.h"
 #include "Files/System.h"
 #include "Rendering/Culling/CullingNode.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
@@ -255,6 +256,36 @@ TEST_F(Frames, WorldsThatTakeTurnsInAWindowLeaveNoBlackBetweenThem)
         const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == color; });
         EXPECT_EQ(std::ranges::count(frames, BLACK, &Picture::Center), 0) << turn;
     }
+}
+
+TEST_F(Frames, ALampStaysInThePictureWhileTheLensChanges)
+{
+    const auto wall = CreateBox(world, 12, 12, 0.1f);
+    wall->SetPosition(0, 0, 3);
+    const auto lamp = CreatePointLight(world, 0.5f);
+    lamp->SetPosition(1.2f, 0, 2.7f);
+    world->SetAmbientLight(0, 0, 0);
+    const auto islit = [](const Picture& shown)
+    { return shown.Count([](const Vec3& color) { return color.x > 0.1f; }) > 0; };
+    ASSERT_TRUE(Shows(islit));
+
+    const auto maze = AddMaze(*world);
+    const std::function<void(bool)> changes[] = {
+        [&](bool other) { camera->SetZoom(other ? 3 : 1); },
+        [&](bool other) { camera->SetRange(0.1f, other ? 10 : 1000); },
+    };
+    for (const auto& change : changes)
+    {
+        int count = 0;
+        const std::vector<Picture> frames = Watch(
+            [&](const Picture&)
+            {
+                change(++count % 8 < 4);
+                return count == 40;
+            });
+        EXPECT_EQ(std::ranges::count_if(frames, islit), std::ssize(frames)) << &change - changes;
+    }
+    Post(maze, &Maze::Release);
 }
 
 TEST_F(Frames, AQuickTurnMissesNothingAtTheEdge)

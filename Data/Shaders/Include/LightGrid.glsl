@@ -30,15 +30,13 @@ LightList GetSuns()
     return GetLightList(0u);
 }
 
-// Decals first, then probes, then lamps. The grid is older than the camera's place, so it has a view of its own.
+// Decals first, then probes, then lamps. The grid is older than the camera's place and lens, so it has its own.
 LightList GetCellLights(vec3 position)
 {
     if (!USES(FEATURE_DECALS | FEATURE_PROBES | FEATURE_LAMPS)) return LightList(0u, 0u);
-    vec3 seen = (MATRIX(CameraID + MATRIX_CULLED_VIEW) * vec4(position, 1.0)).xyz;
-    vec2 pixels = vec2(DrawViewport.zw);
-    vec2 size = IsOrthographic() ? pixels : 2.0 * max(seen.z, 1e-6) * pixels / pixels.y;
-    vec2 across = seen.xy * CAMERA(CameraID).zoom / size + 0.5;
-    float depth = pow(max(seen.z / CAMERA(CameraID).range.y, 1e-12), GRID_DEPTH_POWER);
+    vec4 seen = MATRIX(CameraID + MATRIX_CULLED_VIEW) * vec4(position, 1.0);
+    vec2 across = seen.xy / max(seen.w, 1e-6) + 0.5;
+    float depth = pow(max(seen.z, 1e-12), GRID_DEPTH_POWER);
     ivec3 cell = ivec3(clamp(vec3(across, depth) * vec3(GRID_SIZE), vec3(0.0), vec3(GRID_SIZE - 1)));
     return GetLightList(uint(1 + cell.x + (cell.y + cell.z * GRID_SIZE.y) * GRID_SIZE.x));
 }

@@ -110,7 +110,7 @@ struct CameraRecord
     int32_t link = -1;
     uint32_t unused3[4] = {};
     Mat4 view;
-    Mat4 culledView; // the view that the light grid belongs to
+    Mat4 culledView; // from the world to the light grid
 
     // Point lights and probes have the matrices of six faces from here on. A directional light has the ids of its
     // cascades in the first four words, -1 for none.

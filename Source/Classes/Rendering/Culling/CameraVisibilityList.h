@@ -51,7 +51,7 @@ public:
     std::shared_ptr<Render::RenderCamera> camera;
     std::array<std::vector<ShaderBatch>, 2> shaderBatches; // by pass, in drawing order
     RenderMode renderMode = RENDERMODE_DEFAULT;
-    Mat4 viewMatrix;
+    Mat4 viewMatrix;            // of a camera: from the world to its light grid
     Mat4 lightMatrix;           // of a light: where its casters were looked for
     std::vector<Volume> frusta; // of a camera: all that lies in one of them is listed
     float tessellation = 0;     // the camera's factor, else the world's

@@ -91,7 +91,6 @@ void CullingCamera::Cull(const CullingWorld& scene, const iVec2& drawsize, Visib
     if (frusta.empty()) return;
 
     CameraVisibilityList& seen = AddView(list);
-    seen.viewMatrix = viewMatrix.Inverse();
     seen.frusta = frusta;
     seen.showsColliders = debugPhysics;
 
@@ -140,6 +139,7 @@ void CullingCamera::GatherLights(View& view, VisibilityList& list) const
     const std::vector<uint32_t> directional = GatherDirectionalLights(view);
     list.stats.lights += static_cast<int>(directional.size());
     view.list.lightIndices = grid.GetIndices(directional);
+    view.list.viewMatrix = grid.GetProjection();
 }
 
 std::vector<uint32_t> CullingCamera::GatherDirectionalLights(View& view) const

@@ -160,6 +160,15 @@ bool LightGrid::MayTouch(const Volume& volume, int column, int row, int slice) c
     return !volume.Excludes(corners);
 }
 
+Mat4 LightGrid::GetProjection() const
+{
+    const Vec2 size = lens.GetHalfSize(1) * 2;
+    const float slope = lens.IsPerspective() ? 1.0f : 0.0f;
+    const Mat4 projection(Vec4(1 / size.x, 0, 0, 0), Vec4(0, 1 / size.y, 0, 0), Vec4(0, 0, 1 / lens.range.y, slope),
+                          Vec4(0, 0, 0, 1 - slope));
+    return projection * matrix.Inverse();
+}
+
 std::vector<uint32_t> LightGrid::GetIndices(std::span<const uint32_t> directional) const
 {
     std::vector<uint32_t> words(1 + Cells);

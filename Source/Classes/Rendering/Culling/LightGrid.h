@@ -30,6 +30,9 @@ public:
     /// Enters the light's index where its sphere, its volume or both reach. A cell keeps the order of these calls.
     void AssignToClusters(const Core::LightDescriptor& light, const Volume* volume);
 
+    /// From the world to the grid: x and y over w are -0.5 to 0.5 across it, and z is a share of the far distance.
+    Mat4 GetProjection() const;
+
     /// As `CameraVisibilityList::lightIndices` has them, padded to a multiple of four words.
     std::vector<uint32_t> GetIndices(std::span<const uint32_t> directional) const;
 

@@ -127,7 +127,7 @@ public:
     std::array<Plane, 6> frustumPlanes; // near, far, right, left, top, bottom; positive inside
 
     // Written by the frame.
-    Mat4 culledViewMatrix; // the view of the list that is drawn; `VisibilityList::Activate` sets it
+    Mat4 culledViewMatrix; // to the light grid of the list that is drawn; `VisibilityList::Activate` sets it
     bool skipRender = false;
     uint64_t lastStaleList = 0;             // when it is not real-time, it waits for a list with a higher number
     std::shared_ptr<CameraBuffers> buffers; // dropped when the camera is switched off
