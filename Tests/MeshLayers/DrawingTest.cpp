@@ -219,6 +219,25 @@ TEST_F(Drawing, ShadowsComeAndGoUnderALampAtRest)
     ASSERT_TRUE(lit(true));
 }
 
+/// Its top is far outside the part of the view that the finest cascade covers.
+TEST_F(Drawing, AHighInstanceThrowsItsShadowBeforeTheCamerasFeet)
+{
+    terrain->ClearHeightmap();
+    terrain->SetRenderLayers(1);
+    const auto layer = terrain->AddMeshLayer(CreatePillar(4, 30), 8);
+    layer->SetSeed(1);
+    layer->SetInstanceVisible(4, 4, true);
+    world->SetAmbientLight(0, 0, 0);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(20, 90, 0);
+    LookDown(GetPoint(*layer, iVec2(4, 4), 0) + Vec3(25, 2, 0));
+    const auto lit = [&](bool wanted)
+    { return Shows([=](const Picture& picture) { return (picture.Center().x > 0.05f) == wanted; }); };
+    ASSERT_TRUE(lit(true));
+    layer->SetShadows(0, true);
+    EXPECT_TRUE(lit(false));
+}
+
 /// Through a telescope, so that no coarser cascade of the sun covers what the finer ones leave out.
 TEST_F(Drawing, TheSunsShadowsFallOnInstancesFarAboveTheGround)
 {

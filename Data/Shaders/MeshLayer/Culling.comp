@@ -30,6 +30,8 @@ uniform vec4 meshbounds; // a sphere around all variations
 uniform uint maxvariations;
 uniform ivec2 gridoffset, gridend; // the cells within the largest view distance
 
+const int NEAR_SIDE = 4;
+
 bool IsPlanted(ivec2 cell)
 {
     return (texelFetch(VisibilityMap, ivec2(cell.x / 8, cell.y), 0).x >> cell.x % 8 & 1u) != 0u;
@@ -43,6 +45,7 @@ bool IsInFrustum(Instance instance)
     bool inside = true;
     for (int side = 0; side < 6; side++)
     {
+        if (side == NEAR_SIDE && cameraislight != 0u) continue; // a sun's map is less deep than what casts into it
         vec4 plane = rows[3] + (side % 2 == 0 ? rows[side / 2] : -rows[side / 2]);
         inside = inside && dot(plane, center) >= -meshbounds.w * scale * length(plane.xyz);
     }
