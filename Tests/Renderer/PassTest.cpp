@@ -245,6 +245,37 @@ TEST_F(Passes, AMultisampledTargetsTextureServesLikeAnyOther)
     EXPECT_LT(CountDifferences(plain, picture), 400); // its edges
 }
 
+TEST_F(Passes, TexturesOfOneSizeKeepTheirOwnPictures)
+{
+    std::vector<std::shared_ptr<Camera>> drawers;
+    std::vector<std::shared_ptr<Model>> walls, screens;
+    for (const float side : { -1.0f, 1.0f })
+    {
+        const auto target = CreateTextureBuffer(64, 64);
+        drawers.push_back(CreateCamera(world));
+        drawers.back()->SetPosition(0, 100 * side, 0);
+        drawers.back()->SetRenderTarget(target);
+        walls.push_back(CreateCard(world, RED, { 0, 100 * side, 3 }, 20));
+        screens.push_back(CreateCard(world, WHITE, { side, 0, 3 }));
+        GetMaterial(screens.back()).SetTexture(target->GetColorAttachment());
+    }
+    const auto effect = MakePassThrough();
+    const std::pair<std::function<void(Camera&)>, std::array<Vec3, 2>> ways[] = {
+        { [](Camera&) {}, { RED, GREEN } },
+        { [](Camera& drawer) { drawer.SetMsaa(4); }, { BLUE, YELLOW } },
+        { [&](Camera& drawer) { drawer.SetMsaa(1), drawer.AddPostEffect(effect); }, { GREEN, RED } },
+        { [](Camera& drawer) { drawer.ClearPostEffects(), drawer.SetSsr(true); }, { YELLOW, BLUE } },
+    };
+    for (const auto& way : ways)
+    {
+        const auto& [set, colors] = way;
+        for (int i = 0; i < 2; ++i) set(*drawers[i]), GetMaterial(walls[i]).SetColor(Vec4(colors[i], 1));
+        const auto isright = [&](const Picture& picture)
+        { return IsNear(picture.At(120, 120), colors[0]) && IsNear(picture.At(200, 120), colors[1]); };
+        ASSERT_TRUE(Shows(isright)) << "way " << &way - ways;
+    }
+}
+
 TEST_F(Passes, EachBatchHasItsOwnDepthState)
 {
     const auto ghost = CreateCard(world, RED, { -2, 0, 3 }), behind = CreateCard(world, GREEN, { -2.6f, 0, 4 });

@@ -140,12 +140,13 @@ uint32_t RenderBuffer::CreateFramebuffer() const
     const auto attach = [&](GLenum point, const Attachment& attachment)
     {
         const auto& [texture, layer, level] = attachment;
-        if (!texture->GetName())
+        const auto [name, target, first] = texture->GetLayers();
+        if (!name)
             whole = false;
-        else if (texture->type == TEXTURE_2D)
-            glNamedFramebufferTexture(framebuffer, point, texture->GetName(), level);
+        else if (target == GL_TEXTURE_2D || target == GL_TEXTURE_2D_MULTISAMPLE)
+            glNamedFramebufferTexture(framebuffer, point, name, level);
         else
-            glNamedFramebufferTextureLayer(framebuffer, point, texture->GetName(), level, layer);
+            glNamedFramebufferTextureLayer(framebuffer, point, name, level, first + layer);
     };
     const int count = CountColorAttachments();
     for (int i = 0; i < count; ++i) attach(DrawBuffers[i], color[i]);

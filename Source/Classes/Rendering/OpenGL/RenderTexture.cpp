@@ -162,6 +162,13 @@ bool RenderTexture::Upload(Buffer& data, int level, const iVec3& position, const
     return true;
 }
 
+LayerRange RenderTexture::GetLayers() const
+{
+    if (!storage) return {};
+    if (!storage->pool) return { storage->name, storage->shape.target, 0 };
+    return { storage->pool->name, storage->pool->shape.target, storage->layer };
+}
+
 std::shared_ptr<Pixmap> RenderTexture::ReadPixels(int level, int layer)
 {
     const iVec3 whole = GetLevelSize(level);
@@ -170,8 +177,8 @@ std::shared_ptr<Pixmap> RenderTexture::ReadPixels(int level, int layer)
     if (!pixmap) return nullptr;
 
     SetRowLayout();
-    const GLuint name = storage->pool ? storage->pool->name : storage->name;
-    const int z = storage->layer + layer;
+    const auto [name, target, first] = GetLayers();
+    const int z = first + layer;
     const GLsizei bytes = static_cast<GLsizei>(pixmap->pixels->GetSize());
     if (IsBlockFormat(format))
         glGetCompressedTextureSubImage(name, level, 0, 0, z, whole.x, whole.y, 1, bytes, pixmap->pixels->Data());
@@ -190,7 +197,7 @@ void RenderTexture::GenerateMipmaps()
     const TextureShape& shape = storage->shape;
     const LayerRange scratch{ CreateGLTexture(shape), shape.target, 0 };
     if (!scratch.name) return;
-    const LayerRange own{ storage->pool->name, storage->pool->shape.target, storage->layer };
+    const LayerRange own = GetLayers();
     CopyLayers(shape, own, scratch, 0, 0);
     glGenerateTextureMipmap(scratch.name);
     CopyLayers(shape, scratch, own, 1, levels - 1);

@@ -68,6 +68,10 @@ public:
     std::shared_ptr<Pixmap> ReadPixels(int level = 0, int layer = 0);
 
     uint32_t GetName() const { return storage ? storage->name : 0; }
+
+    /// Of a pooled one its place in the pool: Mesa reads and copies through a view as if that began at layer 0.
+    LayerRange GetLayers() const;
+
     uint64_t GetRevision() const { return storage ? storage->revision : 0; }
     uint32_t GetTarget() const { return storage ? storage->shape.target : 0; }
     uint32_t GetPixelFormat() const { return glformat.pixelformat; } ///< for glReadPixels, with `GetPixelType`
