@@ -18,12 +18,14 @@ namespace Corvane
 struct Behaviour : Component
 {
     void Update() override { onupdate ? onupdate() : Component::Update(); }
-    void Collide(const std::shared_ptr<Entity>& other, const Vec3&, const Vec3&, float) override
+    void Collide(const std::shared_ptr<Entity>& other, const Vec3& position, const Vec3& normal, float) override
     {
         touched.push_back(other.get());
+        if (oncollide) oncollide(position, normal);
     }
 
     std::function<void()> onupdate;
+    std::function<void(const Vec3& position, const Vec3& normal)> oncollide;
     std::vector<const Entity*> touched;
 };
 

@@ -1,4 +1,5 @@
 #include "Core/GameEngine.h"
+#include "Physics/Collider.h"
 #include "Physics/Joint.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Tests/World/Fixture.h"
@@ -9,6 +10,7 @@
 using namespace Corvane;
 using testing::Contains;
 using testing::IsEmpty;
+using testing::Not;
 
 TEST_F(WorldTest, ABoxFallsAsTheFormulaSaysAndAPauseFreezesIt)
 {
@@ -74,6 +76,50 @@ TEST_F(WorldTest, BothSidesHearOfAContactUnlessOneIsGone)
     world->Update();
     EXPECT_THAT(world->GetCollisions(), IsEmpty());
     EXPECT_THAT(below->touched, IsEmpty());
+}
+
+TEST_F(WorldTest, EachSideHearsANormalTowardsItself)
+{
+    for (const bool ofmesh : { false, true })
+        for (const PhysicsMode mode : { PHYSICS_RIGIDBODY, PHYSICS_PLAYER })
+        {
+            world = CreateWorld();
+            const auto floor = MakeFloor(), thing = MakeBox(Vec3(0, 1, 0), 1);
+            if (ofmesh) floor->SetCollider(CreateMeshCollider(floor));
+            thing->SetPhysicsMode(mode);
+            std::vector<float> above, below;
+            AddBehaviour(thing)->oncollide = [&](const Vec3&, const Vec3& normal) { above.push_back(normal.y); };
+            AddBehaviour(floor)->oncollide = [&](const Vec3&, const Vec3& normal) { below.push_back(normal.y); };
+            Step(60);
+            EXPECT_THAT(above, testing::AllOf(Not(IsEmpty()), testing::Each(testing::FloatNear(1, 0.01f))));
+            EXPECT_THAT(below, testing::AllOf(Not(IsEmpty()), testing::Each(testing::FloatNear(-1, 0.01f))));
+        }
+}
+
+TEST_F(WorldTest, EachHearsItsOwnContactsWhoeverReadsThemAll)
+{
+    const auto floor = MakeFloor();
+    std::vector<std::shared_ptr<Entity>> boxes;
+    std::map<const Entity*, int> heard;
+    for (int i = 0; i < 9; i++)
+    {
+        const auto box = boxes.emplace_back(MakeBox(Vec3(i * 2 - 8, 0.5f, 0), 1)).get();
+        AddBehaviour(boxes.back())->oncollide = [=, this, &heard](const Vec3& position, const Vec3&)
+        {
+            EXPECT_NEAR(position.x, box->position.x, 0.6f);
+            if (i == 4) EXPECT_THAT(world->GetCollisions(), Not(IsEmpty()));
+            ++heard[box];
+        };
+    }
+    Step(10);
+    while (boxes.size() > 1)
+    {
+        boxes.erase(boxes.begin()); // while the step runs that still has their contacts
+        boxes.pop_back();
+        heard.clear();
+        Step(1);
+        for (const auto& box : boxes) EXPECT_GT(heard[box.get()], 0) << boxes.size();
+    }
 }
 
 TEST_F(WorldTest, TheResponseTableDecidesWhatCollides)

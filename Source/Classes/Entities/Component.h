@@ -37,6 +37,8 @@ class Component : public Object
 public:
     virtual void Start() {}
     virtual void Update();
+
+    /// The normal points from the other one toward this component's entity.
     virtual void Collide(const std::shared_ptr<Entity>& other, const Vec3& position, const Vec3& normal, float speed);
     virtual void MatrixChanged() {}
     virtual std::shared_ptr<Component> Copy() { return nullptr; } ///< empty: the entity's copy goes without

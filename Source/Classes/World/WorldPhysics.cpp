@@ -58,7 +58,7 @@ void ApplyContact(const Physics::PhysicsCollisionRecord& contact)
     if (!a || !b) return;
     const auto material = FindContactMaterial(*a, *b, contact.attribute);
     a->HandleCollision(b, contact.position, contact.normal, contact.speed, material);
-    b->HandleCollision(a, contact.position, contact.normal, contact.speed, material);
+    b->HandleCollision(a, contact.position, -contact.normal, contact.speed, material);
 }
 
 bool IsCarried(const Entity& entity)
@@ -165,9 +165,9 @@ void World::ReceivePhysicsStep()
     if (!result) return;
 
     physicsstats = result->stats;
-    contacts = std::move(result->collisions);
-    contactslost = true; // perhaps, while the step ran
-    for (const auto& contact : contacts) ApplyContact(contact);
+    contacts = result->collisions; // a copy, as it may change while a component hears of one
+    contactslost = true;           // perhaps, while the step ran
+    for (const auto& contact : result->collisions) ApplyContact(contact);
     for (const auto& body : result->bodies) ApplyBody(body, result->stamp);
     for (const auto& description : result->joints)
         if (const auto joint = description.joint.lock()) joint->offset = description.offset;
