@@ -348,6 +348,25 @@ TEST(Character, JumpsOnceAndEquallyHighAtAnyRate)
     }
 }
 
+TEST(Character, JumpsEquallyFarAnywhere)
+{
+    for (const float distance : { 0, 3000, 10'000 })
+        for (const float heading : { 0, 23, 90 })
+        {
+            const Vec3 start(-distance, 0, distance), way(std::sin(heading * RADIANS), 0, std::cos(heading * RADIANS));
+            Simulation simulation;
+            simulation.AddFloor()->SetPosition(start - Vec3(0, 0.5f, 0));
+            const auto player = simulation.AddPlayer(start);
+            simulation.Pass(0.2f);
+            player->SetInput(heading, 4, 0, 7);
+            simulation.Step();
+            player->SetInput(heading, 4);
+            simulation.Pass(1);
+            EXPECT_TRUE(Near(player->GetPosition() - start, way * 3.8f + Vec3(0, 1.54f, 0), 0.05f))
+                << distance << ", " << heading;
+        }
+}
+
 TEST(Character, AStepUpDoesNotLaunchAJump)
 {
     Course course;
@@ -418,12 +437,39 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
 
 TEST(Character, AJumpKeepsThePlatformsSpeed)
 {
+    for (const int frequency : { 30, 60, 120, 240 })
+        for (const float speed : { 3, 10 })
+        {
+            Course course(BOXES, frequency);
+            course.floor->SetVelocity(speed, 0, 0);
+            course.Walk(0.5f, 0);
+            course.player->SetInput(0, 0, 0, 5);
+            course.Pass(0.3f);
+            EXPECT_NEAR(course.player->GetVelocity().x, speed, 0.05f) << frequency;
+        }
+}
+
+TEST(Character, SteersInTheAirAtAnyRateAlike)
+{
+    for (const int frequency : { 30, 60, 120, 240 })
+    {
+        Course course(BOXES, frequency);
+        course.Walk(0.5f, 0);
+        course.player->SetVelocity(0, 8, 5);
+        course.Pass(1.5f, [&] { course.player->SetInput(90, 3); });
+        EXPECT_TRUE(Near(course.Where(), { 5.3f, 0.15f, 3.8f }, 0.5f)) << frequency;
+    }
+}
+
+TEST(Character, ForgetsAFloorThatGoesWhileItLeavesTheWorld)
+{
     Course course;
-    course.floor->SetVelocity(3, 0, 0);
     course.Walk(0.5f, 0);
-    course.player->SetInput(0, 0, 0, 5);
-    course.Pass(0.3f);
-    EXPECT_NEAR(course.player->GetVelocity().x, 3, 0.05f);
+    course.Remove(course.floor);
+    course.player->SetPosition(9.9e6f, 0, 0);
+    course.player->SetVelocity(9.9e6f, 0, 0);
+    course.Pass(0.1f);
+    EXPECT_TRUE(course.player->GetAirborne());
 }
 
 TEST(Character, IsNotThrownByWhatItOverlaps)

@@ -7,6 +7,7 @@
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <tuple>
 
@@ -24,9 +25,9 @@ constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move to
 constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
 constexpr int MOST_STRIDES = 20, MOST_TURNS = 4;
 
-constexpr float FIRMEST_HOLD = 10; // of its feet, as an acceleration
-constexpr float AIR_CONTROL = 0.05f;
-constexpr float RISE_SHARE = 0.75f; // of a step up that is taken at once
+constexpr float FIRMEST_HOLD = 10;   // of its feet, as an acceleration
+constexpr float AIR_CONTROL = 0.05f; // the share of the wanted speed that it gets in a sixtieth of a second
+constexpr float RISE_SHARE = 0.75f;  // of a step up that is taken at once
 constexpr float RESTING_SPEED = 0.01f;
 constexpr float TINY = 0.001f; // a height that does not matter
 constexpr float GRAZE = 0.01f; // an overlap that does not keep it from standing up, nor squeezes it
@@ -42,6 +43,14 @@ Vec3 Flat(const Vec3& v)
 Vec3 FlatDirection(const Vec3& normal)
 {
     return Flat(normal).Length() > 0.001f ? Flat(normal).Normalize() : Vec3();
+}
+
+/// Far from the origin places are coarse. A speed that is taken from them in every step would dwindle.
+Vec3 DropRounding(Vec3 way, const Vec3& place, int sums)
+{
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(way[axis]) <= std::abs(place[axis]) * FLT_EPSILON * sums) way[axis] = 0;
+    return way;
 }
 
 std::shared_ptr<PhysicsShape> CreateCylinder(float radius, float bottom, float top)
@@ -247,7 +256,8 @@ void PhysicsPlayer::Steer(float timescale)
     desired += Flat(platformvelocity);
     if (airborne)
     {
-        desired = Mix(current, desired, AIR_CONTROL); // what the platform gave is in the current velocity already
+        const float share = 1 - std::pow(1 - AIR_CONTROL, timescale);
+        desired = Mix(current, desired, share); // what the platform gave is in the current velocity already
         platformvelocity = {};
     }
 
@@ -279,13 +289,13 @@ void PhysicsPlayer::Move(float timescale)
 {
     const bool jumps = std::exchange(input.jump, 0) > 0;
     const Vec3 motion = velocity * (timescale / 60);
-    if (!IsUsable(position + motion)) return void(velocity = {});
+    airborne = true;
+    footing = nullptr;
+    if (!IsUsable(position + motion)) return void(velocity = platformvelocity = {});
 
     const TestedNode tested(this);
     world->dynamics->BeginPass();
     GatherNearby(motion);
-    airborne = true;
-    footing = nullptr;
     startposition = position;
     topspeed = Flat(velocity).Length();
     const int strides = 1 + static_cast<int>(std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f));
@@ -306,7 +316,7 @@ void PhysicsPlayer::Move(float timescale)
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
     if (jumps) airborne = true;
 
-    velocity = (position - startposition) * (60 / timescale);
+    velocity = (motion + DropRounding(position - startposition - motion, position, strides)) * (60 / timescale);
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
