@@ -124,6 +124,20 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     contact.m_contactCFM = give * GENTLE_RETURN * inversemass / (SPRING_RATE * seconds);
 }
 
+/// Friction is worked out along two axes. They follow the motion: any fixed ones would make one direction special.
+void SetFrictionAxes(btManifoldPoint& contact, const btVector3& motion)
+{
+    constexpr float SLOWEST_GUIDE = 0.001f;
+    const btVector3& normal = contact.m_normalWorldOnB;
+    btVector3 &along = contact.m_lateralFrictionDir1, &across = contact.m_lateralFrictionDir2;
+    along = motion - normal * normal.dot(motion);
+    if (along.length() > SLOWEST_GUIDE)
+        across = along.normalize().cross(normal);
+    else
+        btPlaneSpace1(normal, along, across);
+    contact.m_contactPointFlags |= BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED;
+}
+
 /// What rolls or spins on the spot meets a little resistance, or it would wander for a minute before it sleeps.
 void ResistRolling(const btPersistentManifold& manifold, btRigidBody& first, btRigidBody& second, float radius)
 {
@@ -152,7 +166,7 @@ DynamicsWorld::DynamicsWorld(PhysicsWorld& owner)
     UseSurfaceContacts(dispatcher);
     getSolverInfo().m_warmstartingFactor = 1;     // else a stack sags anew in every step
     getSolverInfo().m_minimumSolverBatchSize = 1; // each island by itself
-    getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS | SOLVER_ENABLE_FRICTION_DIRECTION_CACHING;
     getSolverInfo().m_splitImpulsePenetrationThreshold = -DEEPEST_GIVE;
 }
 
@@ -235,6 +249,27 @@ std::vector<PhysicsNode*> DynamicsWorld::FindNodes(const btVector3& low, const b
     std::vector<PhysicsNode*> nodes;
     ForEachNodeIn(low, high, [&](PhysicsNode& node) { nodes.push_back(&node); });
     return nodes;
+}
+
+std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const btCollisionObject& body,
+                                                                          const btVector3& low, const btVector3& high)
+{
+    std::vector<std::pair<const Part*, btTransform>> parts;
+    const PhysicsNode& node = NodeOf(&body);
+    const auto add = [&](const PhysicsNode& other)
+    {
+        if (&other == &node || other.IsCharacter() || node.GetResponse(other) != COLLISION_COLLIDE) return;
+        const btTransform pose = other.body->getWorldTransform() * other.solid->frame.inverse();
+        btVector3 partlow, parthigh;
+        for (const auto& part : other.solid->parts)
+        {
+            const btTransform place = pose * part->place;
+            part->shape->getAabb(place, partlow, parthigh);
+            if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) parts.emplace_back(part.get(), place);
+        }
+    };
+    ForEachNodeIn(low, high, add);
+    return parts;
 }
 
 void DynamicsWorld::WakeAround(const btRigidBody& body)
@@ -515,6 +550,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
             owner.AddCollision(a, b, ToVec3(point), ToVec3(contact.m_normalWorldOnB), std::abs(approach),
                                onface ? contact.m_index1 : -1);
         SetMaterial(contact, a, b, velocity, first.getInvMass() + second.getInvMass(), seconds);
+        SetFrictionAxes(contact, first.getLinearVelocity() - second.getLinearVelocity());
     }
     if (const float radius = std::max(a.GetRollingRadius(), b.GetRollingRadius()); radius > 0)
         ResistRolling(manifold, *a.body, *b.body, radius);

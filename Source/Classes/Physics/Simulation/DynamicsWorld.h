@@ -12,6 +12,7 @@ namespace Corvane::Physics
 class DynamicsWorld;
 class PhysicsNode;
 class PhysicsWorld;
+struct Part;
 
 /// What Bullet's world is made with, and so has to be there before it.
 struct DynamicsParts
@@ -44,6 +45,11 @@ public:
     std::vector<PhysicsNode*> GetNodes();
     std::vector<PhysicsNode*> FindNodes(const btVector3& low,
                                         const btVector3& high); ///< whose boxes reach into this one
+
+    /// The parts in a box that a body may touch, with their places.
+    std::vector<std::pair<const Part*, btTransform>> FindParts(const btCollisionObject& body, const btVector3& low,
+                                                               const btVector3& high);
+
     void WakeAround(const btRigidBody& body);
     void DropContacts(btRigidBody& body, const btVector3& low, const btVector3& high); ///< with those there; they wake
 

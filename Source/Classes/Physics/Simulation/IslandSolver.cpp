@@ -16,7 +16,8 @@ constexpr int MOST_ROUNDS = 80;
 constexpr int ROUNDS_IN_A_CROWD = 24;   // however much is awake; a stack of ten needs them
 constexpr float SETTLED_SPEED = 0.003f; // that a round may still change, shared by the island's bodies
 constexpr int FEWEST_SHARES = 3;
-constexpr float SLIGHT_SPEED = 1;      // that idle friction may give: without any of it, a heap settles late
+constexpr int LONE_SHARES = 30;     // costs little, and else a crate that is pushed turns by the order of its corners
+constexpr float SLIGHT_SPEED = 0.2; // that idle friction may give: without any of it, a heap settles late
 constexpr float RECALLED_SHARE = 0.7f; // of a joint's last impulse. With 0.9 a taut bridge bobs for good
 
 }
@@ -29,22 +30,86 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     solveGroupCacheFriendlySplitImpulseIterations(bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info,
                                                   nullptr);
     const int rounds = CountRounds(manifoldcount + jointcount, info);
-    const float settled = SETTLED_SPEED * info.m_timeStep * 60 / std::max(bodycount, FEWEST_SHARES);
+    const int shares = bodycount > 1 ? std::max(bodycount, FEWEST_SHARES) : LONE_SHARES;
+    const float settled = SETTLED_SPEED * info.m_timeStep * 60 / shares;
     SoftenRows();
     RecallJoints();
     BeginTrends();
     for (int round = 1;; ++round)
     {
-        // Bullet skips rows in a round whose number is beyond its own count, so each is the first.
-        const float change =
-            solveSingleIteration(0, bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, nullptr);
-        DropIdleFriction();
+        const float change = SolveRound();
         if (round == rounds || change < settled * settled) break;
         if (round + 1 < rounds) FollowTrends();
     }
     ForEachJointRow([](const btSolverConstraint& row, float& last)
                     { last = std::isfinite(float(row.m_appliedImpulse)) ? float(row.m_appliedImpulse) : 0; });
     return 0;
+}
+
+/// Returns the square of the largest change of a speed.
+float IslandSolver::SolveRound()
+{
+    float change = 0;
+    const auto solve = [&](btConstraintArray& rows, btSingleConstraintRowSolver solver)
+    {
+        for (int n = 0; n < rows.size(); ++n)
+        {
+            btSolverConstraint& row = rows[n];
+            const float speed =
+                solver(m_tmpSolverBodyPool[row.m_solverBodyIdA], m_tmpSolverBodyPool[row.m_solverBodyIdB], row);
+            change = std::max(change, speed * speed);
+        }
+    };
+    solve(m_tmpSolverNonContactConstraintPool, getActiveConstraintRowSolverGeneric());
+    solve(m_tmpSolverContactConstraintPool, getActiveConstraintRowSolverLowerLimit());
+    btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
+    for (int n = 0; n + 1 < frictions.size(); n += 2)
+        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1]));
+    return change;
+}
+
+/// Bullet limits friction along each of its two axes. Together they would hold more than either, and what slips between
+/// them would be pulled aside.
+float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across)
+{
+    const float pressure = m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
+    if (!(pressure > 0))
+    {
+        DropIdleFriction(along);
+        DropIdleFriction(across);
+        return 0;
+    }
+    const float limit = along.m_friction * pressure;
+    float a = along.m_appliedImpulse + FindImpulse(along), b = across.m_appliedImpulse + FindImpulse(across);
+    if (const float square = a * a + b * b; square > limit * limit)
+    {
+        const float share = limit / std::sqrt(square);
+        a *= share;
+        b *= share;
+    }
+    return std::max(SetImpulse(along, a), SetImpulse(across, b));
+}
+
+/// Returns the square of the speed that changes.
+float IslandSolver::SetImpulse(btSolverConstraint& row, float impulse)
+{
+    const float step = impulse - row.m_appliedImpulse;
+    if (step == 0) return 0;
+    ApplyImpulse(row, step);
+    row.m_appliedImpulse = impulse;
+    const float speed = step / row.m_jacDiagABInv;
+    return speed * speed;
+}
+
+/// What would end the motion along a row.
+float IslandSolver::FindImpulse(const btSolverConstraint& row)
+{
+    const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+    const float speed = row.m_contactNormal1.dot(a.getDeltaLinearVelocity()) +
+                        row.m_relpos1CrossNormal.dot(a.getDeltaAngularVelocity()) +
+                        row.m_contactNormal2.dot(b.getDeltaLinearVelocity()) +
+                        row.m_relpos2CrossNormal.dot(b.getDeltaAngularVelocity());
+    return row.m_rhs - row.m_appliedImpulse * row.m_cfm - speed * row.m_jacDiagABInv;
 }
 
 int IslandSolver::CountRounds(int pairs, const btContactSolverInfo& info) const
@@ -82,18 +147,11 @@ void IslandSolver::ForEachJointRow(Visit visit)
     }
 }
 
-/// Bullet passes over the friction of a contact that no longer presses. What earlier rounds gave it would stay, and
-/// shoot away a light thing that lies between heavy ones.
-void IslandSolver::DropIdleFriction()
+/// What earlier rounds gave to a contact that no longer presses would shoot away a light thing between heavy ones.
+void IslandSolver::DropIdleFriction(btSolverConstraint& row)
 {
-    for (int n = 0; n < m_tmpSolverContactFrictionConstraintPool.size(); ++n)
-    {
-        btSolverConstraint& row = m_tmpSolverContactFrictionConstraintPool[n];
-        if (std::abs(row.m_appliedImpulse) <= SLIGHT_SPEED * row.m_jacDiagABInv) continue;
-        if (m_tmpSolverContactConstraintPool[row.m_frictionIndex].m_appliedImpulse > 0) continue;
-        ApplyImpulse(row, -row.m_appliedImpulse);
-        row.m_appliedImpulse = 0;
-    }
+    const float slip = std::abs(row.m_rhs), impulse = std::abs(row.m_appliedImpulse);
+    if (std::max(slip, impulse) > SLIGHT_SPEED * row.m_jacDiagABInv) SetImpulse(row, 0);
 }
 
 void IslandSolver::ApplyImpulse(const btSolverConstraint& row, float impulse)

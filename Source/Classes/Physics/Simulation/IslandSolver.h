@@ -49,9 +49,13 @@ private:
                                                btTypedConstraint** joints, int jointcount,
                                                const btContactSolverInfo& info, btIDebugDraw*) override;
 
+    float SolveRound();
+    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across);
+    float FindImpulse(const btSolverConstraint& row);
+    float SetImpulse(btSolverConstraint& row, float impulse);
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
     void SoftenRows();
-    void DropIdleFriction();
+    void DropIdleFriction(btSolverConstraint& row);
     void ApplyImpulse(const btSolverConstraint& row, float impulse);
     void RecallJoints();
     template<class Visit>
