@@ -196,7 +196,10 @@ TEST_F(Drawing, ShadowsComeAndGoUnderALampAtRest)
 {
     terrain->ClearHeightmap();
     terrain->SetRenderLayers(1);
-    const auto layer = terrain->AddMeshLayer(CreatePillar(2, 4), 8);
+    const auto pillar = CreatePillar(2, 4);
+    const auto material = CreateMaterial();
+    pillar->SetMaterial(material);
+    const auto layer = terrain->AddMeshLayer(pillar, 8);
     layer->SetSeed(1);
     const Vec3 foot = GetPoint(*layer, iVec2(4, 4), 0);
     LookDown(foot + Vec3(4, 10, 0));
@@ -211,6 +214,16 @@ TEST_F(Drawing, ShadowsComeAndGoUnderALampAtRest)
     ASSERT_TRUE(lit(true));
     layer->SetShadows(0, true);
     ASSERT_TRUE(lit(false));
+    for (const bool cast : { false, true })
+    {
+        material->SetShadow(cast);
+        ASSERT_TRUE(lit(!cast));
+    }
+    for (const bool clear : { true, false })
+    {
+        material->SetTransparent(clear);
+        ASSERT_TRUE(lit(clear));
+    }
     layer->Clear();
     ASSERT_TRUE(lit(true));
     layer->SetInstanceVisible(4, 4, true);

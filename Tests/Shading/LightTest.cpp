@@ -367,7 +367,14 @@ TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
     // A lamp that moves, then one that keeps its static shadows.
     const auto lamp = Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
     const auto group = Keep(CreateModel(world), Vec3());
-    const auto blocker = AddSquare(Vec3(-0.5f, 0, 1), 0.5f, CreateMaterial());
+    const auto elsewhere = Keep(CreateModel(world), Vec3(0, 5, 0));
+    std::vector<Vec4> texels(16); // holes but for the two columns in the middle
+    for (int i = 0; i < 16; i++)
+        if (i % 4 == 1 || i % 4 == 2) texels[i] = Opaque(White);
+    const auto strip = CreateMaterial();
+    strip->SetTexture(MakeTexture(texels));
+    strip->SetAlphaMask(true);
+    const auto blocker = AddSquare(Vec3(-0.5f, 0, 1), 0.5f, strip);
     blocker->SetParent(group);
     blocker->Staticize();
     const std::pair<std::function<void()>, bool> steps[] = {
@@ -380,6 +387,14 @@ TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
         { [&] { blocker->SetRenderLayers(1); }, true },
         { [&] { group->SetHidden(true); }, false },
         { [&] { group->SetHidden(false); }, true },
+        { [&] { blocker->SetParent(elsewhere, false); }, false },
+        { [&] { blocker->SetParent(group, false); }, true },
+        { [&] { blocker->SetColor(1, 1, 1, 0); }, false },
+        { [&] { blocker->SetColor(1, 1, 1, 1); }, true },
+        { [&] { blocker->SetTextureOffset(Vec2(0.5f, 0)); }, false },
+        { [&] { blocker->SetTextureOffset(Vec2()); }, true },
+        { [&] { blocker->SetTextureScale(Vec2(2, 1)); }, false },
+        { [&] { blocker->SetTextureScale(Vec2(1, 1)); }, true },
         { [&] { blocker->SetViewRange(1); }, false },
         { [&] { blocker->SetViewRange(1.5f); }, true },
         { [&] { camera->SetPosition(0, 0, -1); }, false },
@@ -475,9 +490,9 @@ TEST_F(Lights, LampsWithMapsOfSeveralSizesLeaveNoSpecksOnAnEmptyFloor)
 
 TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
 {
-    Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
-    const auto material = CreateMaterial();
-    AddSquare(Vec3(-0.5f, 0, 1), 0.5f, material);
+    const auto lamp = Keep(CreatePointLight(world, 100), Vec3(-2, 0, 0));
+    auto material = CreateMaterial();
+    const auto square = AddSquare(Vec3(-0.5f, 0, 1), 0.5f, material);
     const auto lift = [&]
     {
         material->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
@@ -492,7 +507,7 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
         mask->SetPixels(texel);
     };
     const std::pair<std::function<void()>, bool> steps[] = {
-        { [] {}, true },
+        { [&] { square->SetMaterial(material = CreateMaterial()), world->SetTessellation(0); }, true },
         { [&] { material->SetShadow(false); }, false },
         { [&] { material->SetShadow(true); }, true },
         { [&] { material->SetTransparent(true); }, false },
@@ -505,14 +520,20 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
         { [&] { material->SetAlphaMask(false), lift(); }, true },
         { [&] { camera->SetTessellation(1); }, false },
         { [&] { material->SetDisplacement(0, 0); }, true },
+        { [&] { camera->SetTessellation(NAN), lift(); }, true },
+        { [&] { world->SetTessellation(1); }, false },
     };
-    for (const auto& step : steps)
+    for (const bool isstatic : { false, true })
     {
-        step.first();
-        const auto isright = [&](const Picture&) {
-            return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
-        };
-        ASSERT_TRUE(Shows(isright)) << "step " << &step - steps;
+        if (isstatic) lamp->Staticize(), square->Staticize();
+        for (const auto& step : steps)
+        {
+            step.first();
+            const auto isright = [&](const Picture&) {
+                return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
+            };
+            ASSERT_TRUE(Shows(isright)) << "step " << &step - steps << (isstatic ? " of a static lamp" : "");
+        }
     }
 }
 

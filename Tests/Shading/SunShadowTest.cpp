@@ -41,12 +41,13 @@ protected:
         for (int frame = 0; frame < 3; frame++) Capture(); // far cascades take turns
     }
 
-    /// Whether the picture stays when all shadows are drawn anew.
+    /// Whether the picture stays when all lights get new shadow maps.
     testing::AssertionResult IsFresh()
     {
         Settle();
         const Picture kept = picture;
-        sun->InvalidateShadows();
+        for (const auto& light : world->lights.Lock())
+            if (light->GetShadows()) light->SetShadows(false), light->SetShadows(true);
         Settle();
         const int count = CountDifferences(kept, picture, 0.01f);
         if (count == 0) return testing::AssertionSuccess();
@@ -113,6 +114,16 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         if (i % 4 == 3) thing->AddMesh(CreateCone(nullptr, 0.6f, 2)->GetMesh(0), thing->AddLod());
         things.push_back(Keep(thing, Place()));
     }
+    for (int i = 0; i < 4; i++) things[i]->Staticize(); // one of each kind
+    for (const LightType type : { LIGHT_SPOT, LIGHT_POINT }) // which keep the shadows of those apart
+    {
+        const auto lamp = Keep(CreateLight(world, type), Vec3(type == LIGHT_SPOT ? -3 : 3, 6, 4));
+        lamp->SetRotation(90, 0, 0);
+        lamp->SetRange(0.1f, 20);
+        lamp->SetColor(0.7f);
+        lamp->Staticize();
+    }
+    sun->SetColor(0.5f);
     const Dancer dancer(world);
     things.push_back(Keep(dancer.model, Vec3(0, 1, 3)));
     const auto any = [&]() -> Model& { return *things[Random(std::ssize(things))]; };
@@ -148,7 +159,8 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
               Model &kid = any(), &parent = any();
               kid.SetParent(&kid == &parent || kid.parent || parent.parent || !kid.kids.empty()
                                 ? nullptr
-                                : std::static_pointer_cast<Entity>(parent.Self()));
+                                : std::static_pointer_cast<Entity>(parent.Self()),
+                            Chance());
           } },
         { "static", [&] { any().Staticize(false); } },
         { "vertex",
@@ -182,6 +194,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         { "material's shadow", [&] { leaf->SetShadow(Chance()); } },
         { "relief", [&] { scales->SetDisplacement(Random(0.0f, 0.5f), 0); } },
         { "tessellation", [&] { camera->SetTessellation(Random(2)); } },
+        { "world's tessellation", [&] { camera->SetTessellation(NAN), world->SetTessellation(Random(2)); } },
 
         { "hill",
           [&]

@@ -79,7 +79,7 @@ bool CullingModel::IsStill(const Level& level) const
 /// The sum of these numbers tells one set of static casters from another.
 uint64_t CullingModel::GetShapeNumber(const Level& level) const
 {
-    uint64_t number = id;
+    uint64_t number = shapeNumber;
     for (const auto& surface : level) number = (number + surface->GetShapeNumber()) * 0x9E3779B97F4A7C15;
     return number ^ number >> 32;
 }

@@ -4,6 +4,7 @@
 #include "Math/Math.h"
 #include "Rendering/Culling/CameraVisibilityList.h"
 #include "Rendering/Culling/CullingCamera.h"
+#include "Rendering/Culling/CullingMaterial.h"
 #include "Rendering/Culling/CullingOctreeNode.h"
 #include "Rendering/Culling/View.h"
 
@@ -62,7 +63,13 @@ void CullingNode::SetIdHandle(const std::shared_ptr<Core::IDHandle>& handle)
 void CullingNode::SetStatic(bool value)
 {
     isStatic = value;
+    Reshape();
     InvalidateCell();
+}
+
+void CullingNode::Reshape()
+{
+    shapeNumber = CullingMaterial::CountChange();
 }
 
 void CullingNode::SetShadows(bool value)

@@ -54,6 +54,7 @@ public:
     void SetRenderable(int count) { renderable = count; }
     void SetHidden(bool value) { hidden = value; }
     void SetStatic(bool value);
+    void Reshape(); ///< the shadow of a static one has changed: else only `SetStatic` can do that
     void SetShadows(bool value);
     void SetReflection(bool value) { reflection = value; }
     void SetRenderLayers(uint32_t layers) { renderLayers = layers; }
@@ -90,7 +91,8 @@ public:
     bool mirrored = false;
     bool soundMatrix = true, soundBounds = true;
     std::shared_ptr<Core::IDHandle> idHandle;
-    int64_t extra = 0; // the first key of the drawing order
+    int64_t extra = 0;        // the first key of the drawing order
+    uint64_t shapeNumber = 0; // another one after each change to a static one's shadow; no two have the same
     std::list<std::shared_ptr<CullingNode>> children;
     std::array<Aabb, 3> bounds;
     Mat4 matrix;

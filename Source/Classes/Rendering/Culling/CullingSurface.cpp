@@ -13,6 +13,12 @@ void CullingSurface::SetReady(bool value)
     shapeNumber = CullingMaterial::CountChange();
 }
 
+void CullingSurface::SetSwitch(bool value)
+{
+    tessellated = value;
+    shapeNumber = CullingMaterial::CountChange();
+}
+
 void CullingSurface::SetRenderLayers(uint32_t layers)
 {
     renderLayers = layers;

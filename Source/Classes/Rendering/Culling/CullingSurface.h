@@ -21,7 +21,7 @@ class CullingSurface : public Twin
 public:
     void SetMesh(const std::weak_ptr<Render::RenderMesh>& value) { mesh = value; }
     void SetReady(bool value); ///< after each upload: whether the mesh has geometry
-    void SetSwitch(bool value) { tessellated = value; }
+    void SetSwitch(bool value);
     void SetRenderLayers(uint32_t layers);
     void SetMaterial(const std::shared_ptr<CullingMaterial>& material, int slot); ///< slot 0 empty: the default one
 

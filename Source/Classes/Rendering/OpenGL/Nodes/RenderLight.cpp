@@ -2,6 +2,7 @@
 
 #include "Rendering/Culling/CameraVisibilityList.h"
 #include "Rendering/Culling/CullingLight.h"
+#include "Rendering/Culling/CullingMaterial.h"
 #include "Rendering/Culling/LightShape.h"
 #include "Rendering/OpenGL/Nodes/RecordValues.h"
 #include "Rendering/OpenGL/RenderBuffer.h"
@@ -141,10 +142,17 @@ void RenderLight::InvalidateShadow()
     Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
 }
 
-void RenderLight::MarkStaticCacheDrawn(uint64_t casters)
+void RenderLight::MarkStaticCacheDrawn(const Culling::CameraVisibilityList& casters)
 {
-    cachedCasters = casters;
-    Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn, casters);
+    cachedCasters = casters.staticCasters;
+    cachedTessellation = casters.tessellation;
+    Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn, casters.staticCasters);
+}
+
+void RenderLight::Follow(const RenderMaterial& material) const
+{
+    if (descriptor.isCascade) return; // drawn anew anyway
+    CullingLight::GetManager().AddCommand([twin = material.twin, lamp = GetLightTwin()] { twin->AddLamp(*lamp); });
 }
 
 void RenderLight::KeepAwake()
@@ -265,7 +273,7 @@ void RenderLight::ShrinkMap(int size)
 bool RenderLight::PrepareMaps(const Culling::CameraVisibilityList& casters)
 {
     if (!castShadows || !Culling::HasShadowMap(descriptor.type) || shadowMapSize < 1 || !IsValid()) return false;
-    if (casters.usesCache && !cachedCasters) // it has gone since they were listed
+    if (casters.usesCache && (!cachedCasters || cachedTessellation != casters.tessellation)) // since they were listed
     {
         DrawAnew();
         return false;

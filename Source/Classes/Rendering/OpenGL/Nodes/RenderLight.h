@@ -54,7 +54,8 @@ public:
     void LeaveOut(bool value); ///< of a cascade: it shades nothing until its map is drawn again
     bool HasLeftMap() const;   ///< likewise: its camera has gone too far for what the map shows
     void BuildRecord(std::byte* record) override;
-    void MarkStaticCacheDrawn(uint64_t casters); ///< later lists leave the static casters out
+    void MarkStaticCacheDrawn(const Culling::CameraVisibilityList& casters); ///< later lists leave the static ones out
+    void Follow(const RenderMaterial& material) const; ///< its map is drawn again when that changes its shadow
     void KeepAwake(); ///< its map shows what may change without a word; a cascade is drawn anew
 
     // For ShadowMaps.
@@ -79,6 +80,7 @@ public:
     FaceBuffers shadowBuffers, staticShadowBuffers;            // all empty without a map; the second ones are a cache
     std::shared_ptr<RenderTexture> shadowMap, staticShadowMap; // what they draw into, a layer for each face
     std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
+    float cachedTessellation = 0;                              // and how fine
     int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
     bool outdated = true;                                      // something that the map shows has changed
     float lag = 0;                                             // that something may have moved since it was drawn

@@ -78,7 +78,9 @@ std::optional<MeshDraw> MakeDraw(const RenderMesh& mesh, const RenderCamera& cam
     const RenderMaterial* material = mesh.materials[0] ? mesh.materials[0].get() : fallback;
     const bool quads = mesh.primitivesize == 4;
     const int start = quads ? mesh.secondindexstart : mesh.indexstart;
-    if (!fallback || !mesh.HasGeometry() || start < 0 || (camera.IsLight() && !material->shadow)) return {};
+    if (!fallback || !mesh.HasGeometry() || start < 0) return {};
+    if (camera.IsLight()) static_cast<const RenderLight&>(camera).Follow(*material);
+    if (camera.IsLight() && !material->shadow) return {};
 
     MeshDraw draw{ material->settings, material, {}, 0 };
     if (draw.settings.shaderFamily.expired())

@@ -114,7 +114,7 @@ void RenderNode::SetCell(const std::shared_ptr<RenderOctreeNode>& cell)
 
 void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
 {
-    color = newcolor;
+    if (std::exchange(color, newcolor).w != newcolor.w) Reshape();
     emission = newemission;
     if (!isStatic && IsFinite(newmatrix))
     {
@@ -122,6 +122,12 @@ void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const V
         matrix = newmatrix;
     }
     Changed();
+}
+
+/// A lamp may keep the shadow of a static node.
+void RenderNode::Reshape()
+{
+    if (isStatic) Post(culling, &CullingNode::Reshape);
 }
 
 void RenderNode::NoteWay(float way)
@@ -282,6 +288,7 @@ void RenderNode::SetCameraFlag(bool value)
 void RenderNode::SetTextureMapping(float offsetx, float offsety, float scalex, float scaley)
 {
     textureMapping = Vec4(offsetx, offsety, scalex, scaley);
+    Reshape();
     Changed();
 }
 
@@ -297,6 +304,7 @@ void RenderNode::SetClipRegion(bool enabled, const iVec4& region)
 void RenderNode::SetViewMode(SpriteViewMode mode)
 {
     viewMode = mode;
+    Reshape();
     SetFlag(NODEFLAG_SPRITE, true);
 }
 

@@ -124,6 +124,7 @@ private:
 
     void TakeMatrix(const Mat4& matrix, const Vec4& color, const Vec3& emission);
     void NoteWay(float way); ///< that it moves at once
+    void Reshape();          ///< after a change to what a mask cuts or how it is turned
 
     static constexpr size_t Unchanged = SIZE_MAX;
 

@@ -70,7 +70,7 @@ void DrawShadow(const Frame& frame, const View& view)
         frame.world.RunCallbacks(OpenGLRenderer::DRAWN_CALLBACK);
     }
     glDisable(GL_DEPTH_CLAMP);
-    if (fillcache) light.MarkStaticCacheDrawn(view.staticCasters);
+    if (fillcache) light.MarkStaticCacheDrawn(view);
 }
 
 }
