@@ -120,6 +120,10 @@ TEST_F(Sprites, TextsLookTheSameWhileTheFontDrawsMore)
     place(copy, 30);
     place(instance, 0);
     place(hidden, -30);
+    const auto sign = CreateModel(world); // with the letters, but unknown to the font
+    sign->AddMesh(sprite->GetMesh()->Copy());
+    sign->UpdateBounds();
+    place(sign, 90);
 
     // As games do it: a new sprite for each frame, and each time some more characters. They lie out of view.
     WString text = u"Always new" + WString(std::u16string(80, u' '));

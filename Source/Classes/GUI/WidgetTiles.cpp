@@ -108,7 +108,9 @@ static iVec2 ShowText(const WidgetBlock& block, std::shared_ptr<Tile>& tile, Int
 {
     const int pixels = Round(gui.fontsize * fontscale * gui.scale);
     const TextStyle style = { gui.font, pixels, block.alignment, 1.5f };
-    const auto atlas = gui.font->GetTexture(pixels);
+    const bool drawable = gui.font->GetAtlas(pixels) != nullptr;
+    if (drawable) gui.font->Prepare(block.text, pixels); // the atlas may grow
+    const auto atlas = drawable ? gui.font->GetTexture(pixels) : nullptr;
     if (!atlas)
         tile = nullptr;
     else if (tile && tile->GetTextStyle() == style && tile->GetMaterial()->GetTexture() == atlas)

@@ -222,18 +222,6 @@ std::shared_ptr<Texture> Font::GetTexture(int size)
     return atlas ? atlas->GetTexture() : nullptr;
 }
 
-void Font::AddText(const std::shared_ptr<Mesh>& mesh, int size)
-{
-    if (const auto& atlas = GetSize(size).atlas) atlas->AddText(mesh);
-}
-
-/// The text may show an atlas from before a reload, which no longer grows.
-void Font::AddCopy(const Mesh& text, const std::shared_ptr<Mesh>& copy, int size)
-{
-    if (const auto known = sizes.find(size); known != sizes.end() && known->second.atlas->HasText(text))
-        known->second.atlas->AddText(copy);
-}
-
 float Font::GetHeight(int size)
 {
     return GetSize(size).height;

@@ -58,11 +58,9 @@ public:
     int GetTextWidth(const WString& text, int size);
     std::shared_ptr<Pixmap> GetGlyph(int character, int size);
 
-    std::shared_ptr<Texture> GetTexture(int size); ///< of the atlas. The size stays for as long as others hold it
-
-    /// The mesh's texture coordinates name places in the atlas: they are to follow when it grows.
-    void AddText(const std::shared_ptr<Mesh>& mesh, int size);
-    void AddCopy(const Mesh& text, const std::shared_ptr<Mesh>& copy, int size);
+    /// Of the atlas, for texts that are laid out from now on: another one after it has grown. The size stays for as long
+    /// as others hold it.
+    std::shared_ptr<Texture> GetTexture(int size);
 
     /// The window system's font of this height, for painting on windows.
     std::shared_ptr<Platform::Font> GetFontHandle(int height);

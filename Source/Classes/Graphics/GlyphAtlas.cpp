@@ -4,8 +4,6 @@
 #include "Graphics/Font.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
-#include "Models/Mesh.h"
-#include "Rendering/OpenGL/RenderMesh.h"
 
 #include <bit>
 #include <cstring>
@@ -82,49 +80,30 @@ bool GlyphAtlas::Grow()
 
 std::shared_ptr<Texture> GlyphAtlas::GetTexture()
 {
-    if (texture) return texture;
+    if (texture && !HasOutgrownTexture()) return texture;
+    const int filter = texture ? texture->filter : int(TEXTUREFILTER_LINEAR);
+    const int clampmode = texture ? texture->clampmode : int(TEXTURECLAMP_UV);
     texture = CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, TEXTURE_ALPHA, {}, 1,
-                            TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS); // or small letters lose strokes
-    texture->SetClampMode(TEXTURECLAMP_UV);
+                            TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, filter); // or small letters lose strokes
+    texture->SetClampMode(clampmode);
     texture->SetPixels(pixmap);
     texture->BuildMipmaps();
     return texture;
 }
 
-void GlyphAtlas::AddText(const std::shared_ptr<Mesh>& mesh)
-{
-    texts.Insert(mesh);
-    drawntexts.Insert(mesh->rendermesh);
-}
-
 void GlyphAtlas::Update()
 {
-    if (!texture) return;
-    const bool changes = !added.empty();
-    if (iVec2(texture->size.x, texture->size.y) != pixmap->size)
-        Resize();
-    else
-        for (const int code : added)
-            if (const Glyph& glyph = records.at(code); glyph.width > 0 && glyph.height > 0)
-                texture->SetSubPixels(pixmap, glyph.x, glyph.y, glyph.width, glyph.height, glyph.x, glyph.y);
-    added.clear();
-    if (changes) texture->BuildMipmaps();
+    const std::vector<int> codes = std::exchange(added, {});
+    if (!texture || codes.empty() || HasOutgrownTexture()) return;
+    for (const int code : codes)
+        if (const Glyph& glyph = records.at(code); glyph.width > 0 && glyph.height > 0)
+            texture->SetSubPixels(pixmap, glyph.x, glyph.y, glyph.width, glyph.height, glyph.x, glyph.y);
+    texture->BuildMipmaps();
 }
 
-void GlyphAtlas::Resize()
+bool GlyphAtlas::HasOutgrownTexture() const
 {
-    const Vec2 shrink(float(texture->size.x) / pixmap->size.x, float(texture->size.y) / pixmap->size.y);
-    const int filter = texture->filter, clampmode = texture->clampmode;
-    texture->Initialize(pixmap->size.x, pixmap->size.y, TEXTURE_ALPHA, texture->flags, 0, 1, filter, -1);
-    texture->SetClampMode(clampmode);
-    texture->SetPixels(pixmap);
-    for (const auto& text : texts.Lock())
-        for (Vertex& vertex : text->vertices.Edit())
-        {
-            vertex.texcoords.x *= shrink.x;
-            vertex.texcoords.y *= shrink.y;
-        }
-    for (const auto& text : drawntexts.Lock()) Post(text, &Render::RenderMesh::ScaleTexCoords, shrink);
+    return iVec2(texture->size.x, texture->size.y) != pixmap->size;
 }
 
 }

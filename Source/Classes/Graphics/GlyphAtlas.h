@@ -1,28 +1,23 @@
 #pragma once
 
-#include "Core/WeakSet.h"
 #include "Math/Vectors/iVec2.h"
 
 #include <cstdint>
 #include <map>
+#include <memory>
+#include <vector>
 
 namespace Corvane
 {
 
-class Mesh;
 class Pixmap;
 class Texture;
 struct Glyph;
 
-namespace Render
-{
-class RenderMesh;
-}
-
 /// The picture that a font's characters of one size are drawn into, as texts need them.
 ///
-/// It grows. No character moves by that and the texture stays the same object, but texture coordinates change: those of
-/// the records and of the texts' meshes follow.
+/// It grows. No character moves by that, but texture coordinates change: the records follow, and from then on there is
+/// another texture. What was cut from the last one keeps that, whoever has copied it.
 class GlyphAtlas
 {
 public:
@@ -32,17 +27,14 @@ public:
     bool Add(Glyph glyph, const std::vector<uint8_t>& pixels);
     void Update(); ///< shows what was added since the last call
 
-    std::shared_ptr<Texture> GetTexture();
+    std::shared_ptr<Texture> GetTexture(); ///< for the records as they are now
     const std::shared_ptr<Pixmap>& GetPixmap() const { return pixmap; } ///< a new one after it has grown
     bool IsShown() const { return texture.use_count() > 1; }
-
-    void AddText(const std::shared_ptr<Mesh>& mesh); ///< its texture coordinates name places in the atlas
-    bool HasText(const Mesh& mesh) const { return texts.Contains(&mesh); }
 
 private:
     bool FindPlace(Glyph& glyph);
     bool Grow();
-    void Resize();
+    bool HasOutgrownTexture() const;
 
     std::map<int, Glyph>& records;
     const int margin;
@@ -52,8 +44,6 @@ private:
     int left = 0;                     // of the rows that are being filled. They end at the right edge
     iVec2 pen;
     int rowheight = 0;
-    Core::WeakSet<Mesh> texts;
-    Core::WeakSet<Render::RenderMesh> drawntexts; // for some frames one outlives its mesh
 };
 
 }

@@ -91,16 +91,15 @@ std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const Ve
 std::shared_ptr<Tile> CreateTile(const std::shared_ptr<Camera>& camera, const std::shared_ptr<Font>& font,
                                  const WString& text, int size, int alignment, float linespacing)
 {
-    const auto atlas = font ? font->GetTexture(size) : nullptr;
-    if (!atlas) return nullptr;
+    if (!font || !font->GetAtlas(size)) return nullptr;
     const auto tile = std::make_shared<Tile>();
     tile->text = text;
     tile->style = { font, size, alignment, linespacing };
-    tile->material = CreateTextMaterial(atlas);
 
     std::vector<Vertex> glyphs = LayOutText(text, tile->style, TextMetrics::Tile);
     tile->size = GetTextSize(glyphs, tile->style);
-    tile->mesh = CreateTextMesh(std::move(glyphs), tile->style);
+    tile->material = CreateTextMaterial(font->GetTexture(size));
+    tile->mesh = CreateTextMesh(std::move(glyphs));
     tile->mesh->SetMaterial(tile->material);
     tile->UpdateMatrix();
     if (camera) camera->AddTile(tile);
@@ -118,26 +117,25 @@ std::shared_ptr<Tile> Tile::Instantiate(const std::shared_ptr<Camera>& camera) c
 std::shared_ptr<Tile> Tile::Copy(const std::shared_ptr<Camera>& camera) const
 {
     const auto tile = Instantiate(camera);
-    if (mesh) tile->mesh = CopyTextMesh(*mesh, style);
+    if (mesh) tile->mesh = mesh->Copy();
     return tile;
 }
 
 void Tile::SetText(const WString& text)
 {
-    if (!style.font || text == this->text) return;
-    const auto atlas = style.font->GetTexture(style.size);
-    if (!atlas) return;
+    if (!style.font || text == this->text || !style.font->GetAtlas(style.size)) return;
     this->text = text;
+    std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Tile);
+    size = GetTextSize(glyphs, style);
+
+    const auto atlas = style.font->GetTexture(style.size);
     auto lettering = mesh->GetMaterial();
-    if (const auto old = lettering->GetTexture(); old != atlas) // the font was loaded again
+    if (const auto old = lettering->GetTexture(); old != atlas) // it has grown, or the font was loaded again
     {
         lettering = CreateTextMaterial(atlas);
         if (material && material->GetTexture() == old) material = lettering;
     }
-
-    std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Tile);
-    size = GetTextSize(glyphs, style);
-    if (mesh.use_count() > 1 || !OverwriteText(mesh, glyphs, style)) mesh = CreateTextMesh(std::move(glyphs), style);
+    if (mesh.use_count() > 1 || !OverwriteText(*mesh, glyphs, atlas)) mesh = CreateTextMesh(std::move(glyphs));
     mesh->SetMaterial(lettering);
 }
 

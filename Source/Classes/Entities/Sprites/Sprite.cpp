@@ -57,14 +57,13 @@ std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, float 
 std::shared_ptr<Sprite> CreateSprite(const std::shared_ptr<World>& world, const std::shared_ptr<Font>& font,
                                      const WString& text, int size, int alignment, float linespacing)
 {
-    const auto atlas = font ? font->GetTexture(size) : nullptr;
-    if (!atlas) return nullptr;
+    if (!font || !font->GetAtlas(size)) return nullptr;
     const TextStyle style = { font, size, alignment, linespacing };
-    const auto mesh = CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite), style);
+    const auto mesh = CreateTextMesh(LayOutText(text, style, TextMetrics::Sprite));
     const auto sprite = Sprite::Create(world, Sprite::Shape::Create(mesh));
     sprite->text = text;
     sprite->style = style;
-    mesh->SetMaterial(GetUnlitMaterial(atlas, true));
+    mesh->SetMaterial(GetUnlitMaterial(font->GetTexture(size), true));
     return sprite;
 }
 
@@ -153,16 +152,15 @@ void Sprite::SetHandle(float x, float y)
 
 void Sprite::SetText(const WString& text)
 {
-    if (!style.font || text == this->text) return;
-    const auto atlas = style.font->GetTexture(style.size);
-    if (!atlas) return;
+    if (!style.font || text == this->text || !style.font->GetAtlas(style.size)) return;
     this->text = text;
-    const auto material = GetUnlitMaterial(atlas, true);
     std::vector<Vertex> glyphs = LayOutText(text, style, TextMetrics::Sprite);
-    if (shape.use_count() == 1 && OverwriteText(shape->mesh, glyphs, style))
+    const auto atlas = style.font->GetTexture(style.size);
+    const auto material = GetUnlitMaterial(atlas, true);
+    if (shape.use_count() == 1 && OverwriteText(*shape->mesh, glyphs, atlas))
         shape->RecordPositions();
     else
-        SetShape(Shape::Create(CreateTextMesh(std::move(glyphs), style)));
+        SetShape(Shape::Create(CreateTextMesh(std::move(glyphs))));
     shape->mesh->SetMaterial(material);
     MeshChanged();
 }
@@ -259,7 +257,7 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
 std::shared_ptr<Entity> Sprite::Copy(std::shared_ptr<World> world, bool recursive, bool start)
 {
     const auto own = std::make_shared<Shape>();
-    own->mesh = CopyTextMesh(*shape->mesh, style);
+    own->mesh = shape->mesh->Copy();
     own->positions = shape->positions;
     return FinishCopy(Duplicate(world, own), COPY_DEEP, recursive, start);
 }

@@ -3,6 +3,7 @@
 #include "Files/System.h"
 #include "GUI/WidgetBlock.h"
 #include "Graphics/Font.h"
+#include "Graphics/Materials/Material.h"
 #include "Models/Mesh.h"
 
 #include <algorithm>
@@ -99,7 +100,7 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     return vertices;
 }
 
-std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs, const TextStyle& style)
+std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs)
 {
     std::vector<uint32_t> indices;
     indices.reserve(glyphs.size() / 4 * 6);
@@ -108,27 +109,19 @@ std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs, const TextStyle
     const auto mesh = CreateMesh(MESH_TRIANGLES, std::move(glyphs), std::move(indices));
     mesh->UpdateBounds();
     mesh->MarkModified();
-    style.font->AddText(mesh, style.size);
     return mesh;
 }
 
-std::shared_ptr<Mesh> CopyTextMesh(const Mesh& mesh, const TextStyle& style)
+bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs, const std::shared_ptr<Texture>& atlas)
 {
-    const auto copy = mesh.Copy();
-    if (style.font) style.font->AddCopy(mesh, copy, style.size);
-    return copy;
-}
-
-bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs, const TextStyle& style)
-{
-    if (glyphs.size() > mesh->vertices.size()) return false;
-    std::vector<Vertex>& vertices = mesh->vertices.Edit();
+    const auto material = mesh.GetMaterial();
+    if (glyphs.size() > mesh.vertices.size() || !material || material->GetTexture() != atlas) return false;
+    std::vector<Vertex>& vertices = mesh.vertices.Edit();
     for (auto rest = std::ranges::copy(glyphs, vertices.begin()).out; rest != vertices.end(); ++rest)
         rest->position = Vec3();
-    mesh->ClearCollider();
-    mesh->UpdateBounds();
-    mesh->MarkModified();
-    style.font->AddText(mesh, style.size);
+    mesh.ClearCollider();
+    mesh.UpdateBounds();
+    mesh.MarkModified();
     return true;
 }
 

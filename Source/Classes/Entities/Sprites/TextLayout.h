@@ -11,6 +11,7 @@ namespace Corvane
 
 class Font;
 class Mesh;
+class Texture;
 
 struct TextStyle
 {
@@ -33,11 +34,10 @@ enum class TextMetrics
 /// where the origin lies. The font must have an atlas of the size.
 std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, TextMetrics metrics);
 
-std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs, const TextStyle& style);
-std::shared_ptr<Mesh> CopyTextMesh(const Mesh& mesh, const TextStyle& style); ///< any mesh when there is no font
+std::shared_ptr<Mesh> CreateTextMesh(std::vector<Vertex> glyphs);
 
 /// Writes the glyphs over those of a text's mesh and collapses the rest. False, and nothing changed, when they do not
-/// fit.
-bool OverwriteText(const std::shared_ptr<Mesh>& mesh, const std::vector<Vertex>& glyphs, const TextStyle& style);
+/// fit, or were cut from another texture than the mesh shows.
+bool OverwriteText(Mesh& mesh, const std::vector<Vertex>& glyphs, const std::shared_ptr<Texture>& atlas);
 
 }

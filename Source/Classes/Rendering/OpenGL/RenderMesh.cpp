@@ -140,21 +140,6 @@ void RenderMesh::Adopt(std::shared_ptr<RenderMesh> original)
     Post(surface, &CullingSurface::SetReady, HasGeometry());
 }
 
-void RenderMesh::ScaleTexCoords(Vec2 scale)
-{
-    if (!HasGeometry() || vertexstart < 0) return;
-    GPUBuffer& buffer = RenderingThreadManager::Get().buffers.vertices;
-    std::vector<GPUVertex> vertices(vertexcount);
-    const uint64_t offset = uint64_t(vertexstart) * sizeof(GPUVertex), bytes = vertices.size() * sizeof(GPUVertex);
-    glGetNamedBufferSubData(buffer.GetHandle(), offset, bytes, vertices.data());
-    for (GPUVertex& vertex : vertices)
-    {
-        vertex.texcoords[0] *= scale.x;
-        vertex.texcoords[1] *= scale.y;
-    }
-    buffer.SetSubData(offset, vertices.data(), bytes);
-}
-
 void RenderMesh::SetMaterial(std::shared_ptr<RenderMaterial> material, int slot)
 {
     if (slot < 0 || slot >= MaterialSlots || material == materials[slot]) return;

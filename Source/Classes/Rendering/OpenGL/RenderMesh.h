@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Math/Vectors/Vec2.h"
 #include "Math/Vectors/Vec3.h"
 #include "Rendering/GPUVertex.h"
 #include "Rendering/Mirror.h"
@@ -43,9 +42,6 @@ public:
     /// `secondindices` are the triangles of a mesh of quads. Without vertices or indices there is nothing to draw.
     void Modify(std::vector<GPUVertex> vertices, std::vector<uint32_t> indices, std::vector<uint32_t> secondindices,
                 Vec3 min, Vec3 max, std::vector<uint32_t> primitivedata);
-
-    /// The first pair of each vertex, also of a mesh whose owner is gone while a list still draws it.
-    void ScaleTexCoords(Vec2 scale);
 
     /// Draws the ranges of an equal mesh that is never modified again, until it is modified itself.
     void Adopt(std::shared_ptr<RenderMesh> original);
