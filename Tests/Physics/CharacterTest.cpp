@@ -297,6 +297,25 @@ TEST(Character, NeitherStandsOnCliffsNorJumpsUpThem)
     }
 }
 
+TEST(Character, GlidesDownCliffsAtAnyRateAndInAnyDirectionAlike)
+{
+    for (const Stuff stuff : { BOXES, MESHES })
+        for (const int frequency : { 20, 60, 240 })
+            for (const float angle : { 47, 60 })
+                for (const float heading : { 0, 41 })
+                {
+                    Course course(stuff, frequency);
+                    course.Remove(course.floor);
+                    course.AddBlock({ 40, 1, 400 }, {}, { angle, heading, 0 }, { 0, -0.5f, 0 });
+                    course.player->SetPosition(0, 0.4f * std::tan(angle * RADIANS), 0);
+                    course.Pass(0.2f);
+                    const float start = course.Where().y;
+                    course.Pass(2.8f);
+                    const float fall = GRAVITY * std::pow(std::sin(angle * RADIANS), 2.f) * (9 - 0.04f) / 2;
+                    EXPECT_NEAR(start - course.Where().y, fall, fall * 0.1f) << frequency << ", " << heading;
+                }
+}
+
 TEST(Character, StandsWhereTwoCliffsHoldIt)
 {
     for (const Stuff stuff : { MESHES, TERRAIN })

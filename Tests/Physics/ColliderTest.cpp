@@ -142,6 +142,24 @@ TEST(Collider, SweepsTurnAndMatricesMirror)
     EXPECT_EQ(side->Collide(post, At({}, { -1, 1, 1 }), At({ -2, 0.1f, 0 })).size(), 1u);
 }
 
+TEST(Collider, SweepsFindWideSlopesWhereTheyAre)
+{
+    constexpr float RADIUS = 0.36f, WIDTH = 400;
+    const auto foot = CreateCylinderCollider(RADIUS, 0.5f, 0, 0.25f, 0);
+    for (const auto& slope : { CreateBoxCollider(WIDTH, 1, WIDTH, 0, -0.5f, 0), CreateMeshBox({ WIDTH, 1, WIDTH }) })
+        for (int n = 0; n < 1000; ++n)
+        {
+            const Mat4 place(Vec3(), Vec3(n % 70 + 5, n * 7, 0), Vec3(1));
+            const float height = slope->GetBounds().max.y;
+            const Vec3 point = place * Vec3(n % 97 - 48, height, n % 83 - 41), up = (place * Vec4(0, 1, 0, 0)).xyz();
+            const Vec3 touching = point + Vec3(up.x, 0, up.z).Normalize() * RADIUS, start = touching + Vec3(0, 0.5f, 0);
+            const auto hits = foot->Collide(slope, At(start), place, { 0, -1, 0 }, {}, {}, {}, 1);
+            ASSERT_FALSE(hits.empty()) << n;
+            EXPECT_NEAR(start.y - hits[0].timeOfImpact, touching.y, 0.015f) << n;
+            EXPECT_TRUE(Near(hits[0].normal, up, 0.02f)) << n;
+        }
+}
+
 TEST(Collider, EveryKindRestsWhereItsModelTouchesTheFloor)
 {
     for (const Vec3 scale : { Vec3(1), Vec3(2), Vec3(0.3f), Vec3(-1, 1, 1), Vec3(1, -1, 1) })

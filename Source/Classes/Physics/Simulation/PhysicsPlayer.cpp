@@ -256,7 +256,8 @@ void PhysicsPlayer::Steer(float timescale)
     desired += Flat(platformvelocity);
     if (airborne)
     {
-        const float share = 1 - std::pow(1 - AIR_CONTROL, timescale);
+        const bool holds = glides && input.move == 0 && input.strafe == 0; // a cliff does not brake
+        const float share = holds ? 0 : 1 - std::pow(1 - AIR_CONTROL, timescale);
         desired = Mix(current, desired, share); // what the platform gave is in the current velocity already
         platformvelocity = {};
     }
@@ -384,7 +385,12 @@ void PhysicsPlayer::FindFooting(const Vec3& before)
         ReportPush(*cliff, away);
         last = position;
         hold = std::min(point.y, before.y);
-        Walk(away * std::min(depth * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
+        // What it has fallen into the cliff is taken back straight off the face, so that it glides down.
+        const float rise = floor ? 0 : std::clamp(before.y - position.y, 0.f, depth) * face.y * face.y;
+        position.y += rise;
+        glides = !floor;
+        topspeed = std::max(topspeed, velocity.Length() * face.y);
+        Walk(away * std::min((depth - rise) * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
     }
     position = (last + position) / 2; // it is wedged in
     position.y = std::max(position.y, hold);
@@ -411,7 +417,7 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
         if (contact.time == 0 || !isabove(contact, ground.floor)) return;
         if (FindFace(obstacle, contact, from.y))
             ground.floor = { &obstacle, contact };
-        else if (!Yields(*obstacle.node) && contact.point.y > position.y + TINY && isabove(contact, ground.cliff))
+        else if (!Yields(*obstacle.node) && contact.point.y > position.y && isabove(contact, ground.cliff))
             ground.cliff = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
@@ -461,7 +467,7 @@ void PhysicsPlayer::Land(const Hit& floor)
 {
     PhysicsNode& node = *floor.obstacle->node;
     const Contact& contact = floor.contact;
-    airborne = false;
+    airborne = glides = false;
     footing = &node;
     restless |= node.IsCharacter();
     groundnormal = contact.face;

@@ -96,6 +96,7 @@ private:
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
     bool airborne = true, resting = false;
+    bool glides = false; // down a cliff, and off it
 
     // Of one step.
     std::vector<Obstacle> nearby;

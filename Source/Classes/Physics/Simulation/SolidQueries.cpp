@@ -271,28 +271,70 @@ bool CastAtPiece(MeshColliderHit& hit, const Segment& ray, const Piece& piece)
     return accepted;
 }
 
-/// Whether two shapes are as far apart along the normal between their nearest points as those points are. Close to a
-/// touch, Bullet's pair detector stops early now and then, with a distance and a normal that are off.
-bool IsExact(const btPointCollector& nearest, const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
-             const btTransform& placeb)
+/// Two convex shapes in their places.
+struct Pair
 {
-    const btVector3& normal = nearest.m_normalOnBInWorld;
-    const btVector3 span = placea(a.localGetSupportingVertex(-normal * placea.getBasis())) -
-                           placeb(b.localGetSupportingVertex(normal * placeb.getBasis()));
-    return span.dot(normal) > nearest.m_distance - LARGEST_ERROR;
+    const btConvexShape& a;
+    const btTransform& placea;
+    const btConvexShape& b;
+    const btTransform& placeb;
+
+    /// The point of the first that reaches farthest against a normal of the second.
+    btVector3 GetTip(const btVector3& normal) const
+    {
+        return placea(a.localGetSupportingVertex(-normal * placea.getBasis()));
+    }
+
+    /// How far apart they are along a normal of the second.
+    float GetGap(const btVector3& normal) const
+    {
+        return (GetTip(normal) - placeb(b.localGetSupportingVertex(normal * placeb.getBasis()))).dot(normal);
+    }
+
+    /// What Bullet tells of their nearest points must not be farther than the gap along the way between them.
+    float GetError(const btPointCollector& nearest) const
+    {
+        return nearest.m_distance - GetGap(nearest.m_normalOnBInWorld);
+    }
+};
+
+/// To either side of the face of a box or triangle that looks most along a direction, in the shape's own space. Zero
+/// for other shapes.
+btVector3 GetFaceNormal(const btConvexShape& shape, const btVector3& direction)
+{
+    btVector3 normal(0, 0, 0);
+    if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE) normal[direction.absolute().maxAxis()] = 1;
+    if (shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) static_cast<const btTriangleShape&>(shape).calcNormal(normal);
+    return normal;
+}
+
+/// The nearest points are found with an error that grows with the shapes. The normal of a wide face has none.
+bool MeasureAtFace(btPointCollector& nearest, const Pair& pair)
+{
+    constexpr float SAME_WAY = 0.9999f;
+    const btVector3& found = nearest.m_normalOnBInWorld;
+    btVector3 normal = pair.placeb.getBasis() * GetFaceNormal(pair.b, found * pair.placeb.getBasis());
+    if (std::abs(normal.dot(found)) < SAME_WAY) return false;
+    if (pair.GetGap(-normal) > pair.GetGap(normal)) normal = -normal;
+    nearest.m_distance = pair.GetGap(normal);
+    nearest.m_normalOnBInWorld = normal;
+    nearest.m_pointInWorld = pair.GetTip(normal) - normal * nearest.m_distance;
+    return true;
 }
 
 /// Takes longer, but is right as long as only the margins overlap.
-void MeasureGap(btPointCollector& nearest, const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
-                const btTransform& placeb)
+void MeasureGap(btPointCollector& nearest, const Pair& pair)
 {
     btGjkEpaSolver2::sResults cores; // of the shapes without their margins
-    if (!btGjkEpaSolver2::Distance(&a, placea, &b, placeb, placea.getOrigin() - placeb.getOrigin(), cores)) return;
+    const btVector3 guess = pair.placea.getOrigin() - pair.placeb.getOrigin();
+    if (!btGjkEpaSolver2::Distance(&pair.a, pair.placea, &pair.b, pair.placeb, guess, cores)) return;
     const btVector3 way = cores.witnesses[0] - cores.witnesses[1];
     if (way.fuzzyZero()) return;
-    nearest.m_normalOnBInWorld = way.normalized();
-    nearest.m_pointInWorld = cores.witnesses[1] + nearest.m_normalOnBInWorld * b.getMargin();
-    nearest.m_distance = way.length() - a.getMargin() - b.getMargin();
+    btPointCollector gap;
+    gap.m_normalOnBInWorld = way.normalized();
+    gap.m_pointInWorld = cores.witnesses[1] + gap.m_normalOnBInWorld * pair.b.getMargin();
+    gap.m_distance = way.length() - pair.a.getMargin() - pair.b.getMargin();
+    if (pair.GetError(gap) < pair.GetError(nearest)) nearest = gap;
 }
 
 }
@@ -311,7 +353,8 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
     btPointCollector nearest;
     detector.getClosestPoints(input, nearest, nullptr);
     if (!nearest.m_hasResult || !(nearest.m_normalOnBInWorld.length2() > 0.5f)) return std::nullopt;
-    if (!IsExact(nearest, a, placea, b, placeb)) MeasureGap(nearest, a, placea, b, placeb);
+    const Pair pair{ a, placea, b, placeb };
+    if (pair.GetError(nearest) > LARGEST_ERROR && (thin || !MeasureAtFace(nearest, pair))) MeasureGap(nearest, pair);
     return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld), -nearest.m_distance };
 }
 
