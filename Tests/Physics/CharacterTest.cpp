@@ -231,6 +231,25 @@ TEST_P(OnAnyGround, IsNotPressedThroughTheFloor)
     }
 }
 
+TEST_P(OnAnyGround, IsPushedByWallsThatAreMovedAndIntoNone)
+{
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 3, 12, 30 })
+            for (const float thickness : { 0.05f, 1.f })
+                for (const bool cornered : { false, true })
+                {
+                    Course course(GetParam(), frequency);
+                    const auto wall = course.AddBlock({ thickness, 3, 6 }, { -2 - thickness / 2, 1.5f, 0 });
+                    if (cornered) course.AddBlock({ 1, 3, 20 }, { 4.5f, 1.5f, 0 });
+                    course.Pass(0.2f);
+                    course.Pass(7 / speed, [&] { wall->Translate(speed / frequency, 0, 0); });
+                    course.Pass(2.f / frequency);
+                    const float front = wall->GetPosition().x + thickness / 2, x = course.Where().x;
+                    EXPECT_TRUE(cornered ? x < 3.62f : x > front + 0.38f && x < front + 2) << x << " before " << front;
+                    EXPECT_NEAR(course.Where().y, 0, 0.01f);
+                }
+}
+
 TEST_P(OnAnyGround, WalksUpFortyFourDegreesOnly)
 {
     for (const float angle : { 30, 44, 46, 60 })

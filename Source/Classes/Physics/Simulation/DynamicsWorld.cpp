@@ -346,14 +346,30 @@ void DynamicsWorld::StartCarriers(float seconds)
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
         node->SetSpeeds(ToBullet(carries ? platform.GetVelocity() : node->known.velocity),
                         ToBullet(carries ? platform.GetOmega() : node->known.omega));
+        if (platform.HasMoved()) CoverWay(*node);
         if (!moves) node->platform.reset();
         return !moves;
     };
     std::erase_if(carriers, stops);
 }
 
+/// What moves far in a step can have neither its old nor its new place at a character that it runs into. While the
+/// characters move, its bounds hold the whole way.
+void DynamicsWorld::CoverWay(PhysicsNode& carrier)
+{
+    if (!carrier.GetWayBack(ToVec3(carrier.body->getCenterOfMassPosition()))) return;
+    btVector3 low, high;
+    carrier.solid->shape->getAabb(ToBullet(carrier.stepstart), low, high);
+    btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
+    low.setMin(proxy->m_aabbMin);
+    high.setMax(proxy->m_aabbMax);
+    broadphase.setAabb(proxy, low, high, &dispatcher);
+    WakeAround(*carrier.body);
+}
+
 void DynamicsWorld::Advance(float seconds, int substeps, int iterations)
 {
+    for (PhysicsNode* carrier : carriers) updateSingleAabb(carrier->body.get());
     AdmitArrivals();
     bool awake = false;
     for (int n = 0; n < m_nonStaticRigidBodies.size() && !awake; ++n) awake = m_nonStaticRigidBodies[n]->isActive();

@@ -89,6 +89,7 @@ private:
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void RepeatDetections();
+    void CoverWay(PhysicsNode& carrier);
     std::vector<Lender> LendMass();
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);

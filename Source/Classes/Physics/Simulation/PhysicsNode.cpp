@@ -21,6 +21,7 @@ constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 
 constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
 constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
+constexpr float LONGEST_START = 1; // of what is moved, and not put elsewhere
 
 bool IsUsablePose(const Mat4& matrix)
 {
@@ -176,6 +177,14 @@ void PhysicsNode::PlaceBody(const Mat4& pose)
 Mat4 PhysicsNode::GetPose() const
 {
     return body ? ToMat4(body->getWorldTransform() * solid->frame.inverse()) : matrix;
+}
+
+std::optional<Mat4> PhysicsNode::GetWayBack(const Vec3& point) const
+{
+    if (!platform || !platform->HasMoved()) return std::nullopt;
+    const Mat4 back = ToMat4(ToBullet(stepstart) * body->getWorldTransform().inverse());
+    if (!platform->Carries() && point.DistanceToPoint(back * point) > LONGEST_START) return std::nullopt;
+    return back;
 }
 
 /// In a heap or a rag doll something always trembles. That keeps nobody awake as long as it leads nowhere.

@@ -97,7 +97,12 @@ public:
     int GetStepsAhead() const; ///< how many steps' way it moves before this one is seen. One with a speed may stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
-    Mat4 GetPose() const;             ///< where its body has it just now
+    Mat4 GetPose() const; ///< where its body has it just now
+
+    /// Leads back to where it was before this step, if somebody has moved it. What comes to a point from far away has
+    /// met nothing on its way: it was put there.
+    std::optional<Mat4> GetWayBack(const Vec3& point) const;
+
     virtual Vec3 GetVelocity() const; ///< of the centre of mass
     Vec3 GetOmega() const;
     Vec3 GetPointVelocity(const Vec3& point) const;

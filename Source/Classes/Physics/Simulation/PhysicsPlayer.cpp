@@ -23,7 +23,7 @@ constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move to
 
 // A step is walked in strides that such a push undoes, with a few turns along walls or off cliffs in each.
 constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
-constexpr int MOST_STRIDES = 20, MOST_TURNS = 4;
+constexpr int MOST_STRIDES = 20, MOST_SHOVES = 100, MOST_TURNS = 4;
 
 constexpr float FIRMEST_HOLD = 10;   // of its feet, as an acceleration
 constexpr float AIR_CONTROL = 0.05f; // the share of the wanted speed that it gets in a sixtieth of a second
@@ -188,7 +188,7 @@ bool PhysicsPlayer::HasRoomToStand()
 {
     if (!body) return true;
     const TestedNode tested(this);
-    GatherNearby({});
+    GatherNearby({}, 0);
     const auto blocks = [&](const Obstacle& obstacle)
     {
         if (obstacle.response != COLLISION_COLLIDE) return false;
@@ -203,15 +203,54 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
     return 90 - ASin(std::clamp(normal.y, -1.f, 1.f)) <= maxslope;
 }
 
-void PhysicsPlayer::GatherNearby(const Vec3& motion)
+void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
 {
     const float depth = follows ? stepheight : 0;
-    lowest = Min(position, position + motion) - FARTHEST_PUSH;
-    highest = Max(position, position + motion) + FARTHEST_PUSH;
+    lowest = Min(position, position + motion) - reach;
+    highest = Max(position, position + motion) + reach;
     const Vec3 low = lowest - Vec3(radius, depth, radius), high = highest + Vec3(radius, height + stepheight, radius);
     const Aabb box(low, high);
+    nearby.clear();
+    movers.clear();
     for (PhysicsNode* node : world->dynamics->FindNodes(ToBullet(low), ToBullet(high)))
-        if (node != this) node->CollectObstacles(box, *this, nearby);
+    {
+        if (node == this) continue;
+        const size_t first = nearby.size();
+        node->CollectObstacles(box, *this, nearby);
+        const std::optional<Mat4> back = node->GetWayBack(position);
+        for (size_t n = first; back && n < nearby.size(); ++n)
+            movers.push_back({ n, *back * nearby[n].matrix, nearby[n].matrix, position - *back * position });
+    }
+}
+
+/// How far what somebody moves can push it in this step.
+float PhysicsPlayer::FindShove(const Vec3& motion) const
+{
+    float farthest = 0;
+    for (const Mover& mover : movers)
+    {
+        const Obstacle& obstacle = nearby[mover.obstacle];
+        const float length = mover.way.DistanceToPoint(motion);
+        if (obstacle.response != COLLISION_COLLIDE || length <= std::max(farthest, LONGEST_STRIDE)) continue;
+        const btTransform from = ToBullet(mover.from);
+        Motion thrust;
+        btTransformUtil::calculateVelocity(from, ToBullet(mover.to), 1, thrust.shift, thrust.turn);
+        if (!Sweep(Place(*solid, position), { ToBullet(motion) }, { *obstacle.solid, from }, thrust, 1).empty())
+            farthest = length;
+    }
+    return farthest;
+}
+
+/// What somebody moves takes the same strides. At the end of its way it may have passed the character already.
+void PhysicsPlayer::LeadMovers(float time)
+{
+    for (const Mover& mover : movers)
+    {
+        const btTransform from = ToBullet(mover.from), to = ToBullet(mover.to);
+        const btTransform between(from.getRotation().slerp(to.getRotation(), time),
+                                  from.getOrigin().lerp(to.getOrigin(), time));
+        nearby[mover.obstacle].matrix = time < 1 ? ToMat4(between) : mover.to;
+    }
 }
 
 void PhysicsPlayer::Update(float timescale)
@@ -296,14 +335,18 @@ void PhysicsPlayer::Move(float timescale)
 
     const TestedNode tested(this);
     world->dynamics->BeginPass();
-    GatherNearby(motion);
+    GatherNearby(motion, FARTHEST_PUSH);
+    const float shove = FindShove(motion);
+    if (shove > 0) GatherNearby(motion, FARTHEST_PUSH + shove);
     startposition = position;
     topspeed = Flat(velocity).Length();
-    const int strides = 1 + static_cast<int>(std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f));
+    const float walked = std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f);
+    const int strides = 1 + static_cast<int>(std::max(walked, std::min(shove / LONGEST_STRIDE, MOST_SHOVES - 1.f)));
     const Vec3 part = motion / strides;
     for (int stride = 0; stride < strides; ++stride)
     {
         const Vec3 before = position;
+        LeadMovers((stride + 1.f) / strides);
         Walk(Flat(part));
         const std::optional<Hit> ceiling = part.y > 0 ? FindBlocker(UP * part.y) : std::nullopt;
         position.y += part.y * (ceiling ? ceiling->contact.time : 1);
@@ -388,8 +431,8 @@ void PhysicsPlayer::FindFooting(const Vec3& before)
         // What it has fallen into the cliff is taken back straight off the face, so that it glides down.
         const float rise = floor ? 0 : std::clamp(before.y - position.y, 0.f, depth) * face.y * face.y;
         position.y += rise;
+        if (!floor) topspeed = std::max(topspeed, velocity.Length() * face.y);
         glides = !floor;
-        topspeed = std::max(topspeed, velocity.Length() * face.y);
         Walk(away * std::min((depth - rise) * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
     }
     position = (last + position) / 2; // it is wedged in

@@ -53,6 +53,12 @@ private:
     struct Hit;
     struct Ground;
     struct PushOut;
+    struct Mover
+    {
+        size_t obstacle; // in `nearby`
+        Mat4 from, to;
+        Vec3 way; // at the character
+    };
     struct Report
     {
         const PhysicsNode* node;
@@ -65,7 +71,9 @@ private:
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
     bool IsWalkable(const Vec3& normal) const;
-    void GatherNearby(const Vec3& motion);
+    void GatherNearby(const Vec3& motion, float reach);
+    float FindShove(const Vec3& motion) const;
+    void LeadMovers(float time);
 
     void SmoothRise(float timescale);
     void Steer(float timescale);
@@ -100,7 +108,8 @@ private:
 
     // Of one step.
     std::vector<Obstacle> nearby;
-    Vec3 lowest, highest; // the places where it can meet nothing else
+    std::vector<Mover> movers; // those of them that somebody moves
+    Vec3 lowest, highest;      // the places where it can meet nothing else
     std::vector<Report> reports;
     float topspeed = 0;    // horizontal: its own, or that of the fastest thing that pushes it
     bool follows = false;  // the ground, also down a step
