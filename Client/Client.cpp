@@ -225,7 +225,9 @@ std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
     file->Seek(0);
     const auto pixmap = std::make_shared<Pixmap>();
     const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
-    return known && pixmap->Load(file, LOAD_QUIET) ? Shrink(pixmap) : nullptr;
+    if (known && pixmap->Load(file, LOAD_QUIET)) return Shrink(pixmap);
+    DeleteFile(Core::GetWebCachePath(address)); // the host may give the picture next time
+    return nullptr;
 }
 
 void ShowSignedIn(bool signedin)

@@ -90,7 +90,7 @@ bool InstallPanel::RequestVersions()
 
 void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
 {
-    if (!progressbar->GetHidden(false)) return; // a job runs
+    if (progresstimer) return; // a job runs
     if (!result.ok) return UpdateLayout();
     MergeClientSettings(); // another client may have installed a build
     channels = result.channels;

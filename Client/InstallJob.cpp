@@ -13,7 +13,6 @@
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Platform/FileSystem.h"
-#include "Platform/Process.h"
 
 #include <nlohmann/json.hpp>
 #include <zip.h>
@@ -63,22 +62,47 @@ bool IsProgramFile(const fs::path& path)
     return file && IsProgram({ start, file.Read(start, sizeof start, 0) });
 }
 
-/// The programs in an archive. Those made on other systems do not say what can be run.
-std::vector<String> FindPrograms(const fs::path& archive)
+using Archive = std::unique_ptr<zip_t, decltype(&zip_discard)>;
+
+Archive OpenArchive(const fs::path& path)
 {
-    std::vector<String> programs;
-    zip_t* zip = zip_open(archive.c_str(), ZIP_RDONLY, nullptr);
-    for (zip_int64_t i = 0; zip && i < zip_get_num_entries(zip, 0); ++i)
+    return { zip_open(path.c_str(), ZIP_RDONLY, nullptr), zip_discard };
+}
+
+String GetEntryName(const Archive& archive, zip_uint64_t entry)
+{
+    const char* text = zip_get_name(archive.get(), entry, ZIP_FL_ENC_RAW);
+    const String name = text ? text : "";
+    zip_uint8_t system = 0;
+    zip_uint32_t attributes = 0;
+    zip_file_get_external_attributes(archive.get(), entry, 0, &system, &attributes);
+    const bool hasbackslashes = system == ZIP_OPSYS_DOS && name.find('/') == String::npos;
+    return hasbackslashes ? name.Replace("\\", "/") : name; // as they are unpacked
+}
+
+/// Of all files together, as the archive tells: at the most a petabyte. Nothing when one of them cannot be unpacked.
+std::optional<uint64_t> GetUnpackedSize(const Archive& archive)
+{
+    constexpr zip_uint64_t Limit = 1ull << 50;
+    uint64_t size = 0;
+    for (zip_int64_t i = 0; archive && i < zip_get_num_entries(archive.get(), 0); ++i)
     {
-        char start[4];
-        zip_file_t* file = zip_fopen_index(zip, i, 0);
-        const zip_int64_t length = file ? zip_fread(file, start, sizeof start) : 0;
-        if (length > 0 && IsProgram({ start, static_cast<size_t>(length) }))
-            programs.push_back(zip_get_name(zip, i, 0));
-        if (file) zip_fclose(file);
+        zip_stat_t status;
+        if (zip_stat_index(archive.get(), i, 0, &status) != 0 || status.encryption_method != ZIP_EM_NONE)
+            return std::nullopt;
+        size = std::min(size + std::min(status.size, Limit), Limit);
     }
-    if (zip) zip_discard(zip);
-    return programs;
+    return archive ? std::optional(size) : std::nullopt;
+}
+
+/// Those made on other systems do not say what can be run.
+bool IsProgramEntry(const Archive& archive, zip_uint64_t entry)
+{
+    char start[4];
+    zip_file_t* file = zip_fopen_index(archive.get(), entry, 0);
+    const zip_int64_t length = file ? zip_fread(file, start, sizeof start) : 0;
+    if (file) zip_fclose(file);
+    return length > 0 && IsProgram({ start, static_cast<size_t>(length) });
 }
 
 /// The worker's side of one job.
@@ -90,6 +114,8 @@ public:
     {
         plan.installpath = Core::GetDiskPath(installpath);
         plan.downloadpath = folder.string();
+        plan.record = Core::GetDiskPath(InstallRecord::GetPath());
+        plan.newrecord = Core::GetDiskPath(InstallRecord::GetNextPath());
     }
 
     bool Run();
@@ -99,8 +125,10 @@ private:
     bool Await(const std::string& place, const std::function<bool()>& isfree);
     bool AwaitFolder();
     bool LockDownloads();
+    bool LoadRecord();
     bool LoadList();
     bool PrepareFolder();
+    void RemoveLinks() const;
     bool IsCurrent(const ListedFile& file) const;
     bool IsFetched(const ListedFile& file) const;
     bool Fetch(const ListedFile& file);
@@ -108,7 +136,8 @@ private:
     bool Pause(int milliseconds) const;
     bool MakeRoom(const fs::path& path) const;
     void AddFile(const ListedFile& file);
-    void AddArchive(const ListedFile& file);
+    bool AddArchive(const ListedFile& file);
+    bool HasRoom(uint64_t size, const String& place, const WString& what);
     void AddReplaceable();
 
     const std::shared_ptr<Job> job;
@@ -117,6 +146,7 @@ private:
     const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download";
     std::vector<ListedFile> files;
     std::set<String> archivedfolders;
+    uint64_t unpackedsize = 0; // of all archives
     InstallPlan plan;
     std::shared_ptr<Platform::FolderLock> lock; // of the downloads
 };
@@ -124,16 +154,20 @@ private:
 bool Installer::Run()
 {
     if (job->removal) return AwaitFolder();
-    if (!LockDownloads() || !AwaitFolder() || !LoadList() || !PrepareFolder()) return false;
+    if (!LockDownloads() || !AwaitFolder() || !LoadRecord() || !LoadList() || !PrepareFolder()) return false;
     for (const ListedFile& file : files)
     {
         job->currentsize = file.size;
         if (!ReportProgress(0, job) || !Fetch(file)) return Fail(u"");
-        file.IsArchive() ? AddArchive(file) : AddFile(file);
+        if (!file.IsArchive())
+            AddFile(file);
+        else if (!AddArchive(file))
+            return false;
         job->finishedsize += file.size;
     }
     job->currentsize = 0;
-    if (!ReportProgress(0, job) || !AwaitFolder()) return Fail(u""); // the script's own wait has no Cancel button
+    if (!HasRoom(unpackedsize, plan.installpath, u"installation")) return false;
+    if (!ReportProgress(0, job) || !AwaitFolder()) return Fail(u"");
     AddReplaceable();
     job->script->WriteString(plan.WriteScript(), false);
     const std::lock_guard guard(*job->mutex);
@@ -177,6 +211,17 @@ bool Installer::LockDownloads()
     return Await(place, take);
 }
 
+/// Another client may have installed or removed a build while this one waited.
+bool Installer::LoadRecord()
+{
+    job->record = std::make_shared<InstallRecord>(job->formerfolder);
+    plan.recordhash = job->record->GetHash();
+    const String place = Core::GetDiskPath(job->record->GetFolder());
+    if (place.empty()) job->lastupdatetime = 0; // no archive is unpacked there
+    return place.empty() || place == plan.installpath ||
+           Fail(u"The application has been installed in \"" + WString(place) + u"\" already.");
+}
+
 bool Installer::LoadList()
 {
     const json reply = AskBuildsService("listfiles", { { "version", channel }, { "authtoken", job->token } },
@@ -199,15 +244,32 @@ bool Installer::PrepareFolder()
     if (FileType(plan.installpath, 0) != 2) return Fail(u"The folder to install into does not exist any more.");
     for (const std::string& name : Platform::ListFolder(folder.parent_path())) // of a client that was killed
         if (name.ends_with(Platform::TemporaryEnding)) DeleteFile((folder.parent_path() / name).string());
-
+    RemoveLinks();
     uint64_t missing = 0;
     for (const ListedFile& file : files) missing += IsFetched(file) ? 0 : file.size;
+    return HasRoom(missing, folder.string(), u"download");
+}
+
+bool Installer::HasRoom(uint64_t size, const String& place, const WString& what)
+{
     std::error_code error;
-    const fs::space_info space = fs::space(folder, error);
-    if (error || missing <= space.available) return true;
-    const uint64_t megabytes = ((missing - space.available) >> 20) + 1;
-    return Fail(u"The download needs " + WString(megabytes) + u" MB more free space in \"" + GetDownloadFolder() +
+    const fs::space_info space = fs::space(place.c_str(), error);
+    if (error || size <= space.available) return true;
+    const uint64_t megabytes = ((size - space.available) >> 20) + 1;
+    return Fail(u"The " + what + u" needs " + WString(megabytes) + u" MB more free space in \"" + WString(place) +
                 u"\".");
+}
+
+/// What lies behind a link among the downloads is somebody else's.
+void Installer::RemoveLinks() const
+{
+    std::error_code error;
+    std::vector<fs::path> links = { Core::GetDiskPath(incoming) };
+    fs::recursive_directory_iterator entry(folder, error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
+        links.push_back(entry->path());
+    for (const fs::path& path : links)
+        if (fs::is_symlink(path, error)) fs::remove(path, error);
 }
 
 /// A newer file is the user's own version. One of the right time but another size was cut off by a crash.
@@ -283,24 +345,35 @@ void Installer::AddFile(const ListedFile& file)
 }
 
 /// An archive that is no newer than the installed build has been unpacked before.
-void Installer::AddArchive(const ListedFile& file)
+bool Installer::AddArchive(const ListedFile& file)
 {
-    if (file.time <= job->lastupdatetime) return;
-    const bool keeptimes = file.localname.StartsWith("Templates/");
-    plan.files.push_back({ file.localname, keeptimes ? InstallPlan::UNPACK_WITH_TIMES : InstallPlan::UNPACK });
-
+    constexpr uint64_t Plenty = 1 << 30, MostTimes = 100; // empty pictures are packed to a thousandth
+    constexpr uint64_t LongestHeader = 8192;              // of an entry, on its way from one program to the next
+    if (file.time <= job->lastupdatetime) return true;
     const fs::path path = folder / file.localname.c_str();
+    const WString failure = u"Installation failed.\n\n\"" + WString(StripDir(file.localname));
+    const Archive archive = OpenArchive(path);
+    const auto size = GetUnpackedSize(archive);
+    std::error_code error;
+    if (!size) fs::remove(path, error); // the next try fetches it again
+    if (!size) return Fail(failure + u"\" cannot be unpacked.");
+    if (*size > std::max(Plenty, MostTimes * file.size))
+        return Fail(failure + u"\" holds far more than the service has announced.");
+    unpackedsize += *size;
+
+    const zip_uint64_t count = zip_get_num_entries(archive.get(), 0);
+    const bool keeptimes = file.localname.StartsWith("Templates/");
+    plan.files.push_back({ file.localname, keeptimes ? InstallPlan::UNPACK_WITH_TIMES : InstallPlan::UNPACK,
+                           *size + (count + 100) * LongestHeader });
     const String place = ExtractDir(file.localname) + "/";
-    using Platform::ChildProcess;
-    const std::string lister = Platform::FindProgram("bsdtar"); // "env" would look in relative folders too
-    const auto child = ChildProcess::Start({ { "env", "LC_ALL=C.UTF-8", lister, "-tf", path.string() }, "" },
-                                           { ChildProcess::OUTPUT });
-    if (!child || child->Wait() != 0) return;
-    for (const String& name : String(child->arrived[ChildProcess::OUTPUT]).Split("\n"))
+    for (zip_uint64_t i = 0; i < count; ++i)
+    {
+        if (job->cancel) return Fail(u"");
+        const String name = GetEntryName(archive, i);
         if (!name.empty()) (name.ends_with('/') ? archivedfolders : job->files).insert(place + name);
-    for (const String& program : FindPrograms(path))
-        if (job->files.contains(place + program) && IsSafeName(program))
-            plan.programs.push_back(ExtractDir(file.localname).empty() ? program : place + program);
+        if (IsSafeName(name) && IsProgramEntry(archive, i)) plan.programs.push_back(SimplifyName(place + name));
+    }
+    return true;
 }
 
 /// Finds the installed files that stand where the new build has a folder, or in a folder where it has a file.
@@ -314,7 +387,7 @@ void Installer::AddReplaceable()
     for (const String& name : job->files) addfolder(ExtractDir(*newfiles.insert(SimplifyName(name)).first));
     for (const String& name : archivedfolders) addfolder(SimplifyName(name));
 
-    for (const String& name : InstallRecord().GetNames())
+    for (const String& name : job->record->GetNames())
     {
         bool clashes = newfolders.contains(name);
         for (String parent = ExtractDir(name); !parent.empty(); parent = ExtractDir(parent))

@@ -4,6 +4,7 @@
 #include "Client/InstallRecord.h"
 #include "Client/JsonMember.h"
 #include "Client/Settings.h"
+#include "Client/ShellScript.h"
 #include "Core/GameEngine.h"
 #include "Core/Timer.h"
 #include "Files/Dialogs.h"
@@ -177,8 +178,7 @@ bool InstallPanel::ProcessEvent(const Event& event)
 
 bool InstallPanel::IsInstalled()
 {
-    const auto folder = ReadText(ClientSettings, "editorInstallPath"); // its disk may be elsewhere now
-    return FileType(InstallRecord::GetPath(), 0) == 1 && (!folder || FileType(*folder, 0) == 2);
+    return !GetInstallFolder().empty();
 }
 
 /// A build that somebody else has installed or removed changes the page too.
@@ -199,7 +199,8 @@ void InstallPanel::StartJob()
     job = std::make_shared<DownloadInfo>();
     job->channel = channellabel->GetHidden() ? WString() : channellabel->GetText(); // the installed one
     if (job->channel.empty()) job->channel = channelbox->GetItemText(selected);
-    job->installpath = IsInstalled() ? GetInstallFolder(CurrentDir()) : CurrentDir();
+    job->installpath = IsInstalled() ? GetInstallFolder() : CurrentDir();
+    job->formerfolder = ReadText(ClientSettings, "editorInstallPath").value_or("");
     job->lastupdatetime = GetInstalledTime();
     job->token = GetStoredToken();
     job->script = CreateBufferStream();
@@ -208,13 +209,11 @@ void InstallPanel::StartJob()
 
 void InstallPanel::StartRemoval()
 {
-    const WString installpath = GetInstallFolder(CurrentDir());
-    if (!Platform::IsLocked(Core::GetDiskPath(installpath))) return Uninstall();
     CancelDownload();
     job = std::make_shared<DownloadInfo>();
-    job->installpath = installpath;
+    job->installpath = GetInstallFolder();
     job->removal = true;
-    RunJob();
+    Platform::IsLocked(Core::GetDiskPath(job->installpath)) ? RunJob() : Uninstall();
 }
 
 void InstallPanel::RunJob()
@@ -225,13 +224,20 @@ void InstallPanel::RunJob()
     progress = 0;
     ShowJob();
     jobthread = CreateThread(InstallJobThread, job);
+    StartPolling();
+}
+
+void InstallPanel::StartPolling()
+{
     progresstimer = CreateTimer(100);
     Listen(EVENT_TIMERTICK, progresstimer);
 }
 
 void InstallPanel::PollJob()
 {
-    if (!jobthread || finishing) return;
+    if (finishing) return;
+    if (job && job->running && job->running->HasEnded()) return CompleteScript();
+    if (!jobthread) return;
     const bool hasended = jobthread->GetState() == Thread::FINISHED;
     {
         const std::lock_guard guard(*mutex);
@@ -255,6 +261,7 @@ void InstallPanel::CancelDownload()
         const std::lock_guard guard(*mutex);
         job->cancel = true;
         job->lock = nullptr;
+        job->running = nullptr;
     }
     job = nullptr;
     if (jobthread) cancelledthread = std::exchange(jobthread, nullptr);
@@ -270,7 +277,10 @@ void InstallPanel::CancelJob()
 
 void InstallPanel::Launch()
 {
-    const WString program = GetInstallFolder(AppDir()) + u"/Editor.exe";
+    constexpr uint64_t StartTime = 2000; // milliseconds that the editor takes to show itself: a click meanwhile is idle
+    if (launchtime != 0 && Millisecs() - launchtime < StartTime) return;
+    launchtime = Millisecs();
+    const WString folder = GetInstallFolder(), program = (folder.empty() ? AppDir() : folder) + u"/Editor.exe";
     if (!RunFile(program)) Notify(u"Failed to start \"" + program + u"\".", u"Error", true);
 }
 
@@ -278,11 +288,9 @@ void InstallPanel::Quit()
 {
     constexpr int Patience = 5000; // milliseconds
     MainWindow->SetHidden(true);
-    if (const auto thread = jobthread)
-    {
-        CancelDownload();
-        thread->Wait(Patience);
-    }
+    const auto thread = jobthread;
+    CancelDownload();
+    if (thread) thread->Wait(Patience);
     SaveClientSettings();
     EndProcess(0);
 }

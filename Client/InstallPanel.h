@@ -24,10 +24,14 @@ namespace Hub
 
 using namespace Corvane;
 
+class InstallRecord;
+class RunningScript;
+struct ScriptResult;
+
 /// The "Updates" page: installs, updates, starts and removes the editor.
 ///
 /// An install is a job for a worker, which downloads what is missing and writes a script. The page then runs the
-/// script, which alone touches the install folder, and keeps a record of the files that are the program's own.
+/// script, which alone touches the install folder and the record of what is installed.
 class InstallPanel : public UIElement
 {
 public:
@@ -54,7 +58,8 @@ public:
         WString installpath;
         WString channel;
         String token;
-        bool removal = false; // it only waits for the folder; then the build is removed
+        bool removal = false; // the worker only waits for the folder; then the build is removed
+        bool byhand = false;  // the user runs the script
         std::atomic<bool> cancel = false;
         std::atomic<bool> waiting = false; // for a program that has locked the folder
         std::weak_ptr<InstallPanel> panel;
@@ -67,13 +72,17 @@ public:
         float bytes = 0;              // received of the current file
         bool progresschanged = false;
         std::shared_ptr<Platform::FolderLock> lock; // of the downloads, from the worker's end until they are in place
+
+        WString formerfolder;                   // that of an earlier client's build
+        std::shared_ptr<InstallRecord> record;  // as it was when the worker began
+        std::shared_ptr<RunningScript> running; // once the worker has ended
     };
 
     void UpdateLayout() override;
     bool ProcessEvent(const Event& event) override;
 
     virtual bool IsInstalled();
-    virtual void CancelDownload(); ///< lets the worker end on its own
+    virtual void CancelDownload(); ///< lets the worker, or its script, end on its own
     virtual void ClearDownloadFolder();
     virtual bool RequestVersions();
     virtual void ClearProgressChanged();
@@ -134,15 +143,20 @@ private:
     void StartJob();
     void StartRemoval();
     void RunJob();
+    void StartPolling();
     void PollJob();
     void CompleteJob();
-    WString PutInPlace(bool byhand);
-    void ShowInstalled(bool byhand);
+    WString PutInPlace();
+    void CompleteScript();
+    void ShowInstalled();
     void CompleteRemoval();
     void Uninstall();
-    WString RemoveBuild(const String& script, const WString& installpath);
+    WString RemoveBuild(const String& script);
+    void CompleteUninstall(const ScriptResult& result);
+    void EndJob(bool hasupdate, const WString& problem);
 
     std::shared_ptr<Thread> cancelledthread; // the next job waits for it
+    uint64_t launchtime = 0;                 // milliseconds
 };
 
 /// Where the service's files are kept between downloads and installs. No slash at the end.

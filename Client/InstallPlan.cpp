@@ -27,43 +27,30 @@ bool IsForThisMachine(const String& name)
     return name.StartsWith("common/") || name.StartsWith("win32/");
 }
 
-/// For a message: short, and on one line.
 WString Describe(const WString& name)
 {
-    WString text = name.Left(200);
-    for (char16_t& unit : text)
-        if (unit < u' ') unit = u'?';
-    return u"\"" + text + u"\"";
+    return u"\"" + ToHarmlessLine(name.Left(200)) + u"\"";
 }
 
 // What every install script does. Names reach these functions as arguments, never as text of the script nor from a file
 // that an archive could replace. Few processes serve many files.
 constexpr char Tools[] = R"sh(
 umask 022
-RUNNER=$(id -u)
-USER_ID=$(stat -L -c %u -- "$0") # who has saved this script and the downloads
-GROUP_ID=$(stat -L -c %g -- "$0")
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
-NEWPATH="$WORKPATH"/new
 mkdir -p "$INSTALLPATH"
 lock
-trap 'discard_work; exit 1' EXIT
-trap 'exit 1' HUP INT TERM
+trap 'trap "" HUP INT TERM PIPE; discard_work; exit 1' EXIT
+trap 'trap "" HUP INT TERM PIPE; exit 1' HUP INT TERM PIPE # nobody listens any more once the client has gone
 discard_work
-mkdir "$WORKPATH" "$NEWPATH"
+WORKPATH=$(mktemp -d "$INSTALLPATH"/.update~XXXXXX)
+NEWPATH="$WORKPATH"/new
+mkdir "$NEWPATH"
 : >"$WORKPATH/own"
 cd "$NEWPATH"
 
-elevated() {
-    [ "$RUNNER" -eq 0 ] && [ "$USER_ID" -ne 0 ]
-}
-
-# Runs a command in the download folder. The user can change that at any moment, so it gets the user's rights only.
 in_downloads() (
-    cd "$TEMPPATH" || exit
-    if elevated; then set -- setpriv --reuid="$USER_ID" --regid="$GROUP_ID" --clear-groups "$@"; fi
-    exec "$@"
+    cd "$TEMPPATH" && as_user "$@"
 )
 
 # No download is a link. Without those that are, the next try fetches what is missing.
@@ -79,20 +66,21 @@ inspect() {
     [ -z "$found" ] || fail "$1 holds a link that leads out of the program's folder."
 }
 
-# With a passphrase of its own it asks nobody for one.
-extract() {
-    bsdtar --no-same-owner --no-same-permissions --passphrase none "$@"
+read_archive() {
+    in_downloads bsdtar -cf - --format gnutar "@./$1" || : >"$WORKPATH/damaged"
 }
 
-# Unpacks an archive into a folder. A damaged one is deleted, so that it will be downloaded again.
+extract() {
+    bsdtar --no-same-owner --no-same-permissions "$@"
+}
+
+# Unpacks an archive into a folder, and no more bytes than it has told of. What fails gives its room back at once. Then
+# the rest is read too, as a damaged archive has to be deleted: so it will be downloaded again.
 unpack() {
-    archive="$TEMPPATH/$2"
-    if elevated; then
-        archive="$WORKPATH/archive"
-        in_downloads cat "./$2" >"$archive"
-    fi
-    if ! extract "$1" "$archive" -C "./$3"; then
-        extract -xOf "$archive" >/dev/null 2>&1 || in_downloads rm -f "./$2"
+    if ! read_archive "$2" | head -c "$4" | {
+        extract "$1" - -C "./$3" || { chmod -R u+rwX . && find . -mindepth 1 -delete && cat >/dev/null && exit 1; }
+    } || [ -e "$WORKPATH/damaged" ]; then
+        [ ! -e "$WORKPATH/damaged" ] || in_downloads rm -f "./$2"
         exit 1
     fi
     inspect "$2"
@@ -128,39 +116,22 @@ runnable() {
 
 # Notes files of the old build that may give way.
 replaceable() {
-    printf './%s\n' "$@" >>"$WORKPATH/own"
+    printf '%s\n' "$@" >>"$WORKPATH/own"
 }
 
-# A file replaces a folder, or the other way round, only where nothing but the old build is lost. What lies behind a
-# link is not the program's own.
-make_room() {
-    find . -mindepth 1 -exec sh -c '
-        for name do
-            old="$0/${name#./}"
-            if [ -d "$name" ] && [ ! -L "$name" ]; then
-                [ ! -L "$old" ] && { [ ! -e "$old" ] || { [ -d "$old" ] && [ -x "$old" ]; }; }
-            else
-                [ ! -d "$old" ]
-            fi || printf "%s\0" "$name" || exit
-        done' "$INSTALLPATH" {} + >"$WORKPATH/clashes"
-    [ -s "$WORKPATH/clashes" ] || return 0
-    cd "$INSTALLPATH"
-    xargs -0 sh -c 'find "$@" ! -type d -print0' sh <"$WORKPATH/clashes" >"$WORKPATH/lost"
-    LC_ALL=C grep -zvxF -m 1 -f "$WORKPATH/own" "$WORKPATH/lost" >"$WORKPATH/foreign" || [ $? -eq 1 ]
-    [ ! -s "$WORKPATH/foreign" ] || fail "$INSTALLPATH$(tr -d '\0' <"$WORKPATH/foreign" | cut -c 2-) is in the way."
-    xargs -0 rm -rf <"$WORKPATH/clashes"
-    cd "$NEWPATH"
-}
-
-# Puts everything in its place, each file in one step.
+# Puts everything in its place. That lasts a moment and is not broken off.
 finish() {
     if [ "$RUNNER" -eq 0 ]; then # everybody may use what the administrator installs, and nobody else may change it
         chown -hR 0:0 .
         chmod -R u=rwX,go=rX .
     fi
-    make_room
-    find . -type d -exec sh -c 'cd "$0" && mkdir -p "$@"' "$INSTALLPATH" {} +
-    find . ! -type d -exec perl -e 'rename $_, "$ENV{INSTALLPATH}/$_" or die "$_: $!\n" for @ARGV' {} +
+    trap '' HUP INT TERM PIPE
+    perl -e "$EXCHANGE" place "$INSTALLPATH" "$WORKPATH"
+}
+
+# Tells the client what is installed now.
+record() {
+    if [ -e "$1" ]; then in_downloads mv -f -- "$1" "$2"; fi
 }
 
 leave() {
@@ -227,15 +198,19 @@ String InstallPlan::WriteScript() const
             moved.push_back(file.name);
         else
             archives += String("unpack ") + (file.action == UNPACK ? "-xmf" : "-xf") + " " + QuoteForShell(file.name) +
-                        " " + QuoteForShell(folder) + "\n";
+                        " " + QuoteForShell(folder) + " " + std::to_string(file.limit) + "\n";
     }
     String script = "#!/bin/sh\n# Directory where temporary files are stored\n";
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n\n# Directory where program will be installed\n";
-    script += WriteCommonTools(installpath) + Tools + "\n# Create directory structure\n";
+    script += WriteCommonTools(installpath) + Tools;
+    if (!record.empty()) // a second run finds it replaced
+        script += "[ ! -e " + QuoteForShell(newrecord) + " ] || " + WriteCalls("check_record", { record, recordhash });
+    script += "\n# Create directory structure\n";
     script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() });
     script += "\n# Move and extract files\ncheck_downloads\n" + archives + WriteCalls("move", moved);
     script += "inspect \"$TEMPPATH\"\n" + WriteCalls("runnable", programs) + WriteCalls("replaceable", replaceable);
-    return script + "finish\n" + WriteCalls("in_downloads rm -f --", moved) + "leave\n";
+    script += "finish\n" + (record.empty() ? "" : WriteCalls("record", { newrecord, record }));
+    return script + WriteCalls("in_downloads rm -f --", moved) + "leave\n";
 }
 
 }

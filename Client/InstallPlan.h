@@ -51,6 +51,7 @@ struct InstallPlan
     {
         String name; // below both folders
         Action action = MOVE;
+        uint64_t limit = 1ull << 50; // bytes that an archive may unpack to, its entries' headers included
     };
 
     String installpath;
@@ -58,6 +59,8 @@ struct InstallPlan
     std::vector<File> files;              // a downloaded file replaces one of the same name from an archive
     std::vector<String> programs;         // what must be executable, archived files included
     std::vector<String> replaceable = {}; // files of the old build that may give way to a folder, or with their folder
+    String record = {}, recordhash = {};  // of what is installed; a script that finds another one changes nothing
+    String newrecord = {};                // replaces it once all is in place
 
     String WriteScript() const;
 };

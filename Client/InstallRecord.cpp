@@ -10,8 +10,7 @@
 #include "Files/Path.h"
 
 #include <nlohmann/json.hpp>
-
-#include <filesystem>
+#include <openssl/sha.h>
 
 namespace Hub
 {
@@ -23,7 +22,30 @@ WString InstallRecord::GetPath()
     return GetProductFolder() + u"/uninstall.json";
 }
 
-InstallRecord::InstallRecord() : text(LoadString(GetPath())) {}
+WString InstallRecord::GetNextPath()
+{
+    return GetProductFolder() + u"/Temp/Update/uninstall.json";
+}
+
+InstallRecord::InstallRecord(const WString& formerfolder) : formerfolder(formerfolder), text(LoadString(GetPath())) {}
+
+String InstallRecord::GetHash() const
+{
+    unsigned char hash[SHA256_DIGEST_LENGTH];
+    SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
+    std::string digits;
+    for (const unsigned char byte : hash)
+        for (const int digit : { byte >> 4, byte & 15 }) digits += "0123456789abcdef"[digit];
+    return digits;
+}
+
+WString InstallRecord::GetFolder() const
+{
+    if (text.empty()) return {};
+    const auto recorded = ReadText(ParseJson(text), "folder");
+    const WString folder = recorded ? WString(*recorded) : formerfolder;
+    return folder.StartsWith(u"/") && FileType(folder, 0) == 2 ? folder : WString();
+}
 
 json InstallRecord::GetFiles() const
 {
@@ -34,66 +56,34 @@ json InstallRecord::GetFiles() const
 std::set<String> InstallRecord::GetNames() const
 {
     std::set<String> names;
-    for (const json& file : GetFiles())
+    for (const json& file : GetFolder().empty() ? json() : GetFiles())
         if (const String name = SimplifyName(file.is_string() ? String(file) : String()); IsSafeName(name))
             names.insert(name);
     return names;
 }
 
-static bool HoldsOnly(const std::set<String>& names, const String& installpath, const String& folder)
-{
-    namespace fs = std::filesystem;
-    const fs::path root = installpath.c_str();
-    std::error_code error;
-    fs::recursive_directory_iterator entry(root / SimplifyName(folder).c_str(), error); // does not follow links
-    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
-        if (!fs::is_directory(entry->symlink_status(error)) &&
-            !names.contains(entry->path().lexically_relative(root).string()))
-            return false;
-    return !error;
-}
-
-bool InstallRecord::Add(const std::set<String>& files, const WString& installpath)
-{
-    this->installpath = Core::GetDiskPath(installpath);
-    const std::set<String> own = GetNames();
-    std::set<String> added = files;
-    for (const String& file : files)
-    {
-        const auto kind = LookBelow(this->installpath, file);
-        if (kind == UninstallPlan::FOLDER && !HoldsOnly(own, this->installpath, file))
-            added.erase(file); // the user's; no file will replace it
-        else if (kind != UninstallPlan::FILE)
-            missing.insert(file);
-    }
-    return Save(added);
-}
-
-bool InstallRecord::TakeBack()
-{
-    std::erase_if(missing, [&](const String& file) { return LookBelow(installpath, file) != UninstallPlan::FILE; });
-    if (!missing.empty()) return Save(missing), true;
-    if (text.empty())
-        DeleteFile(GetPath());
-    else
-        CreateStaticBuffer(const_cast<char*>(text.data()), text.size())->Save(GetPath());
-    return false;
-}
-
-bool InstallRecord::Save(const std::set<String>& added)
+bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folder, const WString& channel) const
 {
     std::set<std::string> names(added.begin(), added.end());
-    for (const json& file : GetFiles())
+    for (const json& file : GetFolder().empty() ? json() : GetFiles()) // a folder that is gone has kept its files
         if (file.is_string()) names.insert(file.get<std::string>());
     json document = ParseJson(text);
     if (!document.is_object()) document = json::object();
     document["files"] = names;
-    return SaveJson(document, GetPath());
+    document["folder"] = std::string(folder.ToUtf8());
+    document["channel"] = std::string(channel.ToUtf8());
+    return SaveJson(document, GetNextPath());
+}
+
+WString GetInstallFolder()
+{
+    return InstallRecord(ReadText(ClientSettings, "editorInstallPath").value_or("")).GetFolder();
 }
 
 WString GetInstalledChannel()
 {
-    return ReadText(ClientSettings, "installChannel").value_or("");
+    const auto channel = ReadText(ParseJson(LoadString(InstallRecord::GetPath())), "channel");
+    return channel ? *channel : ReadText(ClientSettings, "installChannel").value_or("");
 }
 
 uint64_t GetInstalledTime()
@@ -103,14 +93,7 @@ uint64_t GetInstalledTime()
 
 void SaveInstalledTime(uint64_t time)
 {
-    ClientSettings["lastUpdateTime"] = time;
-    SaveClientSettings();
-}
-
-WString GetInstallFolder(const WString& otherwise)
-{
-    const WString folder = ReadText(ClientSettings, "editorInstallPath").value_or("");
-    return FileType(folder, 0) == 2 ? folder : otherwise;
+    ChangeClientSettings({ { "lastUpdateTime", time } });
 }
 
 }

@@ -11,39 +11,38 @@ namespace Hub
 
 using namespace Corvane;
 
-/// "uninstall.json": which files of the install folder are the program's own. While it exists, a build is installed.
+/// "uninstall.json": which build is installed, where, and which files there are the program's own. Without it nothing
+/// is installed. The scripts change it when their work is done, so that it is true even after a client was killed.
 ///
-///     InstallRecord record;
-///     if (!record.Add(files, installpath)) return false; // before any of them is put in place
-///     if (!Install()) record.TakeBack();
+///     const InstallRecord record;
+///     if (!record.SaveNext(files, folder, channel)) return false; // for the script of an install
 class InstallRecord
 {
 public:
     static WString GetPath();
+    static WString GetNextPath();
 
-    InstallRecord(); ///< as it is on disk
+    /// As it is on disk. An earlier client's names no folder: it counts for the one in the settings.
+    explicit InstallRecord(const WString& formerfolder = {});
 
+    String GetHash() const;            ///< tells a script whether it is still the one on disk
+    WString GetFolder() const;         ///< empty when nothing is installed, or the folder is gone
     nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
-    std::set<String> GetNames() const; ///< those of them that lie below the install folder, in their simplest form
-    bool Add(const std::set<String>& files, const WString& installpath);
+    std::set<String> GetNames() const; ///< those of them that lie below the folder, in their simplest form
 
-    /// After a failure: keeps only those of the added files that have arrived. False when there are none; then the
-    /// record on disk is what it was before.
-    bool TakeBack();
+    /// Writes the record of an install that adds files to what is there.
+    bool SaveNext(const std::set<String>& added, const WString& folder, const WString& channel) const;
 
 private:
-    bool Save(const std::set<String>& added);
-
-    const String text; // before anything was added
-    String installpath;
-    std::set<String> missing; // added names at which no file stood
+    const WString formerfolder;
+    const String text;
 };
 
-// What the settings tell of the installed build.
+// The installed build, for the main thread.
 
+WString GetInstallFolder(); ///< as the record says
 WString GetInstalledChannel();
 uint64_t GetInstalledTime(); ///< of the build; 0 when it has to be installed anew
 void SaveInstalledTime(uint64_t time);
-WString GetInstallFolder(const WString& otherwise); ///< the other one when there is none
 
 }

@@ -47,10 +47,20 @@ void SaveReadme(const WString& folder, const char* text)
     stream->data->Save(folder + u"/README.txt");
 }
 
+/// The user may have a file of such a name that starts something else.
+bool IsOwnShortcut(const WString& path)
+{
+    return FileType(path, 0) == 1 && LoadString(path).find("/Editor.exe") != String::npos;
+}
+
 void CreateShortcuts(const WString& installpath)
 {
     const auto create = [program = installpath + u"/Editor.exe"](const WString& folder)
-    { return !folder.empty() && CreateShortcut(program, folder + u"/Taldric 5.desktop", u""); };
+    {
+        const WString path = folder + u"/Taldric 5.desktop";
+        return !folder.empty() &&
+               ((FileType(path, 0) != 0 && !IsOwnShortcut(path)) || CreateShortcut(program, path, u""));
+    };
     const bool wanted = ReadBoolean(ClientSettings, "addshortcut").value_or(true);
     const bool desktop = !wanted || create(GetPath(PATH_DESKTOP)), menu = create(GetShellFolderPath(0));
     if (!desktop && !menu)
@@ -66,7 +76,7 @@ std::vector<String> FindShortcuts()
     std::vector<String> shortcuts;
     for (const WString& folder : { GetPath(PATH_DESKTOP), GetShellFolderPath(0) })
         for (const char16_t* name : { u"/Corvane.desktop", u"/Taldric 5.desktop" }) // the first one is from old clients
-            if (FileType(folder + name, 0) == 1) shortcuts.push_back(Core::GetDiskPath(folder + name));
+            if (IsOwnShortcut(folder + name)) shortcuts.push_back(Core::GetDiskPath(folder + name));
     return shortcuts;
 }
 
@@ -77,71 +87,72 @@ WString GetDownloadFolder()
     return GetProductFolder() + u"/Temp/Update/Files";
 }
 
-/// The worker has ended: puts the build in place and shows what came of it.
+/// The worker has ended: puts the build in place.
 void InstallPanel::CompleteJob()
 {
-    finishing = true; // scripts and boxes let the timers tick
-    const bool byhand = IsByHand();
-    const auto result = std::dynamic_pointer_cast<String>(jobthread->GetResult());
+    const auto result = std::dynamic_pointer_cast<String>(std::exchange(jobthread, nullptr)->GetResult());
+    job->byhand = IsByHand();
     WString problem = job->message;
-    if (problem.empty()) problem = result && *result == "success" ? PutInPlace(byhand) : u"Update failed.";
-    jobthread = nullptr;
+    if (problem.empty()) problem = result && *result == "success" ? PutInPlace() : u"Update failed.";
+    if (job->running) return;
+    EndJob(!problem.empty() || job->byhand, problem);
+    if (problem.empty()) ShowInstalled();
+}
+
+/// Starts the worker's script, or leaves that to the user. Gives what went wrong.
+WString InstallPanel::PutInPlace()
+{
+    const WString folder = ExtractDir(GetDownloadFolder()), path = folder + u"/patch.bat";
+    const WString unsaved =
+        Explain(u"Installation failed.", { false, false, u"The disk is full, or cannot be written to." });
+    SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
+                       "of this folder as-is to minimize redundant downloads.");
+    job->script->Seek(0);
+    if (!job->record->SaveNext(job->files, job->installpath, job->channel) ||
+        !SaveScript(job->script->ReadString() + (job->byhand ? WritePause() : ""), path))
+        return unsaved;
+    if (job->byhand)
+        OpenDir(path);
+    else
+    {
+        statuslabel->SetText(u"Installing...");
+        job->running = std::make_shared<RunningScript>(path, job->installpath, RunningScript::WITH_OWNER);
+    }
+    return {};
+}
+
+void InstallPanel::CompleteScript()
+{
+    const ScriptResult result = job->running->GetResult();
+    if (job->removal) return CompleteUninstall(result);
+    EndJob(!result.succeeded, result.succeeded ? WString() : Explain(u"Installation failed.", result));
+    if (result.succeeded) ShowInstalled();
+}
+
+/// Shows that nothing is at work any more, and what went wrong.
+void InstallPanel::EndJob(bool hasupdate, const WString& problem)
+{
+    finishing = true; // a box lets the timers tick
     progresstimer = nullptr;
     job->lock = nullptr;
-    ShowIdle(!problem.empty() || byhand);
-    if (problem.empty())
-        ShowInstalled(byhand);
-    else
-        Notify(problem, u"Error", true);
+    job->running = nullptr;
+    ShowIdle(hasupdate);
+    if (!problem.empty()) Notify(problem, u"Error", true);
     changetime = Millisecs();
     finishing = false;
 }
 
-/// Runs the worker's script, or leaves that to the user. Gives what went wrong.
-WString InstallPanel::PutInPlace(bool byhand)
+void InstallPanel::ShowInstalled()
 {
-    const WString folder = ExtractDir(GetDownloadFolder()), path = folder + u"/patch.bat";
-    const WString failure = u"Installation failed.";
-    const ScriptResult unsaved{ false, false, u"The disk is full, or cannot be written to." };
-    SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
-                       "of this folder as-is to minimize redundant downloads.");
-    job->script->Seek(0);
-    if (!SaveScript(job->script->ReadString() + (byhand ? WritePause() : ""), path)) return Explain(failure, unsaved);
-
-    if (!IsInstalled()) DeleteFile(InstallRecord::GetPath()); // it tells of a folder that is gone
-    // A client that is killed from here on finds a build that is older than its channel.
-    const json earlier = ClientSettings;
-    ClientSettings["installChannel"] = std::string(job->channel.ToUtf8());
-    ClientSettings["editorInstallPath"] = std::string(job->installpath.ToUtf8());
-    InstallRecord record;
-    const bool isrecorded = SaveClientSettings() && record.Add(job->files, job->installpath);
-    ScriptResult result = byhand ? ScriptResult{ true, true, u"" } : unsaved;
-    if (!byhand && isrecorded)
-    {
-        statuslabel->SetText(u"Installing...");
-        cancelbutton->SetHidden(true);
-        result = RunScript(path, job->installpath);
-    }
-    if (!result.succeeded && !record.TakeBack())
-    {
-        for (const char* key : { "installChannel", "editorInstallPath" })
-        {
-            const json* value = FindMember(earlier, key);
-            ClientSettings.merge_patch({ { key, value ? *value : json() } }); // null removes it
-        }
-        SaveClientSettings();
-    }
-    if (!result.succeeded) return Explain(failure, result);
-    CreateShortcuts(job->installpath);
-    if (byhand) OpenDir(path);
-    return {};
-}
-
-void InstallPanel::ShowInstalled(bool byhand)
-{
+    json changes = json::object();
+    if (!job->byhand) // else nothing is there yet
+        changes = { { "installChannel", std::string(job->channel.ToUtf8()) },
+                    { "editorInstallPath", std::string(job->installpath.ToUtf8()) } };
     for (const Channel& channel : channels)
-        if (channel.name == job->channel) SaveInstalledTime(channel.time);
-    if (byhand)
+        if (channel.name == job->channel) changes["lastUpdateTime"] = channel.time;
+    ChangeClientSettings(changes);
+    CreateShortcuts(job->installpath);
+    if (job->byhand)
     {
         updatebutton->SetHidden(true); // the user has a script to run first
         return UpdateLayout();
@@ -163,67 +174,74 @@ void InstallPanel::ClearDownloadFolder()
 /// The wait for the install folder has ended.
 void InstallPanel::CompleteRemoval()
 {
-    const WString problem = job->message;
-    CancelJob();
-    if (problem.empty())
-        Uninstall();
-    else
-        Notify(Explain(u"Uninstall failed.", { false, false, problem }), u"Error", true);
-    changetime = Millisecs();
+    jobthread = nullptr;
+    if (job->message.empty()) return Uninstall();
+    EndJob(updateavailable, Explain(u"Uninstall failed.", { false, false, job->message }));
 }
 
 void InstallPanel::Uninstall()
 {
-    const json names = InstallRecord().GetFiles();
-    const WString installpath = GetInstallFolder(CurrentDir());
+    if (!IsInstalled()) return EndJob(false, u""); // another client was faster
+    const InstallRecord record;
+    const json names = record.GetFiles();
     if (!names.is_array())
     {
-        Notify(u"Uninstall info was not found for this application. Please manually delete its folder and shortcut.",
-               u"Error", true);
-        OpenDir(installpath + u"/");
+        EndJob(updateavailable, u"Uninstall info was not found for this application. Please manually delete its folder "
+                                u"and shortcut.");
+        OpenDir(job->installpath + u"/");
         return;
     }
-    finishing = true;
     UninstallPlan plan;
-    plan.installpath = Core::GetDiskPath(installpath);
+    plan.installpath = Core::GetDiskPath(job->installpath);
     plan.shortcuts = FindShortcuts();
     plan.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
+    job->byhand = IsByHand();
+    if (!job->byhand) plan.record = Core::GetDiskPath(InstallRecord::GetPath());
+    plan.recordhash = record.GetHash();
+    finishing = true;
     for (const WString& problem : plan.problems) Notify(problem, u"Error", true);
-    const WString problem = RemoveBuild(plan.WriteScript(), installpath);
-    if (!problem.empty()) Notify(problem, u"Error", true);
     finishing = false;
+    const WString problem = RemoveBuild(plan.WriteScript());
+    if (!job->running) EndJob(!problem.empty() && updateavailable, problem);
 }
 
-/// Runs the script, or leaves that to the user. Gives what went wrong.
-WString InstallPanel::RemoveBuild(const String& script, const WString& installpath)
+/// Starts the script, or leaves that to the user. Gives what went wrong.
+WString InstallPanel::RemoveBuild(const String& script)
 {
     const WString folder = GetProductFolder() + u"/Temp/Remove", path = folder + u"/remove.bat";
-    const bool byhand = IsByHand();
     if (!CreatePrivateDir(GetProductFolder()) || !CreateDir(folder, true)) return u"Failed to create temporary folder.";
-    if (!SaveScript(script + (byhand ? WritePause() : ""), path)) return u"Failed to create uninstall script.";
+    if (!SaveScript(script + (job->byhand ? WritePause() : ""), path)) return u"Failed to create uninstall script.";
     SaveReadme(folder, "Run \"remove.bat\" as administrator to uninstall the installation. It's safe to delete this "
                        "folder when you are done uninstalling the program.");
     ClearDownloadFolder();
-    const uint64_t time = GetInstalledTime();
+    job->lastupdatetime = GetInstalledTime();
     SaveInstalledTime(0); // when this is broken off, an update repairs what is left
+    if (job->byhand)
+    {
+        OpenDir(path);
+        DeleteFile(InstallRecord::GetPath());
+        updateavailable = false;
+        return {};
+    }
+    ShowIdle(false);
     statuslabel->SetText(u"Uninstalling...");
-    for (const auto& button : { updatebutton, uninstallbutton, launchbutton }) button->SetHidden(true);
-    const ScriptResult result = byhand ? ScriptResult{ true, true, u"" } : RunScript(path, installpath);
+    for (const auto& button : { uninstallbutton, launchbutton }) button->SetHidden(true);
+    job->running = std::make_shared<RunningScript>(path, job->installpath, RunningScript::ALONE);
+    StartPolling();
+    return {};
+}
+
+void InstallPanel::CompleteUninstall(const ScriptResult& result)
+{
     if (!result.succeeded)
     {
-        if (!result.started) SaveInstalledTime(time);
-        ShowIdle(updateavailable || result.started);
-        return Explain(u"Uninstall failed.", result);
+        if (!result.started) SaveInstalledTime(job->lastupdatetime);
+        return EndJob(updateavailable || result.started, Explain(u"Uninstall failed.", result));
     }
-    if (byhand) OpenDir(path);
-    DeleteFile(InstallRecord::GetPath());
     updateavailable = false;
-    ShowIdle(false);
-    if (byhand) return {};
-    ClientSettings.erase("editorInstallPath");
-    SaveClientSettings();
+    ChangeClientSettings({ { "editorInstallPath", nullptr } });
+    EndJob(false, u"");
     RequestChannels();
-    return {};
 }
 
 }

@@ -51,4 +51,11 @@ std::optional<uint64_t> ReadUnsigned(const json& object, const char* key)
     return GetNumber<uint64_t>(object, key);
 }
 
+WString ToHarmlessLine(WString text)
+{
+    const auto iscontrol = [](char16_t unit) { return unit < u' ' || (unit >= 0x7F && unit < 0xA0); };
+    std::replace_if(text.begin(), text.end(), iscontrol, u'?');
+    return text;
+}
+
 }

@@ -24,4 +24,7 @@ std::optional<bool> ReadBoolean(const nlohmann::json& object, const char* key);
 std::optional<int> ReadInteger(const nlohmann::json& object, const char* key);
 std::optional<uint64_t> ReadUnsigned(const nlohmann::json& object, const char* key);
 
+/// A text for a message on one line: control characters, which could steer a terminal, become question marks.
+WString ToHarmlessLine(WString text);
+
 }

@@ -9,6 +9,7 @@
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
+#include "Platform/FileSystem.h"
 #include "Platform/Secrets.h"
 
 #include <nlohmann/json.hpp>
@@ -126,10 +127,32 @@ void MergeClientSettings()
         if (!mine.contains(key)) ClientSettings.erase(key);
 }
 
+/// Keeps other clients of this home from writing between our look at the file and our own version of it.
+static std::unique_ptr<Platform::FolderLock> LockSettings()
+{
+    constexpr int Patience = 2000; // milliseconds; a client holds it for one or two
+    const std::string folder = Core::GetDiskPath(GetProductFolder());
+    auto lock = std::make_unique<Platform::FolderLock>(folder);
+    for (int time = 0; lock->IsRefused() && time < Patience; ++time)
+    {
+        Sleep(1);
+        lock = std::make_unique<Platform::FolderLock>(folder);
+    }
+    return lock;
+}
+
 bool SaveClientSettings()
 {
+    return ChangeClientSettings(nullptr);
+}
+
+bool ChangeClientSettings(const json& changes)
+{
+    const bool hasfolder = CreatePrivateDir(GetProductFolder());
+    const auto lock = LockSettings();
     MergeClientSettings();
-    const bool saved = CreatePrivateDir(GetProductFolder()) && SaveJson(ClientSettings, GetSettingsFile());
+    if (!changes.is_null()) ClientSettings.merge_patch(changes);
+    const bool saved = hasfolder && SaveJson(ClientSettings, GetSettingsFile());
     if (saved) storedsettings = ClientSettings;
     return Check(saved, "settings");
 }

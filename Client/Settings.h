@@ -26,6 +26,10 @@ bool CreatePrivateDir(const WString& path);
 bool LoadClientSettings();  ///< a file that is missing or no object leaves null
 void MergeClientSettings(); ///< takes in what another client has written; what was changed here stays
 bool SaveClientSettings();  ///< writes only what was changed here
+
+/// Sets members, whatever another client has written meanwhile, and saves. Null removes one.
+bool ChangeClientSettings(const nlohmann::json& changes);
+
 bool LoadUserData();
 bool SaveUserData();
 bool ClearSignIn(); ///< forgets the user, also on disk unless another client has signed in there since

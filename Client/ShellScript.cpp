@@ -1,11 +1,11 @@
 #include "Client/ShellScript.h"
 
+#include "Client/JsonMember.h"
 #include "Files/Buffer.h"
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
-#include "Platform/Process.h"
-#include "Platform/WindowSystem.h"
+#include "Platform/FileSystem.h"
 
 #include <filesystem>
 
@@ -14,14 +14,114 @@ namespace Hub
 
 int LockPatience = 60;
 
+// Perl, which every Debian has. "place" puts the new files of an install in their places: all of them, or none. Each
+// step can be taken back: "steps" lists them, and "old" keeps what gave way. "restore" does so, also after a run that
+// was killed.
+constexpr char Exchange[] = R"perl(
+use strict;
+use POSIX ();
+my ($task, $install, $work) = @ARGV;
+my ($new, $old) = ("$work/new", "$work/old");
+
+sub kind { !lstat $_[0] ? "" : -d _ ? "folder" : "file" } # a link is a file
+
+# A name and all below it, the inner ones first. Those of folders end with a slash.
+sub list {
+    my ($top, $name) = @_;
+    return $name if kind("$top/$name") ne "folder";
+    opendir my $folder, "$top/$name" or die "$top/$name cannot be read.\n";
+    return ((map { list($top, "$name/$_") } grep { !/^\.\.?\z/ } readdir $folder), "$name/");
+}
+
+# Tells of what would fail later. A file and a folder replace each other only where nothing but the old build is lost.
+# What lies behind a link is not the program's own.
+sub check {
+    my ($name, $isalike, $own) = @_;
+    my ($folder) = "$install/$name" =~ m{(.*)/};
+    if (kind($folder) eq "folder") {
+        POSIX::access($folder, POSIX::W_OK() | POSIX::X_OK()) or die "$folder cannot be changed.\n";
+        (stat $folder)[0] == (stat $work)[0] or die "$folder is on another disk.\n";
+    }
+    return if $isalike && !-d "$install/$name";
+    for (list($install, $name)) { m{/\z} || $own->{$_} || !kind("$install/$_") or die "$install/$_ is in the way.\n" }
+}
+
+sub place {
+    open my $file, "<", "$work/own" or die "$work/own: $!\n";
+    my %own = map { chomp; ($_ => 1) } <$file>;
+    my @steps;
+    for (reverse list($new, ".")) {
+        my ($name) = s{^\./}{} && m{(.*[^/])} or next;
+        my ($is, $was) = (kind("$new/$name"), kind("$install/$name"));
+        next if $is eq "folder" && $was eq "folder";
+        check($name, $is eq $was, \%own);
+        push @steps, $_;
+    }
+    mkdir $old;
+    open my $list, ">", "$work/list" or die "$work: $!\n";
+    print $list map { "$_\0" } @steps;
+    close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
+    for my $i (0 .. $#steps) {
+        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)};
+        my ($path, $kept) = ("$install/$name", "$old/$i");
+        !kind($path) || !$isfolder && link($path, $kept) || rename($path, $kept) or die "$path: $!\n";
+        ($isfolder ? mkdir($path) : rename("$new/$name", $path)) or die "$path: $!\n";
+    }
+    unlink "$work/steps";
+}
+
+sub restore {
+    open my $list, "<", "$work/steps" or return;
+    local $/ = "\0";
+    chomp(my @steps = <$list>);
+    for my $i (reverse 0 .. $#steps) {
+        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)};
+        my ($path, $kept) = ("$install/$name", "$old/$i");
+        if (kind($kept)) { rmdir($path) || unlink $path; rename $kept, $path or die "$path: $!\n" }
+        elsif ($isfolder) { rmdir $path }
+        elsif (!kind("$new/$name")) { unlink $path }
+    }
+    unlink "$work/steps";
+}
+
+$task eq "place" ? place() : restore();
+)perl";
+
 constexpr char CommonTools[] = R"sh(
+# The user's variables could change what programs do, and a PATH with "." would find them in the program's own folder.
+# A watched script has a session of its own, so that all it runs can be stopped together.
+if [ "${1:-}" != clean ]; then
+    folders=$PATH:
+    PATH=
+    while [ -n "$folders" ]; do
+        case $folders in /*) PATH=$PATH${PATH:+:}${folders%%:*} ;; esac
+        folders=${folders#*:}
+    done
+    exec env -i PATH="$PATH" LC_ALL=C.UTF-8 ${1:+setsid -w} /bin/sh "$0" clean "$@"
+fi
 set -e
-export INSTALLPATH LC_ALL=C.UTF-8
-WORKPATH="$INSTALLPATH"/.update~
+if [ "${2:-}" = watched ]; then # until the client closes the input
+    exec 8<&0 </dev/null
+    { read -r nothing || kill -TERM 0; } <&8 8<&- &
+    exec 8<&-
+fi
+RUNNER=$(id -u)
+USER_ID=$(stat -L -c %u -- "$0") # who has saved this script
+GROUP_ID=$(stat -L -c %g -- "$0")
 
 fail() {
     printf '%s\n' "$1" >&2
     exit 1
+}
+
+elevated() {
+    [ "$RUNNER" -eq 0 ] && [ "$USER_ID" -ne 0 ]
+}
+
+# Runs a command on files of the user, who can change them at any moment: so it gets the user's rights only.
+as_user() {
+    if elevated; then set -- setpriv --reuid="$USER_ID" --regid="$GROUP_ID" --clear-groups "$@"; fi
+    "$@"
 }
 
 # The script of a client that was killed may still run.
@@ -34,10 +134,21 @@ unlock() {
     exec 9<&-
 }
 
-# An archive may have left folders there that not even their owner can empty.
+# It may also have changed what is installed.
+check_record() {
+    hash=$(as_user cat "$1" 2>/dev/null | sha256sum)
+    [ "${hash%% *}" = "$2" ] || fail "Another client has changed the installation. Please try again."
+}
+
+# Takes back what an install has begun. The user may have a folder of such a name too. An archive may have left folders
+# that not even their owner can empty.
 discard_work() {
-    if [ -d "$WORKPATH" ] && [ ! -L "$WORKPATH" ]; then chmod -R u+rwX "$WORKPATH"; fi
-    rm -rf "$WORKPATH"
+    for work in "$INSTALLPATH"/.update~*; do
+        if [ -L "$work" ] || [ ! -f "$work/own" ] || [ ! -d "$work/new" ]; then continue; fi
+        perl -e "$EXCHANGE" restore "$INSTALLPATH" "$work"
+        chmod -R u+rwX "$work"
+        rm -rf "$work"
+    done
 }
 )sh";
 
@@ -69,7 +180,8 @@ String DescribeLock(const String& folder)
 String WriteCommonTools(const String& installpath)
 {
     return "INSTALLPATH=" + QuoteForShell(installpath) + "\nPATIENCE=" + std::to_string(LockPatience) +
-           "\nLOCKED=" + QuoteForShell(DescribeLock(installpath)) + "\n" + CommonTools;
+           "\nLOCKED=" + QuoteForShell(DescribeLock(installpath)) + "\nEXCHANGE=" + QuoteForShell(Exchange) +
+           CommonTools;
 }
 
 String WritePause()
@@ -90,32 +202,41 @@ static WString Shorten(const WString& text, size_t length)
     return text.size() <= length ? text : WString(text.substr(0, length) + u"...");
 }
 
-ScriptResult RunScript(const WString& path, const WString& folder)
+RunningScript::RunningScript(const WString& path, const WString& folder, Ending ending)
+    : ending(ending), call{ { "/bin/sh", Core::GetDiskPath(path) }, "" }
 {
-    constexpr int Frame = 20; // milliseconds
     using Platform::ChildProcess;
-    Platform::ProgramCall call{ { "/bin/sh", Core::GetDiskPath(path) }, "" };
+    if (ending == WITH_OWNER) call.arguments.push_back("watched");
     if (!TestWriteAccess(folder)) call.arguments.insert(call.arguments.begin(), "pkexec");
-    const auto child = ChildProcess::Start(call, { ChildProcess::ERRORS });
-    if (!child) return { false, false, call.arguments[0] + " could not be started." };
-    int code = -1;
-    while ((code = child->Wait(Frame)) < 0) Platform::PumpAll(false);
-    while (child->Receive(0))
-    {
-    }
-    const WString errors = Shorten(String(child->arrived[ChildProcess::ERRORS]).Trim(), 4000);
-    if (!errors.empty()) Print(errors);
+    process = ChildProcess::Start(call, { ChildProcess::INPUT, ChildProcess::ERRORS });
+}
+
+/// The script notices that its input is closed, also when it belongs to the administrator.
+RunningScript::~RunningScript()
+{
+    if (process && ending == WITH_OWNER) process->Terminate(); // the question for his password may still be open
+}
+
+bool RunningScript::HasEnded() const
+{
+    return !process || !process->IsRunning();
+}
+
+ScriptResult RunningScript::GetResult() const
+{
+    if (!process) return { false, false, call.arguments[0] + " could not be started." };
+    const int code = process->Wait();
+    const WString errors = Shorten(String(process->arrived[Platform::ChildProcess::ERRORS]).Trim(), 4000);
+    for (const WString& line : errors.Split(u"\n"))
+        if (!line.empty()) Print(ToHarmlessLine(line));
     const bool declined = code == 126 || code == 127; // what pkexec says; the scripts themselves end with 0 or 1
-    return { code == 0, !declined, Shorten(errors.substr(0, errors.find(u'\n')), 400) };
+    return { code == 0, !declined, ToHarmlessLine(Shorten(errors.substr(0, errors.find(u'\n')), 400)) };
 }
 
 bool TestWriteAccess(const WString& folder)
 {
-    const WString start = RealPath(folder) + u"/test";
-    int number = 1;
-    while (FileType(start + number + u".txt", 0) != 0) ++number;
-    const WString path = start + number + u".txt";
-    return CreateFile(path) && DeleteFile(path);
+    const std::string path = Core::GetDiskPath(folder + u"/" + WString(Uuid()));
+    return static_cast<bool>(Platform::FileReplacement(path, Platform::FileReplacement::REPLACE));
 }
 
 }

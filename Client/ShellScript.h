@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
+#include "Platform/Process.h"
 
 #include <vector>
 
@@ -20,8 +21,8 @@ extern int LockPatience; // seconds that scripts and jobs wait for a program tha
 
 String DescribeLock(const String& folder); ///< what the user is told after that time
 
-/// Lines for the beginning of a script: they set INSTALLPATH and WORKPATH (where an install gathers its files), and
-/// define "fail", "lock", "unlock" and "discard_work".
+/// Lines for the beginning of a script: they see to its environment, set INSTALLPATH, and define "fail", "lock",
+/// "unlock" and "discard_work".
 String WriteCommonTools(const String& installpath);
 
 /// Lines that keep a terminal open until the user has seen what happened.
@@ -36,10 +37,32 @@ struct ScriptResult
     WString reason;       // the first line of what went wrong, if anything was told
 };
 
-/// Runs a script that changes a folder, with the rights of the administrator when the user's own do not suffice.
-/// The window stays alive meanwhile.
-ScriptResult RunScript(const WString& path, const WString& folder);
+/// A script at work on a folder, with the rights of the administrator when the user's own do not suffice.
+///
+///     RunningScript script(path, folder, RunningScript::ALONE);
+///     while (!script.HasEnded()) Platform::Pump(true);
+///     if (!script.GetResult().succeeded) ...
+class RunningScript
+{
+public:
+    enum Ending
+    {
+        ALONE,
+        WITH_OWNER, // without this object, or the whole client, it takes back what it has done
+    };
 
-bool TestWriteAccess(const WString& folder); ///< tries it out with an empty file
+    RunningScript(const WString& path, const WString& folder, Ending ending);
+    ~RunningScript();
+
+    bool HasEnded() const;
+    ScriptResult GetResult() const; ///< once it has ended
+
+private:
+    const Ending ending;
+    Platform::ProgramCall call;
+    std::unique_ptr<Platform::ChildProcess> process; // none when it could not be started
+};
+
+bool TestWriteAccess(const WString& folder); ///< tries it out with an empty file of a name that nobody has
 
 }

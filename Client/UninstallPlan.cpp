@@ -5,7 +5,6 @@
 
 #include <nlohmann/json.hpp>
 
-#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -44,6 +43,7 @@ trap '[ $? -eq 0 ] || exit 1' EXIT
 lock
 cd -P "$INSTALLPATH"
 INSTALLPATH=${PWD%/}
+discard_work # of an install that was broken off
 
 # Runs a command in a folder of the program, unless that is gone. What lies behind a link is not the program's own and
 # stays.
@@ -88,29 +88,23 @@ void UninstallPlan::Add(const nlohmann::json& names, const std::function<Kind(co
         if (kind == FOLDER) folders.push_back(name);
         if (kind == MISSING) gone.push_back(name);
     }
-    // Such a name was a file in an earlier build. The folder in its place may hold the user's files too.
-    const auto holdslisted = [&](const String& folder)
-    {
-        const auto isinside = [start = folder + "/"](const String& name) { return name.starts_with(start); };
-        return std::ranges::any_of(files, isinside) || std::ranges::any_of(gone, isinside);
-    };
-    std::erase_if(folders, holdslisted);
 }
 
 String UninstallPlan::WriteScript() const
 {
-    std::set<String, std::greater<>> parents; // inner folders come first
+    std::set<String, std::greater<>> parents(folders.begin(), folders.end()); // inner folders come first
     for (const auto* names : { &files, &folders, &gone })
         for (const String& name : *names)
             for (String folder = ExtractDir(name); !folder.empty(); folder = ExtractDir(folder)) parents.insert(folder);
 
     String script = "#!/bin/sh\n# Directory where program is installed\n";
     script += WriteCommonTools(installpath) + Tools;
+    if (!record.empty()) script += WriteCalls("check_record", { record, recordhash });
     script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
     script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);
-    script += "discard_work # of an install that was broken off\n";
-    script += WriteCallsInside("rm -rf --", folders) + "\n# Remove the folders that are empty now\n";
+    script += "\n# Remove the folders that are empty now\n";
     for (const String& folder : parents) script += WriteCallsInside("prune", { folder });
+    if (!record.empty()) script += WriteCalls("as_user rm -f --", { record });
     return script + "unlock\n";
 }
 

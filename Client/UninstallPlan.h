@@ -35,8 +35,9 @@ struct UninstallPlan
     String installpath;
     std::vector<String> shortcuts; // full paths
     std::vector<String> files;
-    std::vector<String> folders;
+    std::vector<String> folders;   // in the places of files: an empty one goes too
     std::vector<String> gone;      // their folders may still be there
+    String record, recordhash;     // of what is installed; a script that finds another one changes nothing
     std::vector<WString> problems; // one for each name with a character that is not allowed
 };
 

@@ -111,7 +111,7 @@ json Ask(const Transfer& transfer, const String& token, const char* header = nul
     json reply = ParseJson(Perform(transfer));
     const auto error = ReadText(reply, "errorMessage");
     if (!error) return reply;
-    Print("Error: " + *error);
+    Print(u"Error: " + ToHarmlessLine(*error));
     return nullptr;
 }
 
@@ -202,7 +202,7 @@ String RequestAccessToken(const WString& username, const WString& password, cons
     secret.Wipe();
     body.Wipe();
     if (const auto token = ReadText(reply, "access_token")) return WebApiToken = *token;
-    if (const auto error = ReadText(reply, "error")) Print(*error);
+    if (const auto error = ReadText(reply, "error")) Print(ToHarmlessLine(*error));
     return {};
 }
 
@@ -214,7 +214,7 @@ bool UploadGalleryImage(const WString& path)
     const String body = "category=1&caption=MyDescription&title=" + EscapeValue(StripAll(path).ToUtf8()) +
                         "&author=1&filename=" + EscapeValue(path.ToUtf8()) + "&image=" + UrlEscape(text);
     const json reply = WebApiPost("/gallery/images/", WebApiToken, body);
-    if (const auto response = ReadText(reply, "response")) Print(*response);
+    if (const auto response = ReadText(reply, "response")) Print(ToHarmlessLine(*response));
     return !reply.is_null();
 }
 

@@ -176,16 +176,17 @@ void ClientTest::AnswerBoxes(const std::string& code)
     std::ofstream(GetStandIn("zenity.sh")) << "exit " << code << "\n";
 }
 
-std::shared_ptr<Platform::ChildProcess> ClientTest::StartProcess(const Lines& environment)
+std::shared_ptr<Platform::ChildProcess> ClientTest::StartProcess(const Lines& environment, const Lines& arguments)
 {
-    Lines arguments = { "env" };
-    arguments.insert(arguments.end(), environment.begin(), environment.end());
-    arguments.insert(arguments.end(), { Platform::GetProgramPath(), "client" });
+    Lines call = { "env" };
+    call.insert(call.end(), environment.begin(), environment.end());
+    call.push_back(Platform::GetProgramPath());
+    call.insert(call.end(), arguments.begin(), arguments.end());
     const auto kill = [](Platform::ChildProcess* process)
     {
         process->Kill();
         process->Wait();
         delete process;
     };
-    return { Platform::ChildProcess::Start({ arguments, "" }, {}).release(), kill };
+    return { Platform::ChildProcess::Start({ call, "" }, {}).release(), kill };
 }

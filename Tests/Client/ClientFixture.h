@@ -56,7 +56,8 @@ protected:
     static void AnswerBoxes(const std::string& code); ///< exit code: 0 is the first button, 1 cancels
 
     /// Dies with its last owner.
-    static std::shared_ptr<Corvane::Platform::ChildProcess> StartProcess(const Lines& environment = {});
+    static std::shared_ptr<Corvane::Platform::ChildProcess> StartProcess(const Lines& environment = {},
+                                                                         const Lines& arguments = { "client" });
 
     std::unique_ptr<WebService> service;
 };

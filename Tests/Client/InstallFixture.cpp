@@ -9,6 +9,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -124,6 +125,12 @@ void InstallTest::PrepareElevation(const std::string& code)
     Write(fs::path(getenv("STAND_IN")) / "pkexec.sh", code + "\n");
 }
 
+bool InstallTest::HasWork() const
+{
+    return std::ranges::any_of(fs::directory_iterator(folder), [](const fs::directory_entry& entry)
+                               { return entry.path().filename().string().starts_with(".update~"); });
+}
+
 static fs::path GetHold()
 {
     return fs::temp_directory_path() / "hold";
@@ -133,8 +140,8 @@ std::string InstallTest::HoldArchives() const
 {
     const fs::path program = GetHold() / "bin" / "bsdtar", hold = GetHold() / "archives";
     Write(hold, "");
-    Write(program, "#!/bin/sh\n[ \"${1#-x}\" = \"$1\" ] || while [ -e '" + hold.string() +
-                       "' ]; do sleep 0.02; done\nexec /usr/bin/bsdtar \"$@\"\n");
+    Write(program,
+          "#!/bin/sh\nwhile [ -e '" + hold.string() + "' ]; do sleep 0.02; done\nexec /usr/bin/bsdtar \"$@\"\n");
     fs::permissions(program, fs::perms::owner_all);
     return program.parent_path().string() + ":" + searchpath;
 }

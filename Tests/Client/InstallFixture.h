@@ -43,6 +43,8 @@ protected:
     /// What the elevation's stand-in does; its arguments are the command to elevate.
     static void PrepareElevation(const std::string& code);
 
+    bool HasWork() const; ///< whether a script gathers files in the install folder
+
     std::string HoldArchives() const; ///< gives a PATH on which archives are unpacked only after the next call
     static void ReleaseArchives();
 

@@ -233,6 +233,77 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
 }
 
+TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
+{
+    // A stand-in of perl, which fails at one of its steps, or ends there with its script
+    Put("Steps.pm", R"perl(
+        my $steps = 0;
+        sub fails { ++$steps == $ENV{STEP} && ($ENV{KILL} ? kill KILL => getppid, $$ : ($! = 5)) }
+        *CORE::GLOBAL::rename = sub { !fails() && CORE::rename $_[0], $_[1] };
+        *CORE::GLOBAL::mkdir = sub { !fails() && CORE::mkdir $_[0] };
+        1;
+    )perl");
+    const std::string place = folder.string(), install = plan.installpath;
+    for (const bool iskill : { false, true })
+    {
+        fs::remove_all(install);
+        for (const char* name : { "a", "b/c/d", "f/g", "mine" }) Put(install + "/" + name, "old");
+        fs::create_symlink("mine", install + "/link");
+        const Tree before = GetTree();
+        for (int step = 1, code = 1; code != 0; ++step)
+        {
+            Put("bin/perl", "#!/bin/sh\n[ \"$3\" = place ] || exec /usr/bin/perl \"$@\"\nSTEP=" + std::to_string(step) +
+                                " KILL=" + (iskill ? "1" : "") + " exec /usr/bin/perl -I'" + place +
+                                "' -MSteps \"$@\"\n");
+            fs::permissions("bin/perl", fs::perms::owner_all);
+            plan.files.clear();
+            for (const char* name : { "a/x/y", "b", "f/g", "f/h", "link", "n/e/w" }) Download(name, "new");
+            plan.replaceable = { "a", "b/c/d" };
+            code = Run(String("PATH='" + place + "/bin':$PATH\n") + plan.WriteScript());
+            ASSERT_TRUE(code == 0 ? step > 10 : step < 30);
+            if (code == 0) break;
+            EXPECT_TRUE(!iskill || Run(WriteRemoval(json::array())) == 0) << "which takes back what was broken off";
+            EXPECT_EQ(GetTree(), before) << step;
+            EXPECT_TRUE(fs::is_symlink(install + "/link")) << step;
+            EXPECT_THAT(List(install), ElementsAre("a", "b", "f", "link", "mine")) << step;
+        }
+        EXPECT_EQ(GetTree().size(), 7);
+    }
+}
+
+TEST_F(ScriptTest, TheUsersVariablesAndProgramsChangeNothing)
+{
+    Put("archived/ü/ß", "ß");
+    Download("Größe.txt", "g");
+    DownloadArchive("Ä/ö.zip", "archived");
+    const String script = plan.WriteScript();
+    for (const char* name : { "find", "perl", "bsdtar", "rm", "env", "id", "stat", "mkdir", "flock", "mktemp" })
+    {
+        Put(plan.installpath + "/" + name, "#!/bin/sh\ntouch '" + folder.string() + "/ran'\n");
+        fs::permissions((plan.installpath + "/" + name).c_str(), fs::perms::owner_all);
+    }
+    ChangeDir(plan.installpath);
+    const Tree before = GetTree();
+    Put(folder / "script", script);
+    EXPECT_EQ(RunProgram({ u"env", u"PERL_UNICODE=SA", u"TAR_READER_OPTIONS=zip:hdrcharset=CP437", u"LC_ALL=C",
+                           u"PATH=.::" + WString(getenv("PATH")) + u":", u"/bin/sh", (folder / "script").string() }),
+              0);
+    Tree tree = GetTree();
+    EXPECT_EQ(tree.size(), before.size() + 2);
+    EXPECT_EQ(tree["Größe.txt"], "g");
+    EXPECT_EQ(tree["Ä/ü/ß"], "ß");
+    EXPECT_FALSE(fs::exists(folder / "ran"));
+}
+
+TEST_F(ScriptTest, AnArchiveGetsNoMoreRoomThanItHasToldOf)
+{
+    Put("archived/large", std::string(1 << 20, 'x'));
+    DownloadArchive("a.zip", "archived");
+    plan.files[0].limit = 1 << 19;
+    EXPECT_EQ(Run(plan.WriteScript()), 1);
+    EXPECT_THAT(GetTree(), testing::IsEmpty());
+}
+
 TEST_F(ScriptTest, AClosedFolderHidesNoLink)
 {
     Put("outside/victim", "mine");
@@ -249,8 +320,9 @@ TEST_F(ScriptTest, ReadOnlyFoldersBlockNothing)
 {
     const auto leavework = [&]
     {
-        Put(plan.installpath + "/.update~/d/left", "");
-        fs::permissions((plan.installpath + "/.update~/d").c_str(), fs::perms(0555));
+        Put(plan.installpath + "/.update~left/own", "");
+        Put(plan.installpath + "/.update~left/new/d/left", "");
+        fs::permissions((plan.installpath + "/.update~left/new/d").c_str(), fs::perms(0555));
     };
     DownloadEntries("a.zip",
                     "('d/', 0o40555, ''), ('d/a', 0o100444, 'a'), ('e/', 0o40100, ''), ('e/b', 0o100644, 'b')");
@@ -353,7 +425,9 @@ TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
     for (const char* run : { "first", "second" })
     {
         EXPECT_EQ(Run(script), 0) << run;
-        EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre("Elsewhere", "EmptyBefore", "Linked", "Mixed", "mine"));
+        EXPECT_THAT(List(plan.installpath.c_str()),
+                    ElementsAre("Cache", "Elsewhere", "EmptyBefore", "Linked", "Mixed", "mine"));
+        EXPECT_EQ(Get(plan.installpath + "/Cache/x/y"), "Cache/x/y") << "no file of the build";
         EXPECT_THAT(List((plan.installpath + "/Mixed").c_str()), ElementsAre("foreign"));
         EXPECT_EQ(Get("outside/Start.lua"), "mine");
         EXPECT_FALSE(fs::exists("Old.desktop"));

@@ -263,6 +263,63 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 2000);
 }
 
+TEST_F(InstallTest, CancelWorksWhileArchivesAreUnpacked)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b.zip", Archive({ { "b", "b" } }), 1000 } });
+    setenv("PATH", HoldArchives().c_str(), 1);
+    ASSERT_TRUE(OpenPage());
+    Click(page()->installbutton);
+    ASSERT_TRUE(Until([&] { return GetStatus() == "Installing..." && HasWork(); }));
+    EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
+    EXPECT_EQ(GetStatus(), "Install");
+    EXPECT_TRUE(Until([&] { return !HasWork(); }));
+    EXPECT_THAT(GetTree(), IsEmpty());
+    ReleaseArchives();
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b", "b" } }));
+}
+
+TEST_F(InstallTest, AnArchiveThatWouldFillTheDiskIsRefused)
+{
+    std::string archive = *Archive({ { "a", "a" } });
+    archive.replace(archive.find("PK\1\2") + 24, 4, "\0\0\0\xF0", 4); // its size when unpacked
+    SetBuild(2000, { { "common/a.zip", Text(archive), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), ElementsAre("Installation failed."));
+    EXPECT_FALSE(std::filesystem::exists(ExtractDir(GetDownloadFolder()).ToUtf8() + "/patch.bat"));
+}
+
+TEST_F(InstallTest, ABuildThatAnotherClientRemovesMeanwhileIsNotHalfReplaced)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b", Text("b"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    SetBuild(4000, { { "common/a", Text("a"), 1000 }, { "common/b", Text("new"), 3000 } });
+    page()->StartChannelsRequest();
+    SetFault("download", { 200, "", -1, 500, 1 });
+    service->TakeLog();
+    page()->changetime = 0;
+    Click(page()->updatebutton);
+    ASSERT_TRUE(Until([&] { return testing::Value(service->TakeLog(), Contains("download")); }));
+    for (const WString& name : { WString(folder + "/a"), WString(folder + "/b"), InstallRecord::GetPath() })
+        EXPECT_TRUE(DeleteFile(name));
+    EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
+    EXPECT_THAT(TakeBoxes(), ElementsAre("Installation failed."));
+    EXPECT_THAT(GetTree(), IsEmpty());
+    EXPECT_EQ(GetStatus(), "Install");
+}
+
+TEST_F(InstallTest, ADoubleClickOnLaunchStartsOneEditor)
+{
+    SetBuild(2000, { { "common/Editor.exe", Text("#!/bin/sh\necho x >>launched\n"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    PointAt(page()->launchbutton);
+    for (int i = 0; i < 2; ++i, Wait(100)) Input::Click();
+    Wait(500);
+    EXPECT_EQ(GetTree()["launched"], "x\n");
+}
+
 TEST_F(InstallTest, AnEncryptedArchiveIsRefusedInABox)
 {
     Put("a", "a");
@@ -375,8 +432,7 @@ TEST_F(InstallTest, ByHandTheUserRunsTheScript)
     ASSERT_TRUE(OpenPage());
     Pages.settings->runscriptsbox->SetState(true);
     EXPECT_THAT(Install(), IsEmpty());
-    EXPECT_EQ(GetStatus(), "An update is available");
-    EXPECT_FALSE(IsShown(page()->updatebutton));
+    EXPECT_EQ(GetStatus(), "Install") << "nothing is installed yet";
     EXPECT_THAT(GetTree(), IsEmpty());
     const WString update = ExtractDir(GetDownloadFolder());
     EXPECT_TRUE(Until([&] { return TakeOpened() == Lines{ update.ToUtf8() }; }));
@@ -386,6 +442,7 @@ TEST_F(InstallTest, ByHandTheUserRunsTheScript)
         EXPECT_EQ(RunProgram({ update + u"/patch.bat" }), 0);
         EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "x" }, { "b/c", "c" } }));
     }
+    EXPECT_TRUE(Until([] { return GetStatus() == "Application is up to date"; }));
 }
 
 TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
@@ -399,8 +456,7 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
     const Input::Color button = look();
     Stop();
     const std::string path = HoldArchives();
-    const std::pair<const char*, const char*> cases[] = { { "download", "Install" }, { "", "An update is available" } };
-    for (const auto& [request, status] : cases)
+    for (const char* const request : { "download", "" })
     {
         SetFault("download", { 200, "", -1, *request ? Patience : 0, 1 });
         service->TakeLog();
@@ -410,18 +466,19 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
         if (*request)
             ASSERT_TRUE(Await([&] { return testing::Value(service->TakeLog(), Contains(request)); }));
         else
-            ASSERT_TRUE(Await([&] { return std::filesystem::exists(folder + "/.update~"); }));
+            ASSERT_TRUE(Await([&] { return HasWork(); }));
         client->Kill();
         client->Wait();
         Input::Move(0, 0);
 
         Start();
         ASSERT_TRUE(Until([] { return !ContentPanel->GetHidden() && !page()->versionsthread; }));
-        EXPECT_EQ(GetStatus(), status);
+        EXPECT_EQ(GetStatus(), "Install");
         if (*request) Stop();
     }
-    ReleaseArchives(); // the killed client's script still runs
-    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_TRUE(Await([&] { return !HasWork(); })) << "the script has ended with its client";
+    ReleaseArchives();
+    EXPECT_THAT(Install(), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b", "b" } }));
     EXPECT_EQ(GetStatus(), "Application is up to date");
 }
@@ -475,14 +532,10 @@ TEST_F(InstallTest, Pictures)
         ASSERT_TRUE(Until([] { return page()->progressbar->GetProgress() > 0; }));
         Wait(200);
         shoot("downloading");
-        const auto timer = CreateTimer(50); // the script keeps this thread
-        ListenEvent(EVENT_TIMERTICK, timer,
-                    [&]
-                    {
-                        if (GetStatus() != "Installing...") return;
-                        shoot("installing");
-                        ReleaseArchives();
-                    });
+        ASSERT_TRUE(Until([] { return GetStatus() == "Installing..."; }));
+        Wait(200);
+        shoot("installing");
+        ReleaseArchives();
         ASSERT_TRUE(Until([] { return GetStatus() == "Application is up to date"; }));
         Wait(200);
         shoot("done");

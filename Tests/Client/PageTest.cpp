@@ -173,6 +173,9 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
         show(name);
         EXPECT_EQ(Pages.side->photo->GetPixmap(), other) << name;
     }
+    server.Edit([&](ServiceContent& content) { content.pages["/tga.png"] = content.pages["/photo.png"]; });
+    show("/tga.png");
+    EXPECT_NE(Pages.side->photo->GetPixmap(), other) << "what was no picture is not kept";
     show("/gif");
     ASSERT_TRUE(Pages.side->photo->GetPixmap());
     EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1, 1));

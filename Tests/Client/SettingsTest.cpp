@@ -8,6 +8,9 @@
 
 #include <cstdlib>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 using namespace Corvane;
 using namespace Hub;
 using nlohmann::json;
@@ -116,6 +119,29 @@ TEST_F(SettingsTest, TwoClientsWriteOnlyWhatTheyHaveChanged)
     Put(path, R"({"addshortcut": true})"); // changed there again
     ASSERT_TRUE(SaveClientSettings());
     EXPECT_EQ(json::parse(Get(path)), json({ { "addshortcut", true } }));
+
+    ClientSettings["editorInstallPath"] = "/b";
+    ASSERT_TRUE(SaveClientSettings());
+    Put(path, R"({"addshortcut": true})"); // removed there, and set here to what it was
+    ASSERT_TRUE(ChangeClientSettings({ { "editorInstallPath", "/b" }, { "addshortcut", nullptr } }));
+    EXPECT_EQ(json::parse(Get(path)), json({ { "editorInstallPath", "/b" } }));
+}
+
+TEST_F(SettingsTest, ManyClientsLoseNoChange)
+{
+    constexpr int Clients = 8, Changes = 50;
+    std::vector<pid_t> clients;
+    for (int i = 0; i < Clients; ++i)
+    {
+        clients.push_back(fork());
+        if (clients.back() != 0) continue;
+        LoadClientSettings();
+        for (int j = 0; j < Changes; ++j) ChangeClientSettings({ { std::to_string(i * Changes + j), j } });
+        _exit(0);
+    }
+    for (const pid_t client : clients) waitpid(client, nullptr, 0);
+    LoadClientSettings();
+    EXPECT_EQ(ClientSettings.size(), Clients * Changes);
 }
 
 TEST_F(SettingsTest, TheSignInOfAnotherClientStays)

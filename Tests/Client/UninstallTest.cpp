@@ -5,6 +5,7 @@
 #include "Client/SettingsPanel.h"
 #include "Core/Thread.h"
 #include "Core/Timer.h"
+#include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
 #include "Files/Process.h"
@@ -16,6 +17,7 @@
 
 using namespace Corvane;
 using namespace Hub;
+using nlohmann::json;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -97,7 +99,7 @@ TEST_F(UninstallTest, ThePageStaysWhileRightsAreAskedFor)
     const std::string answer = std::filesystem::temp_directory_path() / "answer";
     service->TakeLog();
     int minutes = 0;
-    const auto timer = CreateTimer(50); // the script keeps this thread
+    const auto timer = CreateTimer(50);
     ListenEvent(EVENT_TIMERTICK, timer,
                 [&]
                 {
@@ -128,14 +130,67 @@ TEST_F(UninstallTest, AHostileRecordHarmsNothing)
 
 TEST_F(UninstallTest, AFolderOfTheUserIsNeverTakenForAFile)
 {
-    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 }, { "common/Projects", Text("x"), 1000 } });
-    Put("Projects/mine", "mine");
+    SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 },
+                     { "common/Projects", Text("x"), 1000 },
+                     { "common/Cache", Text("x"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    Pages.settings->runscriptsbox->SetState(true); // records the build before its script has run
     EXPECT_THAT(Install(), IsEmpty());
-    Pages.settings->runscriptsbox->SetState(false);
+    std::filesystem::remove(folder + "/Projects");
+    Put("Projects/mine", "mine");
+    SetBuild(4000, { { "common/New.zip", Archive({ { "Cache/Empty/x", "x" } }), 3000 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    Put("Cache/mine", "mine");
     EXPECT_THAT(Uninstall(), IsEmpty());
-    EXPECT_EQ(GetTree(), Tree({ { "Projects/mine", "mine" } }));
+    EXPECT_EQ(GetTree(), Tree({ { "Cache/mine", "mine" }, { "Projects/mine", "mine" } }));
+    EXPECT_FALSE(std::filesystem::exists(folder + "/Cache/Empty"));
+}
+
+/// The client is then started in a project of the user that has files of the same names.
+TEST_F(UninstallTest, WhatTheRecordListsCountsInItsOwnFolderOnly)
+{
+    const std::string project = folder + " of a game";
+    const struct
+    {
+        const char* name;
+        std::function<void(const std::string& settings, json& record)> change;
+        const char* status;
+    } cases[] = {
+        { "lost settings", [](const std::string& settings, json&) { std::filesystem::remove(settings); },
+          "An update is available" },
+        { "damaged settings", [](const std::string& settings, json&) { std::ofstream(settings) << "{\"addsh"; },
+          "An update is available" },
+        { "a record of an earlier client", [](const std::string&, json& record) { record.erase("folder"); },
+          "Application is up to date" },
+        { "both",
+          [](const std::string& settings, json& record)
+          {
+              record.erase("folder");
+              std::filesystem::remove(settings);
+          },
+          "Install" },
+    };
+    for (const auto& one : cases)
+    {
+        SCOPED_TRACE(one.name);
+        std::filesystem::remove_all(folder + "/Scripts");
+        ChangeDir(folder);
+        Prepare();
+        Stop();
+        json record = LoadJson(InstallRecord::GetPath());
+        one.change((GetProductFolder() + u"/clientsettings.json").ToUtf8(), record);
+        SaveJson(record, InstallRecord::GetPath());
+        Put(project + "/Editor.exe", "mine");
+        Put(project + "/Scripts/Start/a.lua", "mine");
+        ChangeDir(project);
+        ASSERT_TRUE(OpenPage());
+        EXPECT_EQ(GetStatus(), one.status);
+        const bool isinstalled = GetStatus() != "Install";
+        EXPECT_TRUE(!isinstalled || Uninstall().empty());
+        EXPECT_EQ(GetTree().size(), isinstalled ? 1 : 4);
+        EXPECT_EQ(LoadString(project + "/Editor.exe") + LoadString(project + "/Scripts/Start/a.lua"), "minemine");
+        Stop();
+    }
 }
 
 TEST_F(UninstallTest, ABuildWhoseFolderIsGoneIsNotInstalled)

@@ -3,6 +3,7 @@
 #include "Tests/Client/ClientFixture.h"
 #include "Tests/Files/Folder.h"
 #include "Tests/Support/Http.h"
+#include "Tests/Support/PrintLog.h"
 
 #include <nlohmann/json.hpp>
 
@@ -106,6 +107,10 @@ TEST_F(WebApiTest, RepliesAreJsonWithoutAnError)
         reply = one.reply;
         EXPECT_EQ(WebApiGet("/x", "T"), one.value) << one.reply;
     }
+    const PrintLog log;
+    reply = R"({"errorMessage": "a\u001b]0;title\u0007\u009b2J\r\nforged ü"})";
+    WebApiGet("/x", "T");
+    EXPECT_THAT(log.GetErrors(), ElementsAre("Error: a?]0;title??2J??forged ü")) << "nothing that steers a terminal";
     EXPECT_EQ(WebApiGet("/endless", "T"), nullptr);
     Take();
     status = 302; // would carry the token along

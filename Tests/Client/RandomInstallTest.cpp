@@ -1,0 +1,235 @@
+#include "Tests/Client/InstallFixture.h"
+
+#include "Client/InstallRecord.h"
+#include "Client/Settings.h"
+#include "Files/Buffer.h"
+#include "Files/Path.h"
+#include "Files/System.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+using namespace Corvane;
+namespace fs = std::filesystem;
+
+/// Random builds come and go, while clients are killed, disks are full and settings lost. Whatever happens, the user's
+/// files stay as they are, and the build is whole: the old one or the new one.
+class RandomInstallTest : public InstallTest
+{
+protected:
+    enum Trouble
+    {
+        NONE,
+        KILLED,
+        FULL_DISK,
+        LOST_SETTINGS,
+        TWO_CLIENTS,
+        TROUBLES
+    };
+
+    RandomInstallTest()
+        : screen(Platform::ChildProcess::Start(
+              { { "Xvfb", "-displayfd", "1", "-screen", "0", "1000x700x24", "-nolisten", "tcp" }, "" },
+              { Platform::ChildProcess::OUTPUT, Platform::ChildProcess::ERRORS }))
+    {
+        std::string& number = screen->arrived[Platform::ChildProcess::OUTPUT];
+        while (!number.ends_with('\n') && screen->Receive(Patience))
+        {
+        }
+        display = "DISPLAY=:" + number.substr(0, number.size() - 1);
+    }
+
+    ~RandomInstallTest() override { screen->Terminate(); }
+
+    int Roll(int count) { return static_cast<int>(random() % count); }
+
+    template<class T, size_t Size>
+    const T& Pick(const T (&values)[Size])
+    {
+        return values[Roll(Size)];
+    }
+
+    /// Some names are a file in one build and a folder in the next.
+    void OfferBuild()
+    {
+        const std::string names[] = { "Editor.exe", "Scripts/Main.lua",   "Scripts/Start/a.lua",
+                                      "Scripts",    "Materials",          "Data/a/b",
+                                      "Data/a",     "Materials/wood.mat", "Projects",
+                                      "Data/c",     "Projects/demo/map",  "Sounds/a b.wav" };
+        const Tree old = std::exchange(offered, {});
+        std::vector<File> files;
+        Tree archived;
+        time += 1000;
+        for (int i = 0; i < 15; ++i)
+        {
+            const std::string& name = Pick(names);
+            const auto clashes = [&](const auto& other)
+            { return (other.first + "/").starts_with(name + "/") || name.starts_with(other.first + "/"); };
+            if (std::ranges::any_of(offered, clashes)) continue;
+            const bool isold = old.contains(name) && Roll(2) == 0;
+            const std::string text = "build " + std::to_string(time) + std::string(Roll(4) * 50000, 'x');
+            offered[name] = isold ? old.at(name) : text;
+            const uint64_t filetime = std::stoull(offered[name].substr(6));
+            if (name.starts_with("Data") || name.starts_with("Sounds"))
+                archived[name] = offered[name];
+            else
+                files.push_back({ "common/" + name, Text(offered[name]), filetime });
+        }
+        if (!archived.empty()) files.push_back({ "common/Assets.zip", Archive(archived), time });
+        SetBuild(time, files);
+    }
+
+    /// What stands at a place, as a text. The user's own kinds of files can be told from each other.
+    static std::string Describe(const fs::path& path)
+    {
+        const fs::file_status status = fs::symlink_status(path);
+        if (fs::is_symlink(status)) return "-> " + fs::read_symlink(path).string();
+        return fs::is_regular_file(status) ? LoadString(path.string()).substr(0, 100) : "";
+    }
+
+    void ChangeUserFiles()
+    {
+        const std::string names[] = { "notes.txt",        ".update~",          "test1.txt",     "Scripts/mine.lua",
+                                      "Projects/mine",    ".update~mine/new",  "Data/c",        "Materials/wood.mat",
+                                      "Materials/my/own", "Projects/demo/map", "Editor.exe",    "../beside/Editor.exe",
+                                      "Scripts",          "Scripts/Main.lua",  "../beside/old", "Sounds/a b.wav" };
+        const std::set<String> record = Hub::InstallRecord().GetNames();
+        for (int i = Roll(4); i > 0; --i)
+        {
+            const std::string name = Pick(names) + (Roll(3) == 0 ? " 2" : "");
+            const fs::path path = fs::path(folder) / name;
+            bool isfree = !record.contains(name) && !fs::exists(fs::symlink_status(path));
+            for (fs::path parent = path.parent_path(); parent != folder && parent.has_relative_path();
+                 parent = parent.parent_path())
+                isfree &= !fs::exists(fs::symlink_status(parent)) || fs::is_directory(fs::symlink_status(parent));
+            if (!isfree) continue;
+            fs::create_directories(path.parent_path());
+            if (Roll(3) == 0)
+                fs::create_symlink(Roll(2) ? "../beside/old" : "nowhere", path);
+            else
+                std::ofstream(path) << "mine " << ++count;
+            if (Roll(2) && fs::is_regular_file(fs::symlink_status(path))) SetFileTime(path.string(), 1);
+            mine[name] = Describe(path);
+        }
+        if (mine.empty() || Roll(3) != 0) return;
+        const auto one = std::next(mine.begin(), Roll(static_cast<int>(mine.size())));
+        fs::remove(fs::path(folder) / one->first);
+        mine.erase(one);
+    }
+
+    /// Lets a user press a button in a client of his own.
+    auto StartClient(const std::string& button, Trouble trouble, bool issecond = false)
+    {
+        Lines call = { "-C", button == "uninstall" ? folder + "/../beside" : folder };
+        if (issecond) call.push_back(display);
+        const std::string limit = std::to_string(Pick({ 0, 1, 10, 100, 300 }));
+        if (trouble == FULL_DISK) // no file gets larger
+            call.insert(call.end(), { "sh", "-c", "trap '' XFSZ; ulimit -f " + limit + "; exec \"$@\"", "sh" });
+        return StartProcess(call, { "client", button });
+    }
+
+    static bool IsScriptAtWork()
+    {
+        const std::string place = Hub::GetProductFolder().ToUtf8() + "/Temp/";
+        for (const auto& process : fs::directory_iterator("/proc"))
+        {
+            std::ifstream file(process.path() / "cmdline");
+            const std::string line(std::istreambuf_iterator<char>(file), {});
+            if (line.find(place) != std::string::npos) return true;
+        }
+        return false;
+    }
+
+    void LetTheUserPress(const std::string& button, Trouble trouble)
+    {
+        if (trouble == LOST_SETTINGS)
+            std::ofstream((Hub::GetProductFolder() + u"/clientsettings.json").ToUtf8())
+                << Pick({ "", "{\"adds", "[]" });
+        service->TakeLog();
+        const auto client = StartClient(button, trouble);
+        if (trouble == KILLED)
+        {
+            const auto isready = [&] { return testing::Value(service->TakeLog(), testing::Contains("getversions")); };
+            EXPECT_TRUE(Await(isready));
+            Sleep(Roll(500));
+            client->Kill();
+        }
+        const auto second =
+            trouble == TWO_CLIENTS ? StartClient(Roll(2) ? "uninstall" : "update", trouble, true) : client;
+        EXPECT_GE(second->Wait(Patience), 0);
+        EXPECT_GE(client->Wait(Patience), 0);
+        EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
+    }
+
+    /// Whether all of a build is there. The user may have newer versions of his own.
+    bool IsWhole(const Tree& build, const Tree& present) const
+    {
+        const auto isthere = [&](const auto& file)
+        {
+            const auto found = present.find(file.first);
+            return mine.contains(file.first) || (found != present.end() && found->second == file.second);
+        };
+        return !build.empty() && std::ranges::all_of(build, isthere);
+    }
+
+    void Check(const std::string& button, Trouble trouble)
+    {
+        const auto isreplaced = [&](const auto& file)
+        {
+            const std::string text = Describe(fs::path(folder) / file.first);
+            const bool isbuilds =
+                offered.contains(file.first) && (text.starts_with("build ") || trouble == TWO_CLIENTS);
+            EXPECT_TRUE(text == file.second || isbuilds) << file.first << " was " << file.second << ", is " << text;
+            return text != file.second;
+        };
+        std::erase_if(mine, isreplaced);
+        Tree present;
+        for (const auto& entry : fs::recursive_directory_iterator(folder))
+            if (const std::string text =
+                    entry.is_symlink() || entry.is_directory() ? "" : LoadString(entry.path().string());
+                text.starts_with("build "))
+                present[entry.path().lexically_relative(folder)] = text;
+        const bool isnew = IsWhole(offered, present);
+        EXPECT_TRUE(present.empty() || isnew || IsWhole(installed, present));
+        const bool iscalm = TakeBoxes().empty() && (trouble == NONE || trouble == LOST_SETTINGS);
+        EXPECT_TRUE(!iscalm || (button == "uninstall" ? present.empty() : isnew));
+        if (isnew || present.empty()) installed = isnew ? offered : Tree();
+    }
+
+    std::mt19937 random;
+    uint64_t time = 1000;
+    int count = 0;
+    Tree offered, installed; // builds
+    Tree mine;               // what the user has in the install folder and beside it
+
+private:
+    const std::unique_ptr<Platform::ChildProcess> screen; // a second one
+    std::string display;
+};
+
+TEST_F(RandomInstallTest, NobodyLosesAFile)
+{
+    constexpr int Seeds = 3, Rounds = 10;
+    SetFault("checksessionid", { .status = 200, .body = R"({"success": true})", .times = 1 << 30 }); // for two clients
+    ASSERT_TRUE(OpenPage());
+    Stop();
+    for (int seed = 1; seed <= Seeds; ++seed)
+    {
+        random.seed(seed);
+        for (int round = 0; round < Rounds && !HasFailure(); ++round)
+        {
+            const std::string button = Roll(3) == 0 ? "uninstall" : "update";
+            const Trouble trouble = static_cast<Trouble>(Roll(TROUBLES));
+            SCOPED_TRACE(testing::Message()
+                         << "seed " << seed << ", round " << round << ", " << button << ", trouble " << trouble);
+            if (offered.empty() || Roll(2) == 0) OfferBuild();
+            ChangeUserFiles();
+            LetTheUserPress(button, trouble);
+            Check(button, trouble);
+        }
+    }
+}
