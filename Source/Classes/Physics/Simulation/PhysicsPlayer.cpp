@@ -94,8 +94,22 @@ struct PhysicsPlayer::Ground
 /// What the contacts with the things nearby ask for.
 struct PhysicsPlayer::PushOut
 {
-    const Vec3 center;          // of the character, before any of them
-    Vec3 least = {}, most = {}; // of one obstacle: several contacts with one wall push only once
+    const Vec3 center; // of the character, before any of them
+    std::vector<Vec3> ways = {};
+
+    /// Of all together. Several contacts with one wall push only once.
+    Vec3 Take()
+    {
+        Vec3 way;
+        std::ranges::sort(ways, std::greater(), [](const Vec3& push) { return push.Length(); });
+        for (const Vec3& push : ways)
+        {
+            const Vec3 direction = push.Normalize();
+            way += direction * std::max(push.Length() - std::max(way.Dot(direction), 0.f), 0.f);
+        }
+        ways.clear();
+        return way;
+    }
 };
 
 PhysicsPlayer::~PhysicsPlayer()
@@ -532,7 +546,7 @@ void PhysicsPlayer::ResolveContacts()
     PushOut push{ center }, crowd{ center };
     const auto leave = [&](PushOut& from)
     {
-        const Vec3 way = std::exchange(from.least, {}) + std::exchange(from.most, {});
+        const Vec3 way = from.Take();
         Walk(Flat(way));
         position.y += way.y;
     };
@@ -582,9 +596,7 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     if (walkable) return; // that is for the feet
 
     if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
-    const Vec3 correction = normal * (depth * (Yields(node) ? YIELDING_SHARE : 1));
-    push.least = Min(push.least, correction);
-    push.most = Max(push.most, correction);
+    push.ways.push_back(normal * (depth * (Yields(node) ? YIELDING_SHARE : 1)));
     const float weight = Yields(node) ? node.GetMass() / (node.GetMass() + mass) : 1;
     topspeed = std::max(topspeed, weight * node.GetPointVelocity(point).Dot(FlatDirection(normal)));
     ReportPush({ &obstacle, contact }, normal.Normalize());
