@@ -104,6 +104,11 @@ struct Outline
         if (count < corners.size() && (count == 0 || corner != corners[count - 1])) corners[count++] = corner;
     }
 
+    bool Has(const btVector3& corner) const
+    {
+        return std::find(&corners[0], &corners[count], corner) != &corners[count];
+    }
+
     Outline Clip(const btVector3& origin, const btVector3& inward) const
     {
         Outline kept;
@@ -278,18 +283,49 @@ private:
         return side;
     }
 
+    /// Whether the ground is as even beyond the border of a face. Points there would bear a part of the load, so that
+    /// of four wheels the one that is on a seam would grip best.
+    bool GoesOn(const Face& face, const btVector3& point) const
+    {
+        const auto joins = [&](const Face& other)
+        {
+            return &other != &face && !other.hidden && other.normal.dot(face.normal) > FACE_COSINE &&
+                   std::abs(other.GetHeight(point) - face.GetHeight(point)) < SEAM_WIDTH &&
+                   other.LiesUnder(point, -SEAM_WIDTH / 10);
+        };
+        return std::ranges::any_of(faces, joins) || std::ranges::any_of(others, joins);
+    }
+
     /// Returns whether any of the underside lies over the face.
     bool AddUnderside(const Face& face, const btVector3& up, float leastgap)
     {
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
-        Outline side = GetUnderside(up);
+        const Outline whole = GetUnderside(up);
+        Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) side = side.Clip(face.corners[edge], face.GetInward(edge, up));
-        const size_t before = touches.size();
         for (size_t n = 0; n < side.count; ++n)
-            if (const float gap = face.GetHeight(side.corners[n]) / slant; gap <= reach)
-                touches.push_back({ side.corners[n], up, std::max(gap, leastgap), face.attribute });
-        return touches.size() > before;
+        {
+            const btVector3& point = side.corners[n];
+            const float gap = face.GetHeight(point) / slant;
+            if (gap > reach || (!whole.Has(point) && GoesOn(face, point))) continue;
+            touches.push_back({ point, up, std::max(gap, leastgap), face.attribute });
+        }
+        return side.count > 0;
+    }
+
+    /// What is not over a face is nearest to its border. Where that was measured a little inside, this is the place.
+    static btVector3 FindBorder(const Face& face, const btVector3& point, const btVector3& normal)
+    {
+        const btVector3 lean = normal - face.normal * face.normal.dot(normal);
+        float way = BT_LARGE_FLOAT;
+        for (int edge = 0; edge < 3; ++edge)
+        {
+            const btVector3 inward = face.GetInward(edge, face.normal);
+            if (const float speed = -inward.dot(lean); speed > SIMD_EPSILON)
+                way = std::min(way, std::max(inward.dot(point - face.corners[edge]), 0.f) / speed);
+        }
+        return way < BT_LARGE_FLOAT ? point + lean * way : point;
     }
 
     /// A normal under which some of the surface stands out comes from a seam. It gives way to the nearest face's.
@@ -317,13 +353,19 @@ private:
         return covered ? nearest : std::nullopt;
     }
 
-    /// Whether a face with that normal lies under the lowest point. Then a touch beside it would set a ball spinning.
-    bool CarriesLowest(const btVector3& up) const
+    /// The face with that normal that lies under the lowest point.
+    const Face* FindCarrier(const btVector3& up)
     {
+        if (carriedway.dot(up) > 1 - SIMD_EPSILON) return carrier; // as for most, on even ground
         const btVector3 lowest = GetLowest(up);
         const auto carries = [&](const Face& face)
-        { return face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, 0); };
-        return std::ranges::any_of(faces, carries) || std::ranges::any_of(others, carries);
+        { return !face.hidden && face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, -SEAM_WIDTH / 10); };
+        carriedway = up;
+        carrier = nullptr;
+        for (const std::vector<Face>* list : { &faces, &others })
+            if (const auto found = std::ranges::find_if(*list, carries); !carrier && found != list->end())
+                carrier = &*found;
+        return carrier;
     }
 
     void Meet(const Face& face)
@@ -337,6 +379,11 @@ private:
 
     void MeetBorder(const Face& face, float height)
     {
+        // What stands on even ground touches none of its seams. A touch there would set a ball spinning.
+        const Face* ground = FindCarrier(face.normal);
+        if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < SEAM_WIDTH)
+            return void(AddUnderside(face, face.normal, height));
+
         btTriangleShape triangle(face.corners[0], face.corners[1], face.corners[2]);
         triangle.setMargin(0);
         const std::optional<Contact> nearest =
@@ -346,14 +393,14 @@ private:
         if (!nearest || across) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
-        const btVector3 normal = ToBullet(nearest->normal), ground = ToBullet(nearest->point);
-        const std::optional<btVector3> seam = FindSeamNormal(face, ground, normal);
+        const btVector3 normal = ToBullet(nearest->normal), point = ToBullet(nearest->point);
+        const std::optional<btVector3> seam = FindSeamNormal(face, FindBorder(face, point, normal), normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
         const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
-        if (seam ? !rests && gap < -SEAM_WIDTH && !CarriesLowest(up) : !rests || !flat)
-            touches.push_back({ ground - normal * nearest->depth, up, gap, face.attribute });
+        if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !FindCarrier(up)))
+            touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
 
     /// The face of the skin over which the shape is highest. None when it is out of reach.
@@ -420,6 +467,8 @@ private:
     btVector3 shapelow, shapehigh;
     std::vector<Face> faces, others; // of the part, and of its neighbours
     bool searches = false;           // for those around a seam
+    const Face* carrier = nullptr;   // found last
+    btVector3 carriedway{ 0, 0, 0 }; // that it was found for
 
     // Of the search that runs.
     const Part* searched = nullptr;
