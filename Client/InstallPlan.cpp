@@ -67,7 +67,7 @@ inspect() {
 }
 
 read_archive() {
-    in_downloads bsdtar -cf - --format gnutar "@./$1" || : >"$WORKPATH/damaged"
+    in_downloads bsdtar -b 128 -cf - --format gnutar "@./$1" || : >"$WORKPATH/damaged"
 }
 
 extract() {
@@ -77,8 +77,8 @@ extract() {
 # Unpacks an archive into a folder, and no more bytes than it has told of. What fails gives its room back at once. Then
 # the rest is read too, as a damaged archive has to be deleted: so it will be downloaded again.
 unpack() {
-    if ! read_archive "$2" | head -c "$4" | {
-        extract "$1" - -C "./$3" || { chmod -R u+rwX . && find . -mindepth 1 -delete && cat >/dev/null && exit 1; }
+    if ! read_archive "$2" | dd bs=64k count="$4" iflag=count_bytes status=none | {
+        extract -b 128 "$1" - -C "./$3" || { chmod -R u+rwX . && find . -mindepth 1 -delete && cat >/dev/null && exit 1; }
     } || [ -e "$WORKPATH/damaged" ]; then
         [ ! -e "$WORKPATH/damaged" ] || in_downloads rm -f "./$2"
         exit 1

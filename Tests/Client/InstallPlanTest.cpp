@@ -339,6 +339,20 @@ TEST_F(ScriptTest, ReadOnlyFoldersBlockNothing)
     EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre());
 }
 
+TEST_F(ScriptTest, AFolderThatCannotBeChangedIsFoundBeforeAnythingIs)
+{
+    for (const char* name : { "a/x", "m/x", "z/x" })
+    {
+        Put(plan.installpath + "/" + name, "old");
+        Download(name, "new");
+    }
+    const Tree before = GetTree();
+    fs::permissions((plan.installpath + "/m").c_str(), fs::perms(0555));
+    EXPECT_EQ(RunAsUser(plan.WriteScript()), 1);
+    EXPECT_EQ(GetTree(), before);
+    EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre("a", "m", "z"));
+}
+
 TEST_F(ScriptTest, NoLinkAmongTheDownloadsIsFollowed)
 {
     const fs::path downloads = plan.downloadpath.c_str();
@@ -366,13 +380,19 @@ TEST_F(ScriptTest, TheAdministratorTakesDownloadsWithTheUsersRights)
     SetFileTime(plan.downloadpath + "/-C", 5);
     fs::create_hard_link((plan.downloadpath + "/-C").c_str(), "kept");
     Put("script", "");
-    ASSERT_EQ(RunProgram({ u"chown", u"-R", u"65534:65534", u"script", plan.downloadpath }), 0);
+    Put("records/next", "next");
+    plan.newrecord = (folder / "records/next").string();
+    plan.record = (folder / "records/record").string();
+    plan.recordhash = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"; // of none
+    ASSERT_EQ(RunProgram({ u"chown", u"-R", u"65534:65534", u"script", u"records", plan.downloadpath }), 0);
+    fs::permissions("records", fs::perms::owner_all);
     const Tree installed = { { "-C", "dash" }, { "a", "a" }, { "bin/e\u0301", "#!/bin/sh\n" } };
     for (int run = 0; run < 2; ++run) EXPECT_EQ(Run(plan.WriteScript()), 0);
     Put("kept", "changed by the user");
     EXPECT_EQ(GetTree(), installed);
     EXPECT_EQ(FileTime(plan.installpath + "/-C"), 5);
     EXPECT_EQ(RunProgram({ plan.installpath + "/bin/e\u0301" }), 0);
+    EXPECT_EQ(Get("records/record"), "next");
 
     Download("secret", "for root only");
     fs::permissions((plan.downloadpath + "/secret").c_str(), fs::perms::owner_read);

@@ -5,6 +5,7 @@
 #include "Files/Buffer.h"
 #include "Files/Path.h"
 #include "Files/System.h"
+#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -40,6 +41,7 @@ protected:
         while (!number.ends_with('\n') && screen->Receive(Patience))
         {
         }
+        fs::create_directories(folder + "/../beside");
         display = "DISPLAY=:" + number.substr(0, number.size() - 1);
     }
 
@@ -137,8 +139,8 @@ protected:
         const std::string place = Hub::GetProductFolder().ToUtf8() + "/Temp/";
         for (const auto& process : fs::directory_iterator("/proc"))
         {
-            std::ifstream file(process.path() / "cmdline");
-            const std::string line(std::istreambuf_iterator<char>(file), {});
+            std::string line(4096, '\0');
+            Platform::File(process.path() / "cmdline", Platform::File::READ).Read(line.data(), line.size(), 0);
             if (line.find(place) != std::string::npos) return true;
         }
         return false;
@@ -161,7 +163,8 @@ protected:
         const auto second =
             trouble == TWO_CLIENTS ? StartClient(Roll(2) ? "uninstall" : "update", trouble, true) : client;
         EXPECT_GE(second->Wait(Patience), 0);
-        EXPECT_GE(client->Wait(Patience), 0);
+        const int code = client->Wait(Patience);
+        EXPECT_TRUE(code == 0 || (code > 0 && trouble != NONE && trouble != LOST_SETTINGS));
         EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
     }
 
