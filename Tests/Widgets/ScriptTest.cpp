@@ -1,4 +1,5 @@
 #include "Tests/Support/PrintLog.h"
+#include "Tests/Support/Script.h"
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Scripting/VirtualMachine.h"
@@ -135,4 +136,24 @@ TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
         end)()
         Collect())"));
     EXPECT_EQ(count(), before);
+}
+
+TEST_F(WidgetScriptTest, ADialogStaysWhenAListenerRefusesToCloseIt)
+{
+    constexpr int x = 650, y = 150;
+    ASSERT_TRUE(ExecuteString(R"(
+        (function()
+            local window = CreateWindow("", 600, 100, 200, 100, GetDisplays()[1], WINDOW_TITLEBAR)
+            ListenEvent(EVENT_WINDOWCLOSE, window, function() asked = (asked or 0) + 1 return asked > 1 end)
+        end)()
+        function Collect() while PeekEvent() do WaitEvent() end collectgarbage() end
+        Collect())"));
+    for (const int times : { 1, 2 })
+    {
+        ASSERT_TRUE(GetWindowAtPoint(x, y)) << times;
+        Input::Close(GetWindowAtPoint(x, y)->GetHandle());
+        const std::string check = "Collect() collectgarbage() assert(asked == " + std::to_string(times) + ")";
+        EXPECT_TRUE(WaitFor([&] { return bool(RunLua(check)); }));
+    }
+    EXPECT_FALSE(GetWindowAtPoint(x, y));
 }

@@ -3,6 +3,7 @@
 #include "Core/GameEngine.h"
 #include "Core/Holdings.h"
 #include "Core/Reentry.h"
+#include "Entities/Component.h"
 #include "Files/Dialogs.h"
 #include "Files/System.h"
 #include "Platform/WindowSystem.h"
@@ -335,23 +336,31 @@ void AddListener(EventId id, const std::shared_ptr<Object>& source, std::functio
     GameEngine::Get()->events->Listen(id, source.get(), std::move(listener));
 }
 
-static std::vector<const ScriptListener*> FindScriptListeners(const Object& source)
+/// Whether it would still call a script's function, or a component in its entity.
+static bool CallsScript(const std::shared_ptr<const Listener>& listener)
 {
-    std::vector<const ScriptListener*> found;
-    for (const auto& listener : GameEngine::Get()->events->registry.Find(source))
-        if (const auto* script = listener->function.target<ScriptListener>()) found.push_back(script);
-    return found;
+    if (const auto* script = listener->function.target<ScriptListener>()) return script->IsAlive();
+    const auto component = std::dynamic_pointer_cast<Component>(listener->owner ? listener->owner->lock() : nullptr);
+    return component && component->GetEntity() && !component->WasRemoved();
 }
 
 bool HasScriptListener(const Object& source)
 {
-    return !FindScriptListeners(source).empty();
+    return std::ranges::any_of(GameEngine::Get()->events->registry.Find(source), CallsScript);
+}
+
+bool HasScriptListener(std::initializer_list<EventId> events)
+{
+    const auto isheard = [](EventId id)
+    { return std::ranges::any_of(GameEngine::Get()->events->registry.Find(Event(id, nullptr)), CallsScript); };
+    return std::ranges::any_of(events, isheard);
 }
 
 void ListListeners(const Object& source, Holdings& holdings)
 {
-    for (const ScriptListener* listener : FindScriptListeners(source))
-        holdings.Add(listener->function, listener->extra);
+    for (const auto& listener : GameEngine::Get()->events->registry.Find(source))
+        if (const auto* script = listener->function.target<ScriptListener>())
+            holdings.Add(script->function, script->extra);
 }
 
 void DropListeners(const Object& source)

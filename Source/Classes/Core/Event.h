@@ -121,9 +121,13 @@ struct ScriptListener
     LuaObject extra;
 
     bool operator()(const Event& event) const;
+    bool IsAlive() const; ///< its interpreter still runs
 };
 
+/// Whether a function or a component of a script hears a source, or one of these events from every source.
 bool HasScriptListener(const Object& source);
+bool HasScriptListener(std::initializer_list<EventId> events);
+
 void ListListeners(const Object& source, Holdings& holdings); ///< what its script listeners hold
 void DropListeners(const Object& source);                     ///< for the end of the object
 

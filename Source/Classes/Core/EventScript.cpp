@@ -55,6 +55,11 @@ void BindFunctions(lua_State* L)
 
 }
 
+bool ScriptListener::IsAlive() const
+{
+    return !LuaRead<std::nullptr_t>(GetLuaState(), function); // a search for circles puts false in its place
+}
+
 bool ScriptListener::operator()(const Event& event) const
 {
     lua_State* L = GetLuaState();

@@ -10,12 +10,14 @@ namespace Corvane
 ///     auto timer = CreateTimer(50);
 ///     while (timer->ticks < 10) WaitEvent();
 ///
-/// Ticks are merged: a slow consumer finds one waiting, never a backlog. A timer that ticks for a script's function
-/// needs no other owner. Timers belong to the main thread.
+/// Ticks are merged: a slow consumer finds one waiting, never a backlog. A timer that ticks for a script's function or
+/// component needs no other owner. Timers belong to the main thread.
 class Timer : public Object
 {
 public:
     ~Timer() override;
+
+    int64_t Tick(); ///< counts one, for the platform
 
     /// Ends the ticks; one that is already waiting is taken back too.
     void Stop();
@@ -31,8 +33,9 @@ private:
     friend std::shared_ptr<Timer> CreateTimer(int milliseconds);
     bool CallsScripts() const;
 
-    int id = -1;    // the platform's timer, -1 when it does not run
-    LuaObject self; // while it runs for a script that has dropped it
+    int id = -1;           // the platform's timer, -1 when it does not run
+    bool byscript = false; // one has made it, not a widget
+    LuaObject self;        // while it runs for a script that has dropped it
 };
 
 /// Empty when there is no display.

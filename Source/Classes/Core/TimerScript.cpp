@@ -9,7 +9,14 @@ namespace Corvane
 
 bool Timer::CallsScripts() const
 {
-    return id != -1 && HasScriptListener(*this);
+    return id != -1 && (HasScriptListener(*this) || (byscript && HasScriptListener({ EVENT_TIMERTICK })));
+}
+
+/// One that scripts have dropped ends with the component that heard it.
+int64_t Timer::Tick()
+{
+    if (self && !CallsScripts()) self = LuaObject();
+    return ++ticks;
 }
 
 void Timer::Dropped()
@@ -20,13 +27,21 @@ void Timer::Dropped()
 /// What it calls is needed, with all that this names: no finalizer and no weak table may take it for garbage.
 void Timer::ListHoldings(Holdings& holdings) const
 {
-    if (!CallsScripts()) Object::ListHoldings(holdings);
+    if (CallsScripts()) return;
+    Object::ListHoldings(holdings);
+    holdings.Add(self);
 }
 
 void Timer::BindClass(lua_State* L)
 {
     LuaClass<Timer, Object>(L, "TimerClass").Method("Stop", &Timer::Stop);
-    LuaGlobal(L, "CreateTimer", &CreateTimer);
+    const auto create = [](int milliseconds)
+    {
+        const auto timer = Corvane::CreateTimer(milliseconds);
+        if (timer) timer->byscript = true;
+        return timer;
+    };
+    LuaGlobal(L, "CreateTimer", create);
 }
 
 }

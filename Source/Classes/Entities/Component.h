@@ -60,6 +60,7 @@ public:
 
     void Listen(int id, const std::shared_ptr<Object>& source); ///< an empty source means every source
     virtual bool ProcessEvent(const Event&) { return true; }    ///< false stops the event
+    bool WasRemoved() const;                                    ///< from the entity that it still knows
 
     virtual bool Load(quillmere::table& properties, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene,
                       int flags, std::shared_ptr<Object> extra);
@@ -88,7 +89,6 @@ protected:
 private:
     friend class Entity;
 
-    bool WasRemoved() const; ///< from the entity that it still knows
     void Announce(const WString& output, bool& underway);
     void WakeUpdate();
     void WakeCollision();

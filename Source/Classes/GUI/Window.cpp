@@ -297,6 +297,7 @@ void Window::SetHidden(bool hide)
         kept.clear();
         return;
     }
+    dismissed = false;
     Paint(0, 0, clientsize.x, clientsize.y); // into the back buffer, so that it appears with its content
     Platform::ShowWindow(handle, false);
     if (painter->canvas) painter->canvas->Present({ 0, 0, clientsize.x, clientsize.y });

@@ -34,7 +34,7 @@ void TickTimer(int id)
     const auto& timers = GameEngine::Get()->timers;
     const auto entry = timers.find(id);
     const auto timer = entry == timers.end() ? nullptr : entry->second.lock();
-    if (timer) ReportEvent({ EVENT_TIMERTICK, timer, static_cast<int>(++timer->ticks) });
+    if (timer) ReportEvent({ EVENT_TIMERTICK, timer, static_cast<int>(timer->Tick()) });
 }
 
 }
@@ -119,8 +119,8 @@ void Window::Procedure::Handle(Window& window, const Message& message)
         return window.Paint(message.area.x, message.area.y, message.area.width, message.area.height);
     case MessageType::CLOSE:
         window.closed = true;
-        ReportEvent({ EVENT_WINDOWCLOSE, window.Self() });
-        return window.Dismiss();
+        if (ReportEvent({ EVENT_WINDOWCLOSE, window.Self() })) window.Dismiss();
+        return;
     case MessageType::SCALE: return ScaleChanged(window, message);
     case MessageType::FRAME_PRESS: return window.DispatchToInterfaces(EVENT_WINDOWFRAMEACTION);
     case MessageType::RESHAPE_BEGIN: return ReshapeBegins(window);

@@ -64,23 +64,32 @@ LuaObject Window::Debug(lua_State* L) const
         .Set("style", style);
 }
 
-static bool IsHeard(const Widget& widget)
+static bool IsWidgetHeard(const Widget& widget)
 {
-    const auto isheard = [](const std::shared_ptr<Widget>& kid) { return IsHeard(*kid); };
+    const auto isheard = [](const std::shared_ptr<Widget>& kid) { return IsWidgetHeard(*kid); };
     return HasScriptListener(widget) || std::any_of(widget.kids.begin(), widget.kids.end(), isheard);
 }
 
 std::vector<std::shared_ptr<Interface>> Window::GetHeardInterfaces() const
 {
+    const bool hearsall = HasScriptListener({ EVENT_WIDGETACTION, EVENT_WIDGETSELECT, EVENT_WIDGETDESELECT,
+                                              EVENT_WIDGETOPEN, EVENT_WIDGETCLOSE, EVENT_WIDGETMENU, EVENT_WIDGETTEXT,
+                                              EVENT_WIDGETGAINFOCUS, EVENT_WIDGETLOSEFOCUS, EVENT_WIDGETDROP });
     std::vector<std::shared_ptr<Interface>> heard;
     for (const std::weak_ptr<Interface>& weak : interfaces)
-        if (const auto gui = weak.lock(); gui && gui->background && IsHeard(*gui->background)) heard.push_back(gui);
+        if (const auto gui = weak.lock(); gui && gui->background && (hearsall || IsWidgetHeard(*gui->background)))
+            heard.push_back(gui);
     return heard;
+}
+
+bool Window::IsHeard() const
+{
+    return HasScriptListener(*this) || !GetHeardInterfaces().empty();
 }
 
 bool Window::KeepsItself() const
 {
-    return !dismissed && !hidden && kept.empty() && (HasScriptListener(*this) || !GetHeardInterfaces().empty());
+    return !dismissed && !hidden && kept.empty() && IsHeard();
 }
 
 void Window::Dropped()
@@ -95,6 +104,7 @@ void Window::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
     holdings.keepsitself = KeepsItself();
+    if (!IsHeard()) holdings.Add(kept); // the component that heard it has gone
 }
 
 void Window::BindClass(lua_State* L)
