@@ -304,6 +304,15 @@ TEST_F(Tweens, EndOnTheirExactValuesWithOneEvent)
     EXPECT_EQ(ends, 1);
     FlushEvents();
 
+    // Who waits hears of the end too, once, also when only the tween has held the entity.
+    const auto last = CreateTween(Make(), 0, TWEEN_COLOR, target);
+    last->starttime--;
+    for (int i = 0; i < 2; i++) last->Update();
+    std::vector<std::shared_ptr<Object>> ended;
+    while (PeekEvent())
+        if (const Event event = WaitEvent(); event.id == EVENT_TWEENEND) ended.push_back(event.source);
+    EXPECT_EQ(ended, std::vector<std::shared_ptr<Object>>{ last });
+
     EXPECT_EQ(CreateTween(world, 1, TWEEN_COLOR, target), nullptr);
     EXPECT_EQ(log.Count("Error: Object must be an entity"), 1);
 }

@@ -172,14 +172,15 @@ public:
         object = std::exchange(this->event.*subject, nullptr);
     }
 
-    bool IsGone() const { return subject && object.expired(); }
+    /// The event goes with its source. It outlives its extra object, and comes without that.
+    bool IsGone() const { return subject == &Event::source && object.expired(); }
 
-    /// Empty once its subject has gone.
+    /// Empty once it has gone.
     std::optional<Event> Take()
     {
         if (!subject) return std::move(event);
         event.*subject = object.lock();
-        if (!(event.*subject)) return std::nullopt;
+        if (subject == &Event::source && !event.source) return std::nullopt;
         return std::move(event);
     }
 

@@ -96,8 +96,8 @@ bool EmitEvent(EventId id, const std::shared_ptr<Object>& source = nullptr, int 
                int width = 0, int height = 0, const std::shared_ptr<Object>& extra = nullptr,
                const WString& text = WString(), bool queue = true, void* pointer = nullptr);
 
-/// The same for what the engine itself tells. While such an event waits in the queue it does not keep its subject, its
-/// source or its extra object: it goes with that.
+/// The same for what the engine itself tells. While such an event waits in the queue it does not keep its subject: it
+/// goes with its source, and comes without an extra object that has gone.
 bool ReportEvent(const Event& event, bool queue = true, std::shared_ptr<Object> Event::*subject = &Event::source);
 
 /// Listeners stay for as long as their source lives; an empty source means every source. The extra object is held
