@@ -3,6 +3,7 @@
 #include "Core/Thread.h"
 #include "Core/Timer.h"
 #include "Tests/Support/PrintLog.h"
+#include "Tests/Support/Script.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <gtest/gtest.h>
@@ -82,9 +83,11 @@ TEST(EventScript, ListenersAndQueue)
         Print(WaitEvent().data)
     )"),
               (Lines{ "newer 5!stop", "falsefalse", "newer 6!", "older", "truetrue", "6" }));
-    GetOutput("ListenEvent(7002, nil, function() error('broken') end) EmitEvent(7002)");
+    EXPECT_FALSE(
+        RunLua("ListenEvent(7002, nil, function() error('broken') end) pcall(EmitEvent, 7002) reached = true"));
+    EXPECT_TRUE(RunLua("assert(not reached)")) << "an error in a listener ends the script";
     EXPECT_EQ(WaitEvent().id, EVENT_ERROR);
-    EXPECT_EQ(WaitEvent().id, 7002) << "a broken listener stops nothing";
+    EXPECT_FALSE(PeekEvent());
 }
 
 /// Scripts count items from 1, the engine from 0.

@@ -15,7 +15,7 @@ bool PickInfo::SolPickWrapper::Filter(std::shared_ptr<Entity> entity, std::share
     const auto& filter = dynamic_cast<const SolPickWrapper&>(*wrapper);
     lua_State* L = GetLuaState();
     std::vector<LuaObject> results;
-    if (!CallLuaFunction(filter.function, { LuaWrap(L, entity), filter.extra }, &results)) return false;
+    if (!TryLuaFunction(filter.function, { LuaWrap(L, entity), filter.extra }, &results)) return false;
 
     const auto answer = results.empty() ? std::nullopt : LuaRead<bool>(L, results[0]);
     if (!answer) ReportLuaError("A pick filter must return true or false.");

@@ -42,7 +42,7 @@ public:
             LuaPushObject(L, *hook.objecttype, hook.objecttype->fromobject(object.get()), object);
             arguments.emplace_back(L, -1);
         }
-        CallLuaFunction(hook.function, arguments);
+        TryLuaFunction(hook.function, arguments);
     }
 
     void ListHoldings(Holdings& holdings) const override { holdings.Add(function, value); }
