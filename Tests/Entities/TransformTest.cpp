@@ -419,6 +419,14 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
         assert(hand.tags[1] == "Left" and world:GetTaggedEntities("WARM")[1] == hand)
         hand:ClearTags()
         assert(#hand.tags == 0 and #world:GetTaggedEntities("warm") == 0)
+
+        -- A loop may change the list that it reads.
+        for i = 1, 4 do hand:AddTag("tag" .. i) CreatePivot(world):SetParent(hand) end
+        for i, tag in ipairs(hand.tags) do assert(tag == "tag" .. i) hand:AddTag(tag .. "+") end
+        assert(#hand.tags == 8)
+        for _, tag in pairs(hand.tags) do hand:RemoveTag(tag) end
+        for _, kid in ipairs(hand.kids) do kid:SetParent(nil) end
+        assert(#hand.tags == 0 and #hand.kids == 0)
         assert(world:GetEntity(axe:GetUuid()) == axe and axe:GetUuid() ~= arm:GetUuid())
 
         hand:SetParent(world)

@@ -297,10 +297,24 @@ static int GetListSize(lua_State* L)
     return 1;
 }
 
+void LuaFreezeList(lua_State* L)
+{
+    const LuaListBox* const list = ToList(L, 1);
+    if (!list || list->writable) return;
+    const int size = LuaListLength(L, 1);
+    lua_createtable(L, size, 0);
+    for (int i = 1; i <= size; ++i)
+    {
+        lua_geti(L, 1, i);
+        lua_rawseti(L, -2, i);
+    }
+    lua_replace(L, 1);
+}
+
 static int StepThroughList(lua_State* L) // list, previous position
 {
     const lua_Integer position = luaL_checkinteger(L, 2) + 1;
-    if (static_cast<size_t>(position) > GetSize(CheckList(L))) return 0;
+    if (position > LuaListLength(L, 1)) return 0;
     lua_pushinteger(L, position);
     lua_geti(L, 1, position);
     return 2;
@@ -308,6 +322,7 @@ static int StepThroughList(lua_State* L) // list, previous position
 
 static int GetListPairs(lua_State* L)
 {
+    LuaFreezeList(L);
     lua_pushcfunction(L, StepThroughList);
     lua_pushvalue(L, 1);
     lua_pushinteger(L, 0);

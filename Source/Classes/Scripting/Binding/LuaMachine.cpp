@@ -202,6 +202,12 @@ static int CallErrorCatcher(lua_State* L)
     return results;
 }
 
+static int GetItems(lua_State* L) // upvalue: the library's "ipairs"
+{
+    LuaFreezeList(L);
+    return CallOriginal(L);
+}
+
 static int GetTraceback(lua_State* L) // upvalue: the library's function
 {
     lua_State* const coroutine = lua_tothread(L, 1);
@@ -310,6 +316,7 @@ static void ReplaceLibraryFunctions(lua_State* L)
     for (const auto& [library, name, function] : { Stand{ "coroutine", "resume", CallErrorCatcher },
                                                    { "coroutine", "close", CallErrorCatcher },
                                                    { "_G", "load", CallErrorCatcher },
+                                                   { "_G", "ipairs", GetItems },
                                                    { "debug", "traceback", GetTraceback } })
     {
         lua_getglobal(L, library);
