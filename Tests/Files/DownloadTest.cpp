@@ -223,23 +223,27 @@ TEST_F(DownloadTest, ManyDownloadsWaitForTheirTurn)
     EXPECT_EQ(finished, 400);
 }
 
-TEST_F(DownloadTest, AServerThatNeverAnswersHoldsUpNoOther)
+TEST_F(DownloadTest, ServersThatNeverAnswerHoldUpNoOther)
 {
-    const int silent = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in place{ AF_INET, 0, { htonl(INADDR_LOOPBACK) }, {} };
-    socklen_t size = sizeof place;
-    ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&place), size), 0);
-    ASSERT_EQ(listen(silent, 100), 0);
-    getsockname(silent, reinterpret_cast<sockaddr*>(&place), &size);
-
-    const WString address = u"http://127.0.0.1:" + WString(ntohs(place.sin_port));
+    std::vector<int> silent;
     std::vector<std::shared_ptr<AsyncDownloadFileInfo>> hanging;
-    for (int i = 0; i < 100; ++i) hanging.push_back(AsyncDownloadFile(address, WString(i)));
+    for (int server = 0; server < 3; ++server)
+    {
+        silent.push_back(socket(AF_INET, SOCK_STREAM, 0));
+        sockaddr_in place{ AF_INET, 0, { htonl(INADDR_LOOPBACK) }, {} };
+        socklen_t size = sizeof place;
+        ASSERT_EQ(bind(silent[server], reinterpret_cast<sockaddr*>(&place), size), 0);
+        ASSERT_EQ(listen(silent[server], 100), 0);
+        getsockname(silent[server], reinterpret_cast<sockaddr*>(&place), &size);
+        const WString address = u"http://127.0.0.1:" + WString(ntohs(place.sin_port));
+        for (int i = 0; i < 40; ++i)
+            hanging.push_back(AsyncDownloadFile(address, WString(static_cast<int>(hanging.size()))));
+    }
     const auto other = AsyncDownloadFile(At("/slow"), u"other");
     for (int i = 0; i < 10000 && other->GetStatus() == DOWNLOAD_INPROGRESS; ++i) Sleep(1);
     EXPECT_EQ(other->GetStatus(), DOWNLOAD_FINISHED);
 
-    close(silent);
+    for (const int server : silent) close(server);
     for (const auto& download : hanging)
         while (download->GetStatus() == DOWNLOAD_INPROGRESS) Sleep(1);
     EXPECT_EQ(List(), std::vector<std::string>{ "other" });

@@ -60,8 +60,8 @@ private:
     std::vector<CURL*> handles;
 };
 
-/// Downloads that run beside the program. Each takes a thread and some handles, so they wait for their turn. A server
-/// that hangs holds up only its own.
+/// Downloads that run beside the program. Each takes a thread and some handles, so those of a server wait for their
+/// turn. One that hangs holds up only its own.
 class DownloadQueue
 {
 public:
@@ -72,15 +72,14 @@ public:
     {
         const std::lock_guard guard(mutex);
         Server& server = servers[origin];
-        if (workers < MOST_AT_ONCE && server.running < MOST_FROM_ONE &&
+        if (server.running < MOST_AT_ONCE &&
             Platform::Thread().Start([this, &server, download] { Work(server, download); }))
         {
-            workers++;
             server.running++;
             return true;
         }
-        if (workers > 0) server.waiting.push_back(std::move(download));
-        return workers > 0;
+        if (server.running > 0) server.waiting.push_back(std::move(download));
+        return server.running > 0;
     }
 
     static DownloadQueue& Get()
@@ -90,7 +89,7 @@ public:
     }
 
 private:
-    static constexpr int MOST_AT_ONCE = 32, MOST_FROM_ONE = 16;
+    static constexpr int MOST_AT_ONCE = 16;
 
     struct Server
     {
@@ -98,34 +97,28 @@ private:
         int running = 0;
     };
 
-    void Work(Server& first, Download download)
+    void Work(Server& server, Download download)
     {
-        for (Server* server = &first; server; server = TakeNext(*server, download)) download();
+        for (; download; download = TakeNext(server)) download();
     }
 
-    /// From the server that is asked for least; null for a worker that is no longer needed.
-    Server* TakeNext(Server& last, Download& download)
+    /// Empty for a worker that is no longer needed.
+    Download TakeNext(Server& server)
     {
         const std::lock_guard guard(mutex);
-        last.running--;
-        std::erase_if(servers, [](const auto& entry) { return !entry.second.running && entry.second.waiting.empty(); });
-        Server* next = nullptr;
-        for (auto& [origin, server] : servers)
-            if (!server.waiting.empty() && server.running < (next ? next->running : MOST_FROM_ONE)) next = &server;
-        if (!next)
+        Download next;
+        if (!server.waiting.empty())
         {
-            workers--;
-            return nullptr;
+            next = std::move(server.waiting.front());
+            server.waiting.pop_front();
         }
-        next->running++;
-        download = std::move(next->waiting.front());
-        next->waiting.pop_front();
+        else if (--server.running == 0)
+            std::erase_if(servers, [](const auto& entry) { return entry.second.running == 0; });
         return next;
     }
 
     std::mutex mutex;
     std::map<String, Server> servers; // by origin; those with something to do
-    int workers = 0;
 };
 
 /// One request and the redirects that it leads to.
