@@ -31,6 +31,19 @@ void NameEntities(table& value, const std::unordered_map<std::string, Entity*>& 
         value = std::string(part->second->GetUuid());
 }
 
+bool IsUuid(const std::string& text)
+{
+    return text.size() == 36 && text[8] == '-';
+}
+
+/// Whether something in it may name an entity: by a UUID, or by any text in the files of other programs.
+bool MayNameEntities(const table& value, bool byuuid, int depth = 9)
+{
+    const auto isnaming = [&](const auto& member) { return MayNameEntities(member.second, byuuid, depth - 1); };
+    if (value.IsString()) return !byuuid || IsUuid(value.text);
+    return value.members && (depth == 0 || std::ranges::any_of(*value.members, isnaming)); // it may hold itself
+}
+
 /// All parts of an instance, and its root, as the prefab's file names them.
 std::unordered_map<std::string, Entity*> ListNames(Entity& instance)
 {
@@ -74,7 +87,9 @@ void PrefabParts::Leave(Entity& entity, Entity* newparent)
     ForEachPart(entity, [&](Entity& part) { leaving.push_back(&part); });
     if (leaving.empty()) return;
 
-    const auto all = ListNames(*instance);
+    const auto isnaming = [](const Entity* part) { return MayNameEntities(part->scenedata, IsUuid(part->prefabuuid)); };
+    std::unordered_map<std::string, Entity*> all;
+    if (std::ranges::any_of(leaving, isnaming)) all = ListNames(*instance); // which takes time
     for (Entity* const part : leaving)
     {
         NameEntities(part->scenedata, all);
