@@ -66,6 +66,16 @@ TEST_F(Collection, FreesWhatOnlyKnowsItself)
         "iVec2(9)), CreatePixmap(4, 4) a.background:SetPixmap(b) b.pixels.gui = a",
         "local a = Box() a.Say = function() a.list[a] = a end a.list = setmetatable({}, { __mode = 'k' }) a.Say()",
         "local a = CreateWindow('', 0, 0, 99, 99, GetDisplays()[1]) a.view = { CreateFramebuffer(a), Box() }",
+        "local a, own = Box(), CreateWorld() own.box, own.last = a, own.collisions",
+        "local a = Box() a.last = a.speakers",
+        "local a, b = Box(), CreateBufferStream() b.data.stream, b.data.box = b, a",
+        "local a, b = Box(), CreatePixmap(4, 4) "
+        "b.texture, b.box = CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, { b }), a",
+        "local a, b = Box(), CreateInterface(CreateWindow('', 0, 0, 99, 99, GetDisplays()[1])) "
+        "local list, combo = CreateListBox(0, 0, 99, 20, b.background, 1), CreateComboBox(0, 0, 99, 20, b.background, "
+        "1) "
+        "for _, kid in ipairs { list.kids[1], combo.kids[1] } do kid.gui, kid.box = b, a end "
+        "list.Show = function() return list.items, a end",
         "local own = CreateWorld() own:AddHook(HOOK_UPDATE, function() own:Pause() end) own.box = CreateBox(own) "
         "worlds = setmetatable({ own }, { __mode = 'v' })",
     };

@@ -157,3 +157,28 @@ TEST_F(WidgetScriptTest, ADialogStaysWhenAListenerRefusesToCloseIt)
     }
     EXPECT_FALSE(GetWindowAtPoint(x, y));
 }
+
+TEST_F(WidgetScriptTest, AWindowWhoseMenuWasOpenIsFreed)
+{
+    constexpr int x = 610, y = 110, below = 130;
+    ASSERT_TRUE(ExecuteString(R"(
+        windows = setmetatable({}, { __mode = "k" })
+        ;(function()
+            local window = CreateWindow("", 600, 100, 300, 200, GetDisplays()[1], 0)
+            local gui = CreateInterface(window)
+            local file = CreateMenu("File", CreateMenu("", gui.background))
+            ListenEvent(EVENT_WIDGETACTION, CreateMenu("Close", file), function() gui = nil end)
+            windows[window] = true
+        end)())"));
+    Settle();
+    const uint64_t window = GetWindowAtPoint(x, below)->GetHandle();
+    const auto isinfront = [&] { return GetWindowAtPoint(x, below)->GetHandle() == window; };
+    Input::Click(x, y);
+    ASSERT_TRUE(WaitFor([&] { return !isinfront(); })) << "the list of the menu";
+    Input::Click(850, 250);
+    ASSERT_TRUE(WaitFor(isinfront));
+    EXPECT_TRUE(ExecuteString(R"(
+        next(windows):SetHidden(true)
+        for i = 1, 3 do while PeekEvent() do WaitEvent() end collectgarbage() end
+        assert(not next(windows)))"));
+}

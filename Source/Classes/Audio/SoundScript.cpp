@@ -3,6 +3,7 @@
 #include "Audio/SoundDevice.h"
 #include "Audio/Speaker.h"
 #include "Core/Holdings.h"
+#include "Files/Buffer.h"
 #include "Files/Stream.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -21,7 +22,7 @@ LuaObject Sound::Debug(lua_State* L) const
 void Sound::ListHoldings(Holdings& holdings) const
 {
     Asset::ListHoldings(holdings);
-    holdings.Add(speaker);
+    holdings.Add(data, speaker);
 }
 
 void Sound::BindClass(lua_State* L)

@@ -56,6 +56,7 @@ public:
     virtual bool Save(const WString& path); ///< replaces the file in one step: a failure leaves the old one whole
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
 protected:

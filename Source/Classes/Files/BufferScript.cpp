@@ -13,6 +13,7 @@ namespace
 struct ScriptValue : Object
 {
     explicit ScriptValue(LuaObject value) : value(std::move(value)) {}
+    void ListHoldings(Holdings& holdings) const override { holdings.Add(value); }
 
     LuaObject value;
 };
@@ -36,6 +37,12 @@ ScriptMemory::ScriptMemory(lua_State* L, int index, int64_t offset, int64_t size
 LuaObject Buffer::Debug(lua_State* L) const
 {
     return LuaTable(L, Object::Debug(L)).Set("size", size);
+}
+
+void Buffer::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(owner);
 }
 
 void Buffer::BindClass(lua_State* L)

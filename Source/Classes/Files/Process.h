@@ -79,6 +79,7 @@ public:
     virtual int Wait();  ///< the exit code
     virtual int Close(); ///< closes its input, then asks it to end, then ends it
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     std::shared_ptr<PipeStream> readstream;  // its output

@@ -11,6 +11,12 @@ void FileSystemWatcher::BindClass(lua_State* L)
     LuaGlobalOverload(L, "CreateFileSystemWatcher", LuaDefaults(&CreateFileSystemWatcher, true));
 }
 
+void Process::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(readstream, writestream, errorstream);
+}
+
 void Process::BindClass(lua_State* L)
 {
     LuaClass<Process, Object>(L, "ProcessClass")

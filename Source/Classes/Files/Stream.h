@@ -81,6 +81,8 @@ private:
 class BufferStream : public Stream
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     uint64_t GetPosition() override;
     uint64_t GetSize() override;
     void Seek(uint64_t position) override;

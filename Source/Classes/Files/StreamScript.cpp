@@ -8,6 +8,12 @@
 namespace Corvane
 {
 
+void BufferStream::ListHoldings(Holdings& holdings) const
+{
+    Stream::ListHoldings(holdings);
+    holdings.Add(data);
+}
+
 void Stream::BindClass(lua_State* L)
 {
     LuaClass<Stream, Object>(L, "StreamClass")

@@ -1,10 +1,13 @@
 #include "GUI/Widget.h"
 
+#include "Core/Holdings.h"
 #include "Core/Timer.h"
+#include "Entities/Cameras/Tile.h"
 #include "Files/System.h"
 #include "GUI/Interface.h"
 #include "GUI/Window.h"
 #include "Graphics/Icon.h"
+#include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
 
@@ -45,6 +48,13 @@ Widget::~Widget()
         gui->loosewidgets.Insert(kid); // it lives on
         kid->Invalidate(true);         // but its tiles must go
     }
+}
+
+void Widget::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(kids, items, linkedwidgets, tiles, blocks, texture, icon, pixmap);
+    for (const Fade& fade : fades) holdings.Add(fade.timer);
 }
 
 bool Widget::Initialize(const WString& text, int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,

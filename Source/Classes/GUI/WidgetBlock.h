@@ -15,6 +15,7 @@ class Icon;
 class Interface;
 class Pixmap;
 class Texture;
+struct Holdings;
 
 enum TextAlignment : int32_t
 {
@@ -44,6 +45,8 @@ public:
 
     /// Draws the icon again when it was made for another scale of the GUI root.
     void Rasterize(float guiscale);
+
+    void ListHoldings(Holdings& holdings) const;
 
     iVec2 position; // in the widget
     iVec2 size;

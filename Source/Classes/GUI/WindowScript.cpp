@@ -103,6 +103,7 @@ void Window::Dropped()
 void Window::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
+    holdings.Add(display);
     holdings.keepsitself = KeepsItself();
     if (!IsHeard()) holdings.Add(kept); // the component that heard it has gone
 }

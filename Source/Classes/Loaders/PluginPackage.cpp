@@ -1,6 +1,7 @@
 #include "Loaders/PluginPackage.h"
 
 #include "Core/GameEngine.h"
+#include "Core/Holdings.h"
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Loaders/Plugin.h"
@@ -11,6 +12,13 @@ namespace Corvane::Core
 PluginPackage::~PluginPackage()
 {
     if (plugin) plugin->FreePackage(handle);
+}
+
+void PluginPackage::ListHoldings(Holdings& holdings) const
+{
+    Package::ListHoldings(holdings);
+    const std::lock_guard guard(mutex);
+    holdings.Add(plugin);
 }
 
 bool PluginPackage::Close(bool (*)(float, std::shared_ptr<Object>))

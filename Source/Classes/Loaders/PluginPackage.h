@@ -18,6 +18,8 @@ class PluginPackage : public Package
 public:
     ~PluginPackage() override;
 
+    void ListHoldings(Holdings& holdings) const override;
+
     void SetPassword(const WString&) override {}
     bool Close(bool (*progress)(float done, std::shared_ptr<Object> package) = nullptr) override;
     int CountFiles() override;
@@ -42,7 +44,7 @@ private:
     Match Find(const WString& path);
     void AddName(const WString& name);
 
-    std::recursive_mutex mutex;
+    mutable std::recursive_mutex mutex;
     std::shared_ptr<Plugin> plugin; // empty while it is closed
     uint64_t handle = 0;
     std::vector<WString> files;

@@ -2,16 +2,24 @@
 
 #include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
+#include "Models/Model.h"
+#include "Navigation/NavTile.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
 namespace Corvane
 {
 
+void Navigation::NavTile::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(debugmodel);
+}
+
 void NavMesh::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(world, facematerial, linematerial);
+    holdings.Add(world, facematerial, linematerial, tiles, dirtytiles, buildingtiles);
 }
 
 void NavMesh::BindClass(lua_State* L)

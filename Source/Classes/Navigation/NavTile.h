@@ -38,6 +38,8 @@ public:
     NavTile(std::weak_ptr<NavMesh> navmesh, int x, int y, const Aabb& bounds);
     ~NavTile() override;
 
+    void ListHoldings(Holdings& holdings) const override;
+
     std::shared_ptr<NavTile> Copy() const; ///< for the same place, without data
     void Invalidate();                     ///< the coming updates rebuild it
 

@@ -1,4 +1,6 @@
 #include "Core/Holdings.h"
+#include "Graphics/Materials/Texture.h"
+#include "Graphics/Pixmap.h"
 #include "Models/Mesh.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
@@ -11,6 +13,7 @@ namespace Corvane
 void MeshLayer::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
+    holdings.Add(variationmap, visibilitymap, variationtexture, visibilitytexture);
     for (const MeshSubLayer& variation : variations) holdings.Add(variation.lods, variation.collider);
 }
 

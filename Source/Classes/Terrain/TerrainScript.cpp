@@ -2,9 +2,12 @@
 
 #include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/Pixmap.h"
+#include "Physics/Collider.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/TerrainGround.h"
+#include "Terrain/TerrainTile.h"
 #include "World/World.h"
 
 namespace Corvane
@@ -52,11 +55,13 @@ Vec2 GetLimits(const Vec3& constraints)
 void Terrain::ListHoldings(Holdings& holdings) const
 {
     Entity::ListHoldings(holdings);
-    holdings.Add(meshlayers, ground);
+    holdings.Add(tiles, meshlayers, ground, heightfield);
 }
 
 void TerrainGround::ListHoldings(Holdings& holdings) const
 {
+    holdings.Add(heightmap, normalmap, visibilitymap, materialmap, alphamap, layermap, weightmap);
+    holdings.Add(material, maskedmaterial, patches);
     for (const TerrainLayer& layer : layers) holdings.Add(layer.material);
 }
 

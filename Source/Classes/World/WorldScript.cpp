@@ -8,6 +8,7 @@
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/PostEffect.h"
 #include "Graphics/Materials/Texture.h"
+#include "Models/Mesh.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -77,7 +78,8 @@ void World::ForEachEntityInArea(const Aabb& area, const LuaFunction& function, s
 void World::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(tweens, cameradefaults.posteffects, environmentmaps, skymaterial, eyecameras);
+    holdings.Add(tweens, cameradefaults.posteffects, environmentmaps, skymaterial, eyecameras, skyquad, skybox, cube,
+                 sphere);
 }
 
 LuaObject World::Debug(lua_State* L) const

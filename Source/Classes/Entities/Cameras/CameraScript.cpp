@@ -1,5 +1,6 @@
 #include "Entities/Cameras/Camera.h"
 
+#include "Brushes/ConvexHull.h"
 #include "Core/Holdings.h"
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/PostEffect.h"
@@ -141,7 +142,7 @@ static void BindEffects(CameraClass& camera)
 void Camera::ListHoldings(Holdings& holdings) const
 {
     Entity::ListHoldings(holdings);
-    holdings.Add(rendertarget);
+    holdings.Add(rendertarget, frustum);
     for (const Effect& entry : posteffects) holdings.Add(entry.effect);
 }
 

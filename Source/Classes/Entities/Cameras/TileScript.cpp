@@ -13,7 +13,7 @@ namespace Corvane
 void Tile::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(mesh, material);
+    holdings.Add(mesh, material, style.font);
 }
 
 void Tile::BindClass(lua_State* L)

@@ -26,6 +26,7 @@ public:
 
     DirectionalLight();
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void SetShadowCascadeDistance(float distance) override; ///< the depth at which the first cascade ends

@@ -8,6 +8,7 @@
 #include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/Pixmap.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
@@ -61,6 +62,12 @@ void BoxLight::BindClass(lua_State* L)
     LuaGlobal(L, "CreateBoxLight", [](LuaCast<World> world) { return CreateBoxLight(world); });
 }
 
+void DirectionalLight::ListHoldings(Holdings& holdings) const
+{
+    Light::ListHoldings(holdings);
+    holdings.Add(cameralights, cascades);
+}
+
 void DirectionalLight::BindClass(lua_State* L)
 {
     BindKind<DirectionalLight>(L, "DirectionalLightClass", "DirectionalLight")
@@ -80,6 +87,12 @@ void SpotLight::BindClass(lua_State* L)
 }
 
 /// To scripts a probe is no light.
+void Probe::ListHoldings(Holdings& holdings) const
+{
+    Light::ListHoldings(holdings);
+    holdings.Add(specularimages, diffuseimages, faceimages);
+}
+
 void Probe::BindClass(lua_State* L)
 {
     LuaConstants(L, { { "CUBEMAP_POSITIVEX", CUBEMAP_POSITIVEX },

@@ -32,6 +32,7 @@ public:
 
     Probe();
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void SetMaps(const std::shared_ptr<Texture>& specular, const std::shared_ptr<Texture>& diffuse);

@@ -13,7 +13,7 @@ namespace Corvane
 void Sprite::ListHoldings(Holdings& holdings) const
 {
     Entity::ListHoldings(holdings);
-    holdings.Add(shape);
+    holdings.Add(style.font, shape);
 }
 
 void Sprite::Shape::ListHoldings(Holdings& holdings) const

@@ -27,6 +27,8 @@ enum ComboBoxStyle : int32_t
 class ComboBox : public Widget
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     virtual void OpenList();
     virtual void CloseList();
     virtual void RefreshPopupColors(); ///< takes the GUI root's colours, also while the list is open

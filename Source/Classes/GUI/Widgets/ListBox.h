@@ -26,6 +26,8 @@ enum ListBoxStyle : int32_t
 class ListBox : public Widget
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     virtual int GetItemHeight() const;
 
     int AddItem(const WString& text, bool selected = false) override;

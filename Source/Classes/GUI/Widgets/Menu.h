@@ -21,6 +21,8 @@ class MenuPanel;
 class Menu : public Widget
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     std::vector<std::shared_ptr<Menu>> GetEntries() const;
     virtual std::shared_ptr<Menu> GetRootMenu();
     virtual WString GetShortcutText() const; ///< such as "Ctrl+S"

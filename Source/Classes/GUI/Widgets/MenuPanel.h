@@ -12,6 +12,8 @@ class Slider;
 class MenuPanel : public Widget
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
+
     void ListEntries(const std::shared_ptr<Menu>& menu, bool showhidden);
     void AddScrollbar();
     iVec2 FitList(int most); ///< gives the size that the entries need; with more than this height they scroll

@@ -1,5 +1,6 @@
 #include "GUI/Widgets/Popup.h"
 
+#include "Core/Holdings.h"
 #include "GUI/Display.h"
 #include "GUI/Widgets/Panel.h"
 #include "GUI/Window.h"
@@ -75,6 +76,11 @@ int PlacePopup(int wanted, int other, int length, int low, int high)
 {
     if (wanted + length <= high) return std::max(wanted, low);
     return other >= low && other + length <= high ? other : std::max(high - length, low);
+}
+
+void Popup::ListHoldings(Holdings& holdings) const
+{
+    holdings.Add(window, gui, panel);
 }
 
 }

@@ -24,6 +24,7 @@ public:
     void Show(const iVec4& shape); ///< x, y, width and height on the desktop, or on the camera
     void Hide();
     bool IsShown() const;
+    void ListHoldings(Holdings& holdings) const;
 
     std::shared_ptr<Window> window;
     std::shared_ptr<Interface> gui; // of the window

@@ -1,5 +1,6 @@
 #include "GUI/Widgets/Scrollbars.h"
 
+#include "Core/Holdings.h"
 #include "GUI/Interface.h"
 #include "Math/Math.h"
 
@@ -114,6 +115,11 @@ void Scrollbars::ShowRow(int row)
 void Scrollbars::MouseWheel(int delta, int x, int y)
 {
     if (vertical && !vertical->hidden) vertical->MouseWheel(delta, x - vertical->position.x, y - vertical->position.y);
+}
+
+void Scrollbars::ListHoldings(Holdings& holdings) const
+{
+    holdings.Add(horizontal, vertical);
 }
 
 }

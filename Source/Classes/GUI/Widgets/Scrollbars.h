@@ -23,6 +23,8 @@ public:
     iVec2 GetOffset() const; ///< that the rows are scrolled by, in pixels
     iVec2 GetFrame() const;  ///< size of the border around the rows; it overlaps the scrollbars' own
 
+    void ListHoldings(Holdings& holdings) const;
+
     // For the owner's blocks.
     void AddBackground(Widget& owner) const; ///< below the rows
     void AddFrame(Widget& owner) const;      ///< above them

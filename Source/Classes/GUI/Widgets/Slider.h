@@ -28,6 +28,8 @@ class Slider : public Widget
 public:
     ~Slider() override;
 
+    void ListHoldings(Holdings& holdings) const override;
+
     void SetValue(double value) override;
 
     /// Where the thumb or the knob begins and how long it is, along the slider.

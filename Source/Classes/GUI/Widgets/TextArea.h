@@ -26,6 +26,8 @@ public:
     TextArea();
     ~TextArea() override;
 
+    void ListHoldings(Holdings& holdings) const override;
+
     void SetText(const WString& text) override;
     void AddText(const WString& text) override;
     void Copy() override; ///< the whole text

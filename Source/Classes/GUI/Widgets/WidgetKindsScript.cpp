@@ -1,9 +1,11 @@
-#include "GUI/Widgets/Button.h"
 #include "Core/Holdings.h"
+#include "Core/Timer.h"
+#include "GUI/Widgets/Button.h"
 #include "GUI/Widgets/ComboBox.h"
 #include "GUI/Widgets/Label.h"
 #include "GUI/Widgets/ListBox.h"
 #include "GUI/Widgets/Menu.h"
+#include "GUI/Widgets/MenuPanel.h"
 #include "GUI/Widgets/Panel.h"
 #include "GUI/Widgets/ProgressBar.h"
 #include "GUI/Widgets/Slider.h"
@@ -11,6 +13,7 @@
 #include "GUI/Widgets/TextArea.h"
 #include "GUI/Widgets/TextField.h"
 #include "GUI/Widgets/TreeView.h"
+#include "GUI/Window.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -33,10 +36,52 @@ static std::shared_ptr<Widget> CreateTextKind(const WString& text, int x, int y,
     return Create(text, x, y, width, height, parent, style);
 }
 
+void TextField::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(blinktimer);
+}
+
+void TextArea::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(scrollbars);
+}
+
+void Slider::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(repeattimer);
+}
+
+void MenuPanel::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(scrollbar);
+}
+
+void Menu::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(popup, panel);
+}
+
+void ListBox::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(scrollbar);
+}
+
+void ComboBox::ListHoldings(Holdings& holdings) const
+{
+    Widget::ListHoldings(holdings);
+    holdings.Add(popup, list, textfield);
+}
+
 void TreeView::ListHoldings(Holdings& holdings) const
 {
     Widget::ListHoldings(holdings);
-    holdings.Add(root);
+    holdings.Add(root, outsider, scrollbars, scrolltimer, hovertimer);
 }
 
 void Widget::BindKinds(lua_State* L)

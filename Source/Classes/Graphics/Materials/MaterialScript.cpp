@@ -2,7 +2,9 @@
 
 #include "Core/Holdings.h"
 #include "Graphics/Materials/PostEffect.h"
+#include "Graphics/Materials/Shader.h"
 #include "Graphics/Materials/ShaderFamily.h"
+#include "Graphics/Materials/ShaderModule.h"
 #include "Graphics/Materials/Texture.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -74,6 +76,24 @@ void Material::BindClass(lua_State* L)
         .Method("GetAlphaMask", &Material::GetAlphaMask);
     LuaGlobal(L, "CreateMaterial", &CreateMaterial);
     LuaGlobalOverload(L, "LoadMaterial", LuaDefaults(LuaAs<const WString&, int>(&LoadMaterial), LOAD_DEFAULT));
+}
+
+void Shader::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(modules);
+}
+
+void ShaderFamily::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(root, modules, programs, named);
+}
+
+void PostEffect::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(programs);
 }
 
 void ShaderFamily::BindClass(lua_State* L)

@@ -25,6 +25,8 @@ public:
     PostEffect();
     ~PostEffect() override;
 
+    void ListHoldings(Holdings& holdings) const override;
+
     static void BindClass(lua_State* L);
 
     void Clear() override;

@@ -25,6 +25,8 @@ class Shader : public Object
 public:
     Shader();
 
+    void ListHoldings(Holdings& holdings) const override;
+
     void SetModule(const std::shared_ptr<ShaderModule>& module, int stage);
 
     std::array<std::shared_ptr<ShaderModule>, ShaderStageCount> modules;

@@ -31,6 +31,7 @@ public:
     ShaderFamily();
     ~ShaderFamily() override;
 
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override;

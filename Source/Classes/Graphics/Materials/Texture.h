@@ -35,6 +35,7 @@ public:
     ~Texture() override;
 
     LuaObject Debug(lua_State* L) const override;
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
     void Clear() override;

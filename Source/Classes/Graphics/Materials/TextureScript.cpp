@@ -1,5 +1,6 @@
 #include "Graphics/Materials/Texture.h"
 
+#include "Files/Buffer.h"
 #include "Graphics/Pixmap.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -44,6 +45,12 @@ LuaObject Texture::Debug(lua_State* L) const
         .Set("type", type)
         .Set("faces", layers)
         .Set("samples", samples);
+}
+
+void Texture::ListHoldings(Holdings& holdings) const
+{
+    Asset::ListHoldings(holdings);
+    holdings.Add(mipchain, pendingpixels);
 }
 
 void Texture::BindClass(lua_State* L)

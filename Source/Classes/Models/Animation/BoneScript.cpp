@@ -1,6 +1,7 @@
 #include "Models/Animation/Bone.h"
 
 #include "Core/Holdings.h"
+#include "Models/Animation/Sequence.h"
 #include "Scripting/Binding/LuaBind.h"
 
 namespace Corvane
@@ -25,7 +26,7 @@ LuaObject Bone::Debug(lua_State* L) const
 void Bone::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(kids, storedobject);
+    holdings.Add(kids, storedobject, animations);
 }
 
 void Bone::BindClass(lua_State* L)

@@ -23,6 +23,8 @@ class Hmd : public VrDevice
 public:
     explicit Hmd(const std::shared_ptr<World>& world); ///< see GetHmd
 
+    void ListHoldings(Holdings& holdings) const override;
+
     void SetOffset(const Vec3& position, const Vec3& rotation = {});
     void SetScale(float scale); ///< how many units of the world a metre of the room is
     float GetScale() const { return scale; }

@@ -32,6 +32,8 @@ class VrController : public VrDevice
 public:
     explicit VrController(int hand) : VrDevice(hand) {}
 
+    void ListHoldings(Holdings& holdings) const override;
+
     bool ButtonDown(int button) const;
     bool ButtonHit(int button); ///< whether it was pressed since the last call
     bool ButtonTouched(int button) const;

@@ -23,6 +23,7 @@ class Model;
 class VrDevice : public Object
 {
 public:
+    void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L); ///< with both kinds
 
     bool Connected() const { return connected; }

@@ -1,7 +1,10 @@
 #include "Rendering/VR/VrDevice.h"
 
+#include "Graphics/Materials/Material.h"
+#include "Models/Mesh.h"
 #include "Models/Model.h"
 #include "Rendering/VR/Hmd.h"
+#include "Rendering/VR/VrController.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "World/World.h"
 
@@ -55,6 +58,24 @@ void BindController(lua_State* L)
     for (const auto& [name, number] : Numbers) LuaConstants(L, { { name, number + 1 } });
 }
 
+}
+
+void VrDevice::ListHoldings(Holdings& holdings) const
+{
+    Object::ListHoldings(holdings);
+    holdings.Add(model);
+}
+
+void VrController::ListHoldings(Holdings& holdings) const
+{
+    VrDevice::ListHoldings(holdings);
+    holdings.Add(components);
+}
+
+void Hmd::ListHoldings(Holdings& holdings) const
+{
+    VrDevice::ListHoldings(holdings);
+    holdings.Add(controllers, materials, untextured);
 }
 
 void VrDevice::BindClass(lua_State* L)

@@ -327,7 +327,8 @@ public:
                                            nullptr,
                                            nullptr,
                                            nullptr,
-                                           nullptr };
+                                           [](const void* self, Holdings& holdings)
+                                           { holdings.objects.push_back(static_cast<const T*>(self)); } };
         const auto get = [](lua_State* L, const LuaForm&)
         {
             const auto self = LuaConvert<std::shared_ptr<T>>::Get(L, 1);

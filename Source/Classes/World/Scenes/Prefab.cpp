@@ -100,7 +100,7 @@ bool Prefab::ReadLegacyMap(const std::shared_ptr<Stream>& file, int flags)
 void Prefab::ListHoldings(Holdings& holdings) const
 {
     Asset::ListHoldings(holdings);
-    holdings.Add(root, materials, meshes);
+    holdings.Add(root, materials, meshes, block);
 }
 
 std::shared_ptr<Entity> Prefab::MakeInstance(std::shared_ptr<World> world, int flags, std::shared_ptr<Object> extra)
