@@ -29,6 +29,15 @@ auto HasRedAt(const Vec2& place, float tolerance)
     return [=](const Picture& picture) { return (FindRed(picture) - place).Length() < tolerance; };
 }
 
+/// The left one first.
+std::vector<std::shared_ptr<Camera>> FindEyes(World& world)
+{
+    std::vector<std::shared_ptr<Camera>> eyes = world.cameras.Lock();
+    std::erase_if(eyes, [](const auto& camera) { return !camera->GetRenderTarget(); });
+    std::ranges::sort(eyes, {}, [](const auto& eye) { return eye->matrix.i.xyz().Dot(eye->GetPosition()); });
+    return eyes;
+}
+
 /// The window is 320 by 160, so it shows the rows 40 to 160 of an eye's 240 by 200.
 Vec2 InWindow(const iVec2& pixel)
 {
@@ -54,6 +63,10 @@ VR_TEST(Eyes, AMarkerLandsWhereTheRuntimesMatricesPutIt)
         {
             const iVec2 pixel = Project(eye, point);
             EXPECT_TRUE(Sees(eye, HasRedAt(Vec2(pixel.x, pixel.y), 1.5f))) << "eye " << eye << ", turn " << turn;
+            const auto eyecamera = FindEyes(*world).at(eye);
+            const auto target = eyecamera->GetRenderTarget();
+            EXPECT_LT((eyecamera->Project(marker->GetPosition(), target).xy() - Vec2(pixel.x, pixel.y)).Length(), 1.5f);
+            EXPECT_EQ(eyecamera->Pick(target, pixel.x, pixel.y).entity, marker);
         }
         EXPECT_TRUE(Shows(HasRedAt(InWindow(Project(0, point)), 2.5f)));
         EXPECT_TRUE(IsNear(picture.At(2, 2), BLACK)); // the window's own camera draws nothing
@@ -135,7 +148,50 @@ VR_TEST(Eyes, ATorchInTheHandShinesWhereItIsHeldAndAnEyeRunsItsEffects)
         EXPECT_TRUE(SeesAt(0, { x, 0, -3 }, RED) && SeesAt(0, { -x, 0, -3 }, BLACK)) << x;
     }
 
+    Place(Simulation::LEFT, glm::translate(glm::vec3(1, 0.8f, 0)));
     const auto swap = MakeEffect({ Subpass(WriteFragment("image = texture(A, uv).grba;")) });
     for (const auto& eye : world->cameras.Lock()) eye->AddPostEffect(swap);
-    EXPECT_TRUE(SeesAt(0, { 1, 0, -3 }, GREEN) && SeesAt(1, { 1, 0, -3 }, GREEN));
+    for (const int eye : { 0, 1 })
+        EXPECT_TRUE(SeesAt(eye, { 1, 0.8f, -3 }, GREEN) && SeesAt(eye, { 1, -0.8f, -3 }, BLACK)) << eye;
+}
+
+VR_TEST(Eyes, AMonitorShowsWhatAnEyeSeesAndSpoilsNeither)
+{
+    PutOn();
+    const auto left = CreateCard(world, RED, { -0.5f, 0.5f, 3 }), right = CreateCard(world, GREEN, { 0.5f, 0.5f, 3 });
+    ASSERT_TRUE(SeesAt(0, { -0.5f, 0.5f, -3 }, RED));
+    std::vector<std::shared_ptr<Model>> monitors;
+    for (const int eye : { 0, 1 })
+    {
+        monitors.push_back(CreateCard(world, WHITE, { eye - 0.5f, -0.7f, 3 }));
+        monitors.back()->GetMesh(0)->GetMaterial()->SetTexture(FindEyes(*world).at(eye)->GetRenderTarget()->GetColorAttachment());
+    }
+    Settle();
+    left->GetMesh(0)->GetMaterial()->SetColor(0, 0, 1);
+    for (const int eye : { 0, 1 })
+        EXPECT_TRUE(SeesAt(eye, { -0.5f, 0.5f, -3 }, BLUE) && SeesAt(eye, { 0.5f, 0.5f, -3 }, GREEN)) << eye;
+}
+
+VR_TEST(Eyes, ThePlayersWorldAloneIsInTheHeadset)
+{
+    PutOn();
+    Viewer audience;
+    audience.camera->SetClearColor(0, 1, 0);
+    ASSERT_TRUE(audience.RenderUntil([](const Picture& shown) { return IsNear(shown.Center(), GREEN); }));
+    auto card = CreateCard(world, RED, { 0, 0, 3 }, 20);
+    const auto isalone = [&](const Vec3& color)
+    {
+        if (!SeesAt(0, { 0, 0, -3 }, color) || !SeesAt(1, { 0, 0, -3 }, color)) return false;
+        for (int i = 0; i < 20; ++i)
+        {
+            if (!IsNear(audience.Capture().Center(), GREEN) || !IsNear(Capture().Center(), color)) return false;
+            for (const int eye : { 0, 1 })
+                if (!IsNear(LookAt(eye).Center(), color)) return false;
+        }
+        return true;
+    };
+    EXPECT_TRUE(isalone(RED));
+    const auto last = std::exchange(world, CreateWorld()); // the next level comes while the last one is still there
+    card = CreateCard(world, YELLOW, { 0, 0, 3 }, 20);
+    EXPECT_TRUE(isalone(YELLOW));
 }

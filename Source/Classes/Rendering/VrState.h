@@ -26,6 +26,12 @@ struct VrDeviceModel
     std::vector<VrModel> components;
 };
 
+/// Where an eye shows what lies at a place of the even view: stretched, then shifted, in halves of the picture. y is up.
+struct VrLens
+{
+    Vec2 stretch{ 1, 1 }, shift;
+};
+
 struct VrControllerState
 {
     std::string name;
@@ -47,6 +53,7 @@ struct VrState
     iVec2 targetsize; // of one eye; 0 when the runtime's cannot be drawn
     std::array<Mat4, 2> eyes;
     float zoom = 1; // of an even view that holds all that either eye sees
+    std::array<VrLens, 2> lenses;
     std::array<VrControllerState, VrHands> controllers;
     std::map<int, VrTexture> textures; // by their numbers: those that were loaded since the last snapshot
 };

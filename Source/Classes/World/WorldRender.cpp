@@ -80,7 +80,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     engine.hasrendered = true;
     engine.updatessincerender = 0;
     if (const auto headset = GetHmd(nullptr, false))
-        headset->UpdateEyes(std::static_pointer_cast<World>(self), eyecameras);
+        headset->UpdateEyes(std::static_pointer_cast<World>(self), framebuffer, eyecameras);
     HandOverAnimationBuffer(engine);
     UpdateCameraLights(framebuffer);
     SyncTerrainRendering();

@@ -64,6 +64,9 @@ public:
     void SetProjectionMatrix(const Mat4& matrix); ///< is drawn with from now on, whatever the other settings say
     void SetClipPlane(const Plane& plane);
 
+    /// For a headset's eye, whose picture is not even: see `Render::VrLens`.
+    void SetLens(const Vec2& stretch, const Vec2& shift) { lensstretch = stretch, lensshift = shift; }
+
     void SetViewport(int x, int y, int width, int height); ///< four zeros give the whole target back
     void SetViewport(const iVec2& position, const iVec2& size) { SetViewport(position.x, position.y, size.x, size.y); }
     void SetViewport(const iVec4& area) { SetViewport(area.x, area.y, area.z, area.w); }
@@ -73,7 +76,7 @@ public:
 
     Vec3 Project(const Vec3& point, const std::shared_ptr<Framebuffer>& target) const;
     Vec3 Unproject(const Vec3& screen, const std::shared_ptr<Framebuffer>& target) const;
-    Vec3 ScreenToView(const Vec3& screen, const iVec4& area) const;  ///< into the camera's own space
+    Vec3 ScreenToView(const Vec3& screen, const iVec4& area) const;  ///< into the camera's own space; without a lens
     iVec4 GetArea(const std::shared_ptr<Framebuffer>& target) const; ///< the viewport, or else the whole target
 
     /// What lies at a pixel, between the near and the far distance. Sprites are met as they are drawn.
@@ -218,7 +221,8 @@ private:
 
     std::shared_ptr<Camera> This() { return std::static_pointer_cast<Camera>(Self()); }
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world);
-    std::array<Vec3, 8> GetCorners() const; // of the frustum, in world space
+    Vec3 LookThrough(const Vec3& screen, const iVec4& area) const; // from a point of the picture to the even view's
+    std::array<Vec3, 8> GetCorners() const;                        // of the frustum, in world space
     void UpdateFrustum();
     void PostFog();
     void PruneTiles();
@@ -229,6 +233,7 @@ private:
     CameraProjectionMode projectionmode = PROJECTION_PERSPECTIVE;
     Vec2 range = Vec2(0.1f, 1000);
     float zoom = 1;
+    Vec2 lensstretch{ 1, 1 }, lensshift;
     Plane clipplane = Plane(0, 0, 0, 0);
     iVec4 viewport;
     bool viewportset = false;

@@ -18,6 +18,11 @@ static Vec2 GetCentre(const iVec4& area)
     return Vec2(static_cast<float>(area.x + area.z * 0.5), static_cast<float>(area.y + area.w * 0.5));
 }
 
+static Vec2 GetShift(const Vec2& halves, const iVec4& area)
+{
+    return halves * Vec2(static_cast<float>(area.z), static_cast<float>(-area.w)) * 0.5f;
+}
+
 /// Pixels for a unit of the camera's space at a depth.
 static float GetPixelsPerUnit(CameraProjectionMode mode, float zoom, int height, float depth)
 {
@@ -37,8 +42,15 @@ Vec3 Camera::Project(const Vec3& point, const std::shared_ptr<Framebuffer>& targ
     const Vec3 view = matrix.Inverse() * point;
     if (projectionmode == PROJECTION_NONE) return view;
     const float pixels = GetPixelsPerUnit(projectionmode, zoom, area.w, view.z);
+    const Vec2 centre = GetCentre(area) + GetShift(lensshift, area);
+    return Vec3(centre.x + view.x * pixels * lensstretch.x, centre.y - view.y * pixels * lensstretch.y, view.z);
+}
+
+Vec3 Camera::LookThrough(const Vec3& screen, const iVec4& area) const
+{
     const Vec2 centre = GetCentre(area);
-    return Vec3(centre.x + view.x * pixels, centre.y - view.y * pixels, view.z);
+    const Vec2 even = centre + (screen.xy() - centre - GetShift(lensshift, area)) / lensstretch;
+    return Vec3(even.x, even.y, screen.z);
 }
 
 Vec3 Camera::ScreenToView(const Vec3& screen, const iVec4& area) const
@@ -52,7 +64,8 @@ Vec3 Camera::ScreenToView(const Vec3& screen, const iVec4& area) const
 
 Vec3 Camera::Unproject(const Vec3& screen, const std::shared_ptr<Framebuffer>& target) const
 {
-    return matrix * ScreenToView(screen, GetArea(target));
+    const iVec4 area = GetArea(target);
+    return matrix * ScreenToView(LookThrough(screen, area), area);
 }
 
 PickInfo Camera::Pick(const std::shared_ptr<Framebuffer>& target, float x, float y, float radius, bool closest,
@@ -61,8 +74,8 @@ PickInfo Camera::Pick(const std::shared_ptr<Framebuffer>& target, float x, float
     const iVec4 area = GetArea(target);
     const auto world = GetWorld();
     if (!world) return {};
-    const Vec3 from = matrix * ScreenToView(Vec3(x, y, range.x), area);
-    const Vec3 to = matrix * ScreenToView(Vec3(x, y, range.y), area);
+    const Vec3 from = matrix * ScreenToView(LookThrough(Vec3(x, y, range.x), area), area);
+    const Vec3 to = matrix * ScreenToView(LookThrough(Vec3(x, y, range.y), area), area);
     const SpriteView view(*this);
     return world->Pick(from, to, radius, closest, filter, extra);
 }

@@ -233,7 +233,8 @@ bool RenderingThreadManager::RenderFrame()
         result.events.emplace_back(EVENT_STARTRENDERER, nullptr, 1, iVec2(0, 0), iVec2(0, 0),
                                    std::make_shared<GraphicsCaps>(GetCaps()), WString(GetCaps().renderer));
 
-    if (vr->IsActive()) UpdateVREyes();
+    const bool worn = vr->Shows(shown.world);
+    if (worn) UpdateVREyes();
     const double start = PreciseMillisecs();
     framephase = framephase % 3 + 1;
     shown.world->UpdateClock();
@@ -244,7 +245,7 @@ bool RenderingThreadManager::RenderFrame()
 
     const bool replaced = latest.context == shown.context && latest.world != shown.world;
     const bool changed = Frame{ *shown.context, *shown.world, *list, listnumber, replaced }.Draw(shadows);
-    if (vr->IsActive()) SubmitVR();
+    if (worn) SubmitVR();
     ReportFrame(static_cast<int>(std::lround(PreciseMillisecs() - start)));
     if (changed) shown.context->SwapBuffers();
     drawtime = PreciseMillisecs() - start;
@@ -276,13 +277,14 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
         if (moves || light.outdated) dueshadows.push_back(view.get());
     }
 
+    const bool mirrored = vr->Mirrors(shown.world);
     Shadows chosen;
     for (const auto* view : std::exchange(dueshadows, {}))
     {
         auto& light = static_cast<RenderLight&>(*view->camera);
         if (!IsSwitchedOn(light)) continue;
         const bool waits = WaitsForPhase(*view, framephase) && !IsOutpaced(*view);
-        if (waits || (vr->HasEyes() && ServesWindow(light)))
+        if (waits || (mirrored && ServesWindow(light)))
         {
             dueshadows.push_back(view);
             continue;
@@ -313,8 +315,8 @@ void RenderingThreadManager::UpdateCameraProjections()
         RenderCamera& camera = *view->camera;
         if (camera.IsLight() || !IsSwitchedOn(camera)) continue;
         const RenderBuffer& target = camera.renderTarget ? *camera.renderTarget : *shown.context;
-        camera.UpdateMatrices(target.size, camera.DrawsUpwards(target.IsWindow()));
         if (camera.vrEye != 0) vr->ProjectEye(camera);
+        camera.UpdateMatrices(target.size, camera.DrawsUpwards(target.IsWindow()));
     }
 }
 

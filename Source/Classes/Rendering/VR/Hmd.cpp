@@ -14,6 +14,7 @@
 #include "Rendering/OpenGL/Nodes/RenderCamera.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/VR/VRSystem.h"
+#include "World/World.h"
 
 #include <cstring>
 
@@ -74,7 +75,7 @@ std::shared_ptr<Camera> CreateEye(const std::shared_ptr<World>& world, int side,
 
 Hmd::Hmd(const std::shared_ptr<World>& world)
     : VrDevice(VrHeadset), controllers{ std::make_shared<VrController>(0), std::make_shared<VrController>(1) },
-      world(world)
+      world(world), seen(world)
 {
 }
 
@@ -95,6 +96,7 @@ void Hmd::Update(const VrState& state)
 {
     targetsize = state.targetsize;
     eyes = state.eyes;
+    lenses = state.lenses;
     zoom = state.zoom;
     Track(state.name, state.connected, state.pose);
 
@@ -107,13 +109,29 @@ void Hmd::Update(const VrState& state)
     }
 }
 
-void Hmd::UpdateEyes(const std::shared_ptr<World>& seen, std::array<std::shared_ptr<Camera>, 2>& cameras) const
+/// The player's window is the first that shows the headset's own world. Later ones, such as the next level, follow there.
+bool Hmd::IsSeen(const std::shared_ptr<World>& next, const std::shared_ptr<Framebuffer>& target)
 {
+    if (window.expired() && (seen.expired() || seen.lock() == next)) window = target;
+    if (window.lock() == target) seen = next;
+    return seen.lock() == next;
+}
+
+void Hmd::UpdateEyes(const std::shared_ptr<World>& next, const std::shared_ptr<Framebuffer>& target,
+                     std::array<std::shared_ptr<Camera>, 2>& cameras)
+{
+    if (!IsSeen(next, target))
+    {
+        cameras = {};
+        return;
+    }
+    Post(RenderingThreadManager::Get().vr, &VRSystem::SetWorld, next->renderworld);
     if (targetsize.x == 0) return;
-    if (!cameras[0]) cameras = { CreateEye(seen, -1, targetsize), CreateEye(seen, 1, targetsize) };
+    if (!cameras[0]) cameras = { CreateEye(next, -1, targetsize), CreateEye(next, 1, targetsize) };
     for (size_t i = 0; i < cameras.size(); ++i)
     {
         cameras[i]->SetZoom(zoom);
+        cameras[i]->SetLens(lenses[i].stretch, lenses[i].shift);
         if (cameras[i]->matrix != eyes[i]) cameras[i]->SetMatrix(eyes[i]);
     }
 }

@@ -6,6 +6,7 @@ namespace Corvane
 {
 
 class Camera;
+class Framebuffer;
 class Material;
 class Mesh;
 class World;
@@ -32,20 +33,26 @@ public:
     // For the world's frame.
     void Update(const Render::VrState& state);
 
-    /// Makes a world's eye cameras once their size is known, and has them follow the head, as the sun's cascades do.
-    void UpdateEyes(const std::shared_ptr<World>& seen, std::array<std::shared_ptr<Camera>, 2>& cameras) const;
+    /// Makes the eye cameras of the player's world once their size is known, and has them follow the head, as the sun's
+    /// cascades do. What is rendered into other windows meanwhile is for an audience, and gets none.
+    void UpdateEyes(const std::shared_ptr<World>& seen, const std::shared_ptr<Framebuffer>& target,
+                    std::array<std::shared_ptr<Camera>, 2>& cameras);
 
     const std::array<std::shared_ptr<VrController>, 2> controllers; // left and right
 
 private:
+    bool IsSeen(const std::shared_ptr<World>& next, const std::shared_ptr<Framebuffer>& target);
     void AddRenderModelTexture(int number, const VrTexture& data);
     void BuildDeviceModel(VrController& controller, const Render::VrDeviceModel& data);
     std::shared_ptr<Model> BuildModel(const VrModel& data);
 
     std::weak_ptr<World> world; // of the controllers' models
+    std::weak_ptr<World> seen;  // by the player
+    std::weak_ptr<Framebuffer> window;
     float scale = 1;
     iVec2 targetsize;
     std::array<Mat4, 2> eyes;
+    std::array<Render::VrLens, 2> lenses;
     float zoom = 1;
     std::map<int, std::shared_ptr<Material>> materials;   // by the numbers of their textures
     std::multimap<int, std::shared_ptr<Mesh>> untextured; // those whose texture has not come

@@ -12,6 +12,8 @@ namespace Corvane::Render
 class RenderBuffer;
 class RenderCamera;
 class RenderNode;
+class RenderTexture;
+class RenderWorld;
 
 /// The rendering thread's connection to the VR runtime. What follows head and hands is placed here, in every frame, so
 /// that tracking never waits for the main thread.
@@ -30,9 +32,12 @@ public:
 
     bool Initialize(); ///< silently false without a runtime or a headset; only the first call tries
     bool IsActive() const { return runtime; }
-    bool HasEyes() const { return state.targetsize.x > 0; } ///< then the window is the left one's
+    bool HasEyes() const { return state.targetsize.x > 0; }
+    bool Shows(const std::shared_ptr<RenderWorld>& seen) const { return IsActive() && world.lock() == seen; }
+    bool Mirrors(const std::shared_ptr<RenderWorld>& seen) const { return HasEyes() && Shows(seen); } ///< in a window
 
     // Commands.
+    void SetWorld(const std::shared_ptr<RenderWorld>& value) { world = value; } ///< the one that the headset shows
     void SetScale(float value) { scale = value; }
     void SetOffset(const Mat4& matrix) { offset = matrix; }
     void Rumble(int hand, int axis, int duration); ///< dropped unless the hand is there in the next frame
@@ -51,7 +56,7 @@ public:
     void PoseTwin(const RenderCamera& camera) const; ///< the main thread's pose, which it has, is frames older
     void ProjectEye(RenderCamera& camera) const;
     void ShowEye(RenderBuffer& eye, RenderBuffer& window); ///< as much of its middle as fills the window
-    void Submit(const RenderCamera& camera) const;
+    void Submit(const RenderCamera& camera);
 
     static Mat4 ConvertMatrix34(const float (&matrix)[3][4]);
     static Mat4 ConvertMatrix44(const float (&matrix)[4][4]);
@@ -86,6 +91,7 @@ private:
     };
 
     static std::optional<Mat4> ReadPose(const float (&matrix)[3][4]); ///< empty for what is no pose
+    std::shared_ptr<RenderTexture> GetWholeImage(const RenderCamera& camera);
 
     int GetHand(int device) const; ///< -1 for none
     void ReadName(int device, std::string& name) const;
@@ -100,6 +106,7 @@ private:
     Platform::Library library;
     const VrRuntime* runtime = nullptr;
     bool tried = false;
+    std::weak_ptr<RenderWorld> world;
 
     float scale = 1;
     Mat4 offset;
@@ -109,7 +116,8 @@ private:
     std::vector<Attachment> attachments;
     VrModelLoader loader;
     VrState state;
-    std::shared_ptr<RenderBuffer> windowimage; // on the way to a multisampled window
+    std::shared_ptr<RenderBuffer> windowimage;                // on the way to a multisampled window
+    std::array<std::shared_ptr<RenderBuffer>, 2> wholeimages; // of eyes whose textures are layers of a pool
 };
 
 }

@@ -70,6 +70,13 @@ void VRSystem::ReadOptics(float near, float far)
         eyes[i].tohead = ReadPose(tohead).value_or(eyes[i].tohead);
     }
     if (std::isnormal(reach)) state.zoom = 1 / reach;
+    for (int i = 0; i < std::ssize(eyes); ++i)
+    {
+        const Mat4 lens = UpsideDown * eyes[i].projection.value_or(Mat4());
+        const Vec2 stretch = Vec2(lens.i.x * aspect, lens.j.y) / state.zoom;
+        if (eyes[i].projection && std::isnormal(stretch.x) && std::isnormal(stretch.y))
+            state.lenses[i] = { stretch, Vec2(lens.k.x, lens.k.y) };
+    }
 }
 
 void VRSystem::PoseEye(RenderCamera& camera) const
@@ -105,10 +112,26 @@ void VRSystem::ShowEye(RenderBuffer& eye, RenderBuffer& window)
     windowimage->Blit(window, true, false);
 }
 
-void VRSystem::Submit(const RenderCamera& camera) const
+/// A runtime takes a texture for what its name says. Once something in the world shows the eye, that may be a layer of
+/// a pool.
+std::shared_ptr<RenderTexture> VRSystem::GetWholeImage(const RenderCamera& camera)
+{
+    const auto texture = camera.renderTarget ? camera.renderTarget->GetColorAttachment(0) : nullptr;
+    if (!texture || texture->GetLayers().name == texture->GetName()) return texture;
+    auto& copy = wholeimages[GetEye(camera)];
+    if (!copy || copy->size != camera.renderTarget->size)
+    {
+        copy = CreateRenderBuffer(camera.renderTarget->size);
+        copy->SetColorAttachment(CreateImage(texture->format, copy->size), 0, 0, 0);
+    }
+    camera.renderTarget->Blit(*copy, true, false);
+    return copy->GetColorAttachment(0);
+}
+
+void VRSystem::Submit(const RenderCamera& camera)
 {
     constexpr float TopRowFirst[] = { 0, 1, 1, 0 };
-    const auto texture = camera.renderTarget ? camera.renderTarget->GetColorAttachment(0) : nullptr;
+    const auto texture = GetWholeImage(camera);
     if (!texture || texture->GetName() == 0) return;
     glFlush();
     runtime->Submit(GetEye(camera), texture->GetName(), TopRowFirst);

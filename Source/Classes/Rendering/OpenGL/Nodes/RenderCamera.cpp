@@ -66,8 +66,7 @@ void RenderCamera::SetProjectionMode(CameraProjectionMode mode)
 
 void RenderCamera::SetProjectionMatrix(const Mat4& value)
 {
-    if (IsFinite(value)) projectionView[0] = value;
-    customProjection = true;
+    customProjection = FiniteOr(value, customProjection.value_or(projectionView[0]));
     Changed();
 }
 
@@ -194,7 +193,7 @@ Mat4 RenderCamera::MakeOrthographic(const Vec2& range, const Vec2& size)
 
 Mat4 RenderCamera::TurnUpsideDown(Mat4 projection)
 {
-    projection.j = -projection.j;
+    for (Vec4* const image : { &projection.i, &projection.j, &projection.k, &projection.t }) image->y = -image->y;
     return projection;
 }
 
@@ -207,6 +206,11 @@ void RenderCamera::UpdateMatrices(const iVec2& targetsize, bool upwards)
 {
     projectionView[2] = projectionView[0];
     projectionView[3] = projectionView[1];
+    if (customProjection)
+    {
+        const bool turned = upwards && renderTarget && !renderTarget->IsWindow();
+        projectionView[0] = turned ? TurnUpsideDown(*customProjection) : *customProjection;
+    }
     Changed();
 
     const Vec4 area = ToFloats(viewportSet ? viewport : iVec4(0, 0, targetsize.x, targetsize.y));

@@ -6,6 +6,7 @@
 
 #include <limits>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -43,7 +44,9 @@ public:
 
     // Commands: what it sees.
     void SetProjectionMode(CameraProjectionMode mode);
-    void SetProjectionMatrix(const Mat4& matrix); ///< projection times view; stays, wherever the camera goes
+
+    /// Projection times view, in the direction of the target's rows; stays, wherever the camera goes.
+    void SetProjectionMatrix(const Mat4& matrix);
     void SetRange(float near, float far);
     void SetZoom(float zoom);
     void SetViewport(int x, int y, int width, int height); ///< all 0 for the whole target
@@ -86,7 +89,7 @@ public:
     bool NeedsBuffers() const { return msaaSamples > 1 || ssr || refraction || effects.Runs(); }
 
     /// Whether its pictures begin with the lowest row, as a window's do. Effects always find them so.
-    bool DrawsUpwards(bool window) const { return window || (effects.Runs() && !customProjection); }
+    bool DrawsUpwards(bool window) const { return window || effects.Runs(); }
 
     /// Once a frame, with the size of what it draws into.
     virtual void UpdateMatrices(const iVec2& targetsize, bool upwards);
@@ -149,7 +152,7 @@ private:
     Vec4 fogColor{ 1, 1, 1, 0 };
     Vec2 fogAngle{ 0, 15 };
     Plane clipPlane;
-    bool customProjection = false;
+    std::optional<Mat4> customProjection;
 };
 
 }

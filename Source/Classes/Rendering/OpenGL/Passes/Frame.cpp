@@ -24,7 +24,7 @@ using View = Culling::CameraVisibilityList;
 /// In the order in which they draw: those with a texture first, for the others may show it.
 std::vector<const View*> SortCameras(const Culling::VisibilityList& list)
 {
-    const bool mirrored = RenderingThreadManager::Get().vr->HasEyes(); // the window shows the left eye
+    const bool mirrored = RenderingThreadManager::Get().vr->Mirrors(list.renderWorld.lock());
     std::vector<const View*> views;
     for (const auto& view : list.cameras)
     {
