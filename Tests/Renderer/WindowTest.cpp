@@ -1,4 +1,5 @@
 #include "Entities/Lights/DirectionalLight.h"
+#include "Files/System.h"
 #include "Tests/Input.h"
 #include "Tests/Renderer/Props.h"
 
@@ -38,6 +39,20 @@ TEST_F(Windows, ThePictureIsOnTheScreenAndInputPassesThroughIt)
         clicked |= event.id == EVENT_MOUSEDOWN && event.source == window && event.position == iVec2(30, 50);
     }
     EXPECT_TRUE(clicked);
+}
+
+TEST_F(Windows, ANewOneIsBlackUntilItsFirstPicture)
+{
+    camera->SetClearColor(1, 0, 0);
+    ASSERT_TRUE(RunUntil([&] { return IsOnScreen(window, { 40, 40 }, RED); }));
+    Viewer next; // in front of it
+    next.camera->SetClearColor(0, 0, 1);
+    const auto shows = [&](const Vec3& color) { return IsOnScreen(next.window, { 40, 40 }, color); };
+    for (int i = 0; i < 100 && !shows(BLACK); ++i) Sleep(10);
+    EXPECT_TRUE(shows(BLACK));
+    bool clean = true;
+    ASSERT_TRUE(next.RunUntil([&] { return clean &= !shows(RED), shows(BLUE); }));
+    EXPECT_TRUE(clean);
 }
 
 TEST_F(Windows, EachShowsItsOwnWorld)

@@ -65,7 +65,9 @@ VR_TEST(Eyes, AMarkerLandsWhereTheRuntimesMatricesPutIt)
             EXPECT_TRUE(Sees(eye, HasRedAt(Vec2(pixel.x, pixel.y), 1.5f))) << "eye " << eye << ", turn " << turn;
             const auto eyecamera = FindEyes(*world).at(eye);
             const auto target = eyecamera->GetRenderTarget();
-            EXPECT_LT((eyecamera->Project(marker->GetPosition(), target).xy() - Vec2(pixel.x, pixel.y)).Length(), 1.5f);
+            const auto getoffset = [&]
+            { return eyecamera->Project(marker->GetPosition(), target).xy() - Vec2(pixel.x, pixel.y); };
+            EXPECT_TRUE(RunUntil([&] { return getoffset().Length() < 1.5f; })); // the main thread hears of it later
             EXPECT_EQ(eyecamera->Pick(target, pixel.x, pixel.y).entity, marker);
         }
         EXPECT_TRUE(Shows(HasRedAt(InWindow(Project(0, point)), 2.5f)));
@@ -163,8 +165,9 @@ VR_TEST(Eyes, AMonitorShowsWhatAnEyeSeesAndSpoilsNeither)
     std::vector<std::shared_ptr<Model>> monitors;
     for (const int eye : { 0, 1 })
     {
+        const auto target = FindEyes(*world).at(eye)->GetRenderTarget();
         monitors.push_back(CreateCard(world, WHITE, { eye - 0.5f, -0.7f, 3 }));
-        monitors.back()->GetMesh(0)->GetMaterial()->SetTexture(FindEyes(*world).at(eye)->GetRenderTarget()->GetColorAttachment());
+        monitors.back()->GetMesh(0)->GetMaterial()->SetTexture(target->GetColorAttachment());
     }
     Settle();
     left->GetMesh(0)->GetMaterial()->SetColor(0, 0, 1);

@@ -115,6 +115,7 @@ struct GLContext::State
     Colormap colormap = 0;
     GLXContext context = nullptr;
     std::optional<int> swapinterval;
+    bool blank = true; // nothing was drawn yet
 };
 
 GLContext::State::~State()
@@ -134,7 +135,7 @@ bool GLContext::State::Open(::Window parent, GLXContext share)
     XSetWindowAttributes attributes{}; // no events and no cursor: the parent's hold
     attributes.colormap = colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
     surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, format.depth, InputOutput, format.visual,
-                            CWColormap | CWBorderPixel, &attributes);
+                            CWColormap | CWBorderPixel | CWBackPixel, &attributes); // black
     XWindowAttributes made; // errors are no sign: some drivers cause them later, for windows that are gone
     if (!XGetWindowAttributes(display, surface, &made)) return false;
     context = CreateCoreContext(display, format.config, share);
@@ -213,6 +214,8 @@ void GLContext::Swap()
     ::Display* const display = GetDrawingConnection();
     if (!display) return;
     glXSwapBuffers(display, state->surface);
+    if (std::exchange(state->blank, false)) // from now on what was drawn stays while the window grows
+        XSetWindowBackgroundPixmap(display, state->surface, None);
     for (XEvent event; XPending(display) > 0;) XNextEvent(display, &event); // some come unasked, and would pile up
 }
 

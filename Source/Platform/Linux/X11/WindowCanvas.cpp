@@ -17,6 +17,7 @@ public:
         : connection(connection),
           screen(cairo_xlib_surface_create(connection, window, attributes.visual, attributes.width, attributes.height))
     {
+        XSetWindowBackgroundPixmap(connection, window, 0); // what was drawn stays while the window grows
     }
 
     void Begin(Point size) override

@@ -23,7 +23,7 @@ constexpr int ManagerAnswerTime = 500; // milliseconds; it takes that long only 
 {
     ::Display* const display = GetConnection();
     XSetWindowAttributes attributes{};
-    attributes.background_pixmap = 0; // what was drawn stays while the window grows
+    attributes.background_pixel = BlackPixel(display, DefaultScreen(display)); // until it has a canvas
     attributes.bit_gravity = NorthWestGravity;
     attributes.override_redirect = window.popup;
     attributes.event_mask = ExposureMask | StructureNotifyMask | PropertyChangeMask | FocusChangeMask | KeyPressMask |
@@ -32,7 +32,7 @@ constexpr int ManagerAnswerTime = 500; // milliseconds; it takes that long only 
     const ::Window id =
         XCreateWindow(display, window.child ? window.parent : GetRoot(), window.client.x, window.client.y,
                       window.client.width, window.client.height, 0, CopyFromParent, InputOutput, nullptr,
-                      CWBackPixmap | CWBitGravity | CWOverrideRedirect | CWEventMask, &attributes);
+                      CWBackPixel | CWBitGravity | CWOverrideRedirect | CWEventMask, &attributes);
     return check.Failed() ? 0 : id;
 }
 
