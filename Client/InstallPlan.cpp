@@ -43,6 +43,7 @@ lock
 trap 'trap "" HUP INT TERM PIPE; discard_work; exit 1' EXIT
 trap 'trap "" HUP INT TERM PIPE; exit 1' HUP INT TERM PIPE # nobody listens any more once the client has gone
 discard_work
+[ -z "${BROKEN_OFF:-}" ] || fail "An earlier installation was broken off. Please try again." # other files are old now
 WORKPATH=$(mktemp -d "$INSTALLPATH"/.update~XXXXXX)
 NEWPATH="$WORKPATH"/new
 mkdir "$NEWPATH"

@@ -145,6 +145,7 @@ check_record() {
 discard_work() {
     for work in "$INSTALLPATH"/.update~*; do
         if [ -L "$work" ] || [ ! -f "$work/own" ] || [ ! -d "$work/new" ]; then continue; fi
+        if [ -e "$work/steps" ]; then BROKEN_OFF=yes; fi
         perl -e "$EXCHANGE" restore "$INSTALLPATH" "$work"
         chmod -R u+rwX "$work"
         rm -rf "$work"

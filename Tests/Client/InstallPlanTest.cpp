@@ -262,7 +262,10 @@ TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
             code = Run(String("PATH='" + place + "/bin':$PATH\n") + plan.WriteScript());
             ASSERT_TRUE(code == 0 ? step > 10 : step < 30);
             if (code == 0) break;
-            EXPECT_TRUE(!iskill || Run(WriteRemoval(json::array())) == 0) << "which takes back what was broken off";
+            const auto haschanged = [](const fs::path& work) { return fs::exists(work / "steps"); };
+            const bool isold = step % 2 == 0 && std::ranges::any_of(fs::directory_iterator(install), haschanged);
+            const String next = isold ? plan.WriteScript() : WriteRemoval(json::array()); // each takes it back
+            EXPECT_TRUE(!iskill || Run(next) == isold) << "an install was written for what is no longer there";
             EXPECT_EQ(GetTree(), before) << step;
             EXPECT_TRUE(fs::is_symlink(install + "/link")) << step;
             EXPECT_THAT(List(install), ElementsAre("a", "b", "f", "link", "mine")) << step;
