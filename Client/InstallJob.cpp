@@ -69,15 +69,12 @@ Archive OpenArchive(const fs::path& path)
     return { zip_open(path.c_str(), ZIP_RDONLY, nullptr), zip_discard };
 }
 
+/// As it is unpacked: some systems write backslashes.
 String GetEntryName(const Archive& archive, zip_uint64_t entry)
 {
     const char* text = zip_get_name(archive.get(), entry, ZIP_FL_ENC_RAW);
     const String name = text ? text : "";
-    zip_uint8_t system = 0;
-    zip_uint32_t attributes = 0;
-    zip_file_get_external_attributes(archive.get(), entry, 0, &system, &attributes);
-    const bool hasbackslashes = system == ZIP_OPSYS_DOS && name.find('/') == String::npos;
-    return hasbackslashes ? name.Replace("\\", "/") : name; // as they are unpacked
+    return name.find('/') == String::npos ? name.Replace("\\", "/") : name;
 }
 
 /// Of all files together, as the archive tells: at the most a petabyte. Nothing when one of them cannot be unpacked.

@@ -37,7 +37,7 @@ sub list {
 # What lies behind a link is not the program's own.
 sub check {
     my ($name, $isalike, $own) = @_;
-    my ($folder) = "$install/$name" =~ m{(.*)/};
+    my ($folder) = "$install/$name" =~ m{(.*)/}s;
     if (kind($folder) eq "folder") {
         POSIX::access($folder, POSIX::W_OK() | POSIX::X_OK()) or die "$folder cannot be changed.\n";
         (stat $folder)[0] == (stat $work)[0] or die "$folder is on another disk.\n";
@@ -51,7 +51,7 @@ sub place {
     my %own = map { chomp; ($_ => 1) } <$file>;
     my @steps;
     for (reverse list($new, ".")) {
-        my ($name) = s{^\./}{} && m{(.*[^/])} or next;
+        my ($name) = s{^\./}{} && m{(.*[^/])}s or next;
         my ($is, $was) = (kind("$new/$name"), kind("$install/$name"));
         next if $is eq "folder" && $was eq "folder";
         check($name, $is eq $was, \%own);
@@ -62,7 +62,7 @@ sub place {
     print $list map { "$_\0" } @steps;
     close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
     for my $i (0 .. $#steps) {
-        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)};
+        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         my ($path, $kept) = ("$install/$name", "$old/$i");
         !kind($path) || !$isfolder && link($path, $kept) || rename($path, $kept) or die "$path: $!\n";
         ($isfolder ? mkdir($path) : rename("$new/$name", $path)) or die "$path: $!\n";
@@ -75,7 +75,7 @@ sub restore {
     local $/ = "\0";
     chomp(my @steps = <$list>);
     for my $i (reverse 0 .. $#steps) {
-        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)};
+        my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         my ($path, $kept) = ("$install/$name", "$old/$i");
         if (kind($kept)) { rmdir($path) || unlink $path; rename $kept, $path or die "$path: $!\n" }
         elsif ($isfolder) { rmdir $path }

@@ -152,6 +152,7 @@ TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
 {
     const std::string hostile = "$(touch broken) 'x' `id` \"y\" é";
     Put("assets/Sounds/-rf", "sound");
+    Put("assets/\n\t/a\nb", "lines");
     Put("assets/tool", "#!/bin/sh\n");
     Download("Editor.exe", "#!/bin/sh\nexit 7\n");
     Download("Scripts/" + hostile, "script");
@@ -165,10 +166,13 @@ TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
     ASSERT_EQ(Run(plan.WriteScript()), 0);
     Tree tree = GetTree();
     EXPECT_EQ(std::erase_if(tree, [](const auto& entry) { return entry.first.starts_with("Many/"); }), 450);
-    const Tree expected = {
-        { "Editor.exe", "#!/bin/sh\nexit 7\n" }, { "Scripts/" + hostile, "script" }, { "-rf", "dash" },
-        { "Data/Sounds/-rf", "sound" },          { "Data/tool", "#!/bin/sh\n" },     { "Projects/mine", "mine" }
-    };
+    const Tree expected = { { "Editor.exe", "#!/bin/sh\nexit 7\n" },
+                            { "Scripts/" + hostile, "script" },
+                            { "-rf", "dash" },
+                            { "Data/Sounds/-rf", "sound" },
+                            { "Data/tool", "#!/bin/sh\n" },
+                            { "Projects/mine", "mine" },
+                            { "Data/\n\t/a\nb", "lines" } };
     EXPECT_EQ(tree, expected);
     EXPECT_EQ(RunProgram({ plan.installpath + "/Editor.exe" }), 7);
     EXPECT_EQ(RunProgram({ plan.installpath + "/Data/tool" }), 0);
