@@ -427,6 +427,10 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
         for _, tag in pairs(hand.tags) do hand:RemoveTag(tag) end
         for _, kid in ipairs(hand.kids) do kid:SetParent(nil) end
         assert(#hand.tags == 0 and #hand.kids == 0)
+        local scene = CreateScene()
+        for i = 1, 4 do scene:AddEntity(CreatePivot(world)) end
+        for _, entity in ipairs(scene.entities) do scene:RemoveEntity(entity) end
+        assert(#scene.entities == 0)
         assert(world:GetEntity(axe:GetUuid()) == axe and axe:GetUuid() ~= arm:GetUuid())
 
         hand:SetParent(world)

@@ -300,7 +300,7 @@ static int GetListSize(lua_State* L)
 void LuaFreezeList(lua_State* L)
 {
     const LuaListBox* const list = ToList(L, 1);
-    if (!list || list->writable) return;
+    if (!list || list->list->itemtype || (list->writable && list->owner)) return;
     const int size = LuaListLength(L, 1);
     lua_createtable(L, size, 0);
     for (int i = 1; i <= size; ++i)

@@ -396,8 +396,8 @@ void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writabl
 
 int LuaListLength(lua_State* L, int index); ///< of a script table or a list value
 
-/// For a loop that begins: a list at index 1 that only the engine changes becomes a table of its items. What the loop
-/// does may change the list, as removing tags does.
+/// For a loop that begins: an engine object's list of others or of texts, at index 1, becomes a table of its items.
+/// What the loop does may change the list, as removing tags does.
 void LuaFreezeList(lua_State* L);
 
 template<class V>
