@@ -72,9 +72,10 @@ public:
     {
         const std::lock_guard guard(mutex);
         Server& server = servers[origin];
-        if (server.running < MOST_AT_ONCE &&
-            Platform::Thread().Start([this, &server, download] { Work(server, download); }))
+        const int most = workers < MANY ? MOST_FROM_ONE : LEAST_FROM_ONE;
+        if (server.running < most && Platform::Thread().Start([this, &server, download] { Work(server, download); }))
         {
+            workers++;
             server.running++;
             return true;
         }
@@ -89,7 +90,7 @@ public:
     }
 
 private:
-    static constexpr int MOST_AT_ONCE = 16;
+    static constexpr int MANY = 32, MOST_FROM_ONE = 16, LEAST_FROM_ONE = 4;
 
     struct Server
     {
@@ -106,19 +107,20 @@ private:
     Download TakeNext(Server& server)
     {
         const std::lock_guard guard(mutex);
-        Download next;
         if (!server.waiting.empty())
         {
-            next = std::move(server.waiting.front());
+            Download next = std::move(server.waiting.front());
             server.waiting.pop_front();
+            return next;
         }
-        else if (--server.running == 0)
-            std::erase_if(servers, [](const auto& entry) { return entry.second.running == 0; });
-        return next;
+        workers--;
+        if (--server.running == 0) std::erase_if(servers, [](const auto& entry) { return entry.second.running == 0; });
+        return nullptr;
     }
 
     std::mutex mutex;
     std::map<String, Server> servers; // by origin; those with something to do
+    int workers = 0;
 };
 
 /// One request and the redirects that it leads to.
