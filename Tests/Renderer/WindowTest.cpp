@@ -55,6 +55,37 @@ TEST_F(Windows, ANewOneIsBlackUntilItsFirstPicture)
     EXPECT_TRUE(clean);
 }
 
+TEST_F(Windows, APausedWorldRestsWhileItIsHidden)
+{
+    const auto card = CreateCard(world, RED, { 0, 0, 3 });
+    ASSERT_TRUE(RunUntil([&] { return IsOnScreen(window, { 160, 120 }, RED); }));
+    const auto countlists = [&]
+    {
+        uint64_t count = 0;
+        EXPECT_TRUE(OnRenderingThread(*this, [&] { count = GameEngine::Get()->renderingmanager->CountListRequests(); }));
+        return count;
+    };
+    world->Pause();
+    window->SetHidden(true);
+    for (int i = 0; i < 5; ++i) Frame();
+    const uint64_t before = countlists();
+    for (int i = 0; i < 30; ++i) Frame();
+    EXPECT_EQ(countlists(), before);
+
+    card->GetMesh(0)->GetMaterial()->SetColor(0, 1, 0);
+    EXPECT_TRUE(ShowsColor(160, 120, GREEN)); // to who asks for a picture
+    const auto target = CreateTextureBuffer(64, 64);
+    const auto drawer = CreateCamera(world);
+    drawer->SetRenderTarget(target);
+    EXPECT_TRUE(IsNear(CaptureTexture(*this, *target).Center(), GREEN));
+    drawer->SetRenderTarget(nullptr);
+    drawer->SetHidden(true);
+    card->GetMesh(0)->GetMaterial()->SetColor(0, 0, 1);
+    for (int i = 0; i < 5; ++i) Frame();
+    window->SetHidden(false);
+    EXPECT_TRUE(RunUntil([&] { return IsOnScreen(window, { 160, 120 }, BLUE); }));
+}
+
 TEST_F(Windows, EachShowsItsOwnWorld)
 {
     Viewer other(100, 60, 4);

@@ -16,6 +16,7 @@
 #include "Rendering/VR/Hmd.h"
 #include "World/OctreeNode.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -55,6 +56,18 @@ void FlushTextures(GameEngine& engine)
 void SubmitMeshes(GameEngine& engine)
 {
     for (const auto& mesh : engine.modifiedmeshes.Take()) mesh->Submit();
+}
+
+bool IsOutOfSight(std::shared_ptr<Window> window)
+{
+    while (window && !window->GetHidden() && !window->Minimized())
+        window = window->style & WINDOW_CHILD ? window->GetParent() : nullptr;
+    return window != nullptr;
+}
+
+bool PaintsTexture(const std::shared_ptr<Camera>& camera)
+{
+    return camera->GetRenderTarget() && camera->GetProjectionMode() != PROJECTION_NONE && !camera->GetHidden(true);
 }
 
 World::SkeletonList FindSkeletons(const std::vector<uint16_t>& slots)
@@ -143,7 +156,10 @@ void World::PostFrame(const std::shared_ptr<Framebuffer>& framebuffer, bool vsyn
     const iVec2 clientsize = framebuffer->window ? framebuffer->window->ClientSize() : iVec2(0, 0);
     Post(renderer, &RenderingThreadManager::SetContext, framebuffer->render);
     Post(renderer, &RenderingThreadManager::SetVSync, vsync);
-    Post(renderer, &RenderingThreadManager::SetFrame, renderworld, maxframerate, clientsize);
+    // While it runs, its animations and whoever listens to the renderer need every frame.
+    const bool unseen =
+        GetPaused() && IsOutOfSight(framebuffer->window) && std::ranges::none_of(cameras.Lock(), PaintsTexture);
+    Post(renderer, &RenderingThreadManager::SetFrame, renderworld, maxframerate, clientsize, unseen);
 }
 
 /// They tell of earlier frames, and of any world.

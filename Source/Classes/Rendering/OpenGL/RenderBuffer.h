@@ -75,6 +75,7 @@ public:
     void ResolveTextures();
 
     void AddCapture() { ++pendingcaptures; }
+    bool IsCaptured() const { return pendingcaptures > 0; }
     void Capture();                               ///< sends the picture to the owner, if that has asked for one
     virtual std::shared_ptr<Pixmap> ReadPixels(); ///< of the first colour attachment
 

@@ -122,10 +122,17 @@ void RenderingThreadManager::SetContext(std::shared_ptr<RenderBuffer> target)
     nextcontext = std::dynamic_pointer_cast<RenderContext>(target);
 }
 
-void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int framerate, iVec2 clientsize)
+void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int framerate, iVec2 clientsize, bool unseen)
 {
+    const View next{ std::move(nextcontext), std::move(world) };
+    if (unseen && state == State::ANNOUNCED && next.IsAlive() && !next.context->IsCaptured())
+    {
+        std::erase(waiting, next);
+        if (latest == next) latest = {};
+        return;
+    }
     maxframerate = framerate;
-    latest = { std::move(nextcontext), std::move(world) };
+    latest = next;
     if (!latest.IsAlive()) return;
     latest.world->longestWay += std::exchange(latest.world->longestStep, 0.0f);
     latest.context->FollowWindow(clientsize);

@@ -58,7 +58,8 @@ public:
     void SetFrameData(std::shared_ptr<Buffer> bones);      ///< the buffer comes back with a result
     void SetContext(std::shared_ptr<RenderBuffer> target); ///< anything but a window's context ends the drawing
     void SetVSync(bool enabled) { vsync = enabled; }
-    void SetFrame(std::shared_ptr<RenderWorld> world, int maxframerate, iVec2 clientsize);
+    void SetFrame(std::shared_ptr<RenderWorld> world, int maxframerate, iVec2 clientsize,
+                  bool unseen); ///< nobody would notice it: only a capture has it drawn
     void Pause(); ///< windows keep their pictures until the next frame
 
     // Commands that hand over what the engine loads once.
