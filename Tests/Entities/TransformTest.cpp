@@ -52,6 +52,7 @@ TEST_F(Transforms, RandomHierarchiesAgreeWithAnIndependentComputation)
     {
         all.push_back(Make());
         if (i % 3) all.back()->SetCollider(CreateBoxCollider(Vector(0.5f, 2), Vector(-1, 1)));
+        if (i % 5 == 0) all.back()->SetMass(1); // it stays where it is when its parent moves
         all.back()->SetRenderable(1);
         all.back()->AddLightCount(1);
     }
@@ -199,6 +200,38 @@ TEST_F(Transforms, AKidOfAnUnevenlyScaledParentKeepsItsShape)
     EXPECT_TRUE(Near(kid->matrix, before));
 }
 
+TEST_F(Transforms, RotationsBelowAnUnevenParentComeBackAsTheyWereGiven)
+{
+    for (const Vec3 size : { Vec3(1, 3, 0.5f), Vec3(-2, 1, 1), Vec3(4, 1, -1) })
+    {
+        const auto parent = Make(), kid = Make(parent);
+        parent->SetScale(size);
+        parent->SetRotation(20, 30, 40);
+        kid->SetScale(1, -2, 3);
+        for (int round = 0; round < 20; round++)
+        {
+            const Quat turned(Vector(-80, 80));
+            kid->SetRotation(turned, true);
+            ASSERT_NEAR(std::abs(kid->GetQuaternion(true).Dot(turned)), 1, 1e-5);
+            kid->SetParent(nullptr);
+            kid->SetParent(parent);
+            ASSERT_NEAR(std::abs(kid->GetQuaternion(true).Dot(turned)), 1, 1e-5);
+            kid->SetScale(1, -2, 3);
+        }
+        const Quat start = kid->GetQuaternion(true);
+        for (int i = 0; i < 36; i++) kid->Turn(0, 10, 0, true);
+        EXPECT_NEAR(std::abs(kid->GetQuaternion(true).Dot(start)), 1, 1e-5);
+        for (int frame = 0; frame < 200; frame++) // a turret that follows its target
+        {
+            parent->Turn(0, 7, 0);
+            kid->AlignToVector(1, 2, 3, frame % 3);
+            const Vec3 axis = (frame % 3 == 0 ? kid->matrix.i : frame % 3 == 1 ? kid->matrix.j : kid->matrix.k).xyz();
+            ASSERT_NEAR(std::abs(axis.Normalize().Dot(Vec3(1, 2, 3).Normalize())), 1, 1e-5);
+        }
+        EXPECT_TRUE(Near(kid->scale, Vec3(1, -2, 3)));
+    }
+}
+
 TEST_F(Transforms, PointAndAlignTurnTheChosenAxisAndKeepTheScale)
 {
     const auto parent = Make(nullptr, Vec3(3, 0, 0));
@@ -247,6 +280,16 @@ TEST_F(Transforms, LockedStaticAndMassiveEntitiesStayWhereTheyAre)
     EXPECT_EQ(heavy->GetPosition(true), Vec3());
     EXPECT_EQ(rider->GetPosition(true), Vec3(5, 0, 0)) << "nothing else moves it";
     EXPECT_EQ(frozen->GetPosition(true), Vec3());
+
+    heavy->LockUpdates();
+    root->SetPosition(6, 0, 0);
+    heavy->UnlockUpdates();
+    EXPECT_EQ(heavy->GetPosition(true), Vec3());
+    heavy->LockUpdates();
+    heavy->SetPosition(1, 0, 0);
+    root->SetPosition(7, 0, 0);
+    heavy->UnlockUpdates();
+    EXPECT_EQ(heavy->GetPosition(true), Vec3(8, 0, 0)) << "where it was put below its parent";
 }
 
 TEST_F(Transforms, BakingTheScaleLeavesAllDescendantsInPlace)

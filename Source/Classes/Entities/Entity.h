@@ -124,6 +124,7 @@ public:
     /// Brings the matrix, the boxes and the massless kids up to date with the local transform.
     virtual void Start();
     void StartKids();
+    void StayInPlace(); ///< for what its parent does not move: the local values follow
 
     /// While locked, the transform setters only store their values.
     void LockUpdates() { updatelock++; }
@@ -441,10 +442,13 @@ public:
     bool castshadows = false;
     Quat quaternion;
     Vec3 scale{ 1 };
-    Vec3 rotation; // the quaternion as pitch, yaw and roll
-    Mat4 matrix;   // global
-    Aabb localbounds, bounds, recursivebounds;
+    Vec3 rotation;        // the quaternion as pitch, yaw and roll
+    Mat4 matrix;          // global: of the local values and the parent's matrix, which tell all kids of each change
+    Aabb localbounds;     // of the collider and what the kind draws
+    Aabb bounds;          // of `localbounds` and the matrix
+    Aabb recursivebounds; // of `bounds` and those of all kids, from the next question on
     int updatelock = 0;
+    bool unapplied = false; // a setter has changed the local values, but not yet the matrix
     Entity* parent = nullptr; // it owns this entity
     std::vector<std::shared_ptr<Entity>> kids;
     std::vector<std::shared_ptr<Component>> components;
@@ -465,7 +469,7 @@ public:
     bool staysinrootcell = false; // cameras do
     std::shared_ptr<Core::OctreeNode> octreenode;
     Core::OctreeEntry octreeentry;
-    int renderablecount = 0, lightcount = 0; // of the whole subtree
+    int renderablecount = 0, lightcount = 0; // of the whole subtree: each change, and each kid, tells all ancestors
 
     WString name;
     String uuid;

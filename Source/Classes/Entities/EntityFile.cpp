@@ -88,11 +88,6 @@ bool HasStaticAncestor(const Entity& entity)
 
 void WritePlace(Entity& entity, Json& object)
 {
-    // A kid with a mass stays behind when its parent moves, and while it sleeps nothing renews its local values.
-    const auto parent = entity.GetParent();
-    if (parent && entity.mass != 0 && entity.matrix != parent->matrix * entity.GetMatrix(false))
-        entity.UpdateLocalTransform();
-
     const Quat& q = entity.quaternion;
     if (!entity.prefabuuid.empty()) object["prefabuuid"] = std::string(entity.prefabuuid);
     object["navobstacle"] = entity.GetNavObstacle();
@@ -315,6 +310,8 @@ void MoveUnlistedKids(Entity& entity)
             kid->UpdateMatrix(true);
         else if (kid->mass == 0 || kid->GetPhysicsMode() == PHYSICS_DISABLED)
             kid->Start();
+        else
+            kid->StayInPlace();
     }
 }
 

@@ -49,6 +49,19 @@ std::optional<Mat4> GetWorldToParent(const Entity& parent)
     return IsFinite(inverse) ? std::optional(inverse) : std::nullopt;
 }
 
+/// The local rotation with which `GetQuaternion(true)` gives this one. Below an unevenly scaled parent only one axis can
+/// point exactly where it is to.
+Quat ToLocalRotation(const Entity& entity, const Quat& global, int axis = 2)
+{
+    if (!entity.parent) return global;
+    const auto inverse = GetWorldToParent(*entity.parent);
+    if (!inverse) return entity.quaternion;
+    Vec3 signs = Decomposition::GetSigns(entity.scale);
+    if (entity.parent->matrix.Determinant() < 0) signs.x = -signs.x;
+    const bool known = axis == 0 || axis == 1;
+    return Decomposition(*inverse * Mat4(Vec3(), global, signs), entity.scale, known ? axis : 2).rotation;
+}
+
 /// The others, such as sprites, would shrink without their scale. So would what a pivot stands in for.
 bool CanBakeScale(const Entity& entity)
 {
@@ -77,16 +90,13 @@ Mat4 SwapWithZ(const Mat4& m, int axis)
 
 void Entity::Refresh()
 {
+    unapplied = true;
     if (updatelock == 0) Start();
 }
 
 void Entity::Start()
 {
-    if (isstatic)
-    {
-        if (parent) UpdateLocalTransform(); // it stays where it is, whatever its parent does
-        return;
-    }
+    if (isstatic) return StayInPlace();
     if (!kids.empty()) Prefetch(*kids.front());
     QueueShadowUpdate();
     UpdateMatrix();
@@ -98,8 +108,20 @@ void Entity::StartKids()
     for (size_t i = 0; i < kids.size(); i++)
     {
         const auto kid = kids[i];
-        if (kid->mass == 0 || kid->physicsmode == PHYSICS_DISABLED) kid->Start(); // physics moves the others
+        if (kid->mass == 0 || kid->physicsmode == PHYSICS_DISABLED)
+            kid->Start();
+        else
+            kid->StayInPlace(); // physics moves it
     }
+}
+
+void Entity::StayInPlace()
+{
+    if (!parent || unapplied) return;
+    const Vec3 exactscale = scale;
+    UpdateLocalTransform();
+    if (scale.DistanceToPoint(exactscale) <= 1e-5f * exactscale.Length()) // rounding must not add up over the frames
+        scale = exactscale;
 }
 
 /// Tells all that depend on the global matrix. The boxes of the kids are merged while those are still in the cache;
@@ -124,6 +146,7 @@ void Entity::UpdateMatrix(bool recursive)
     if (isstatic && sentstatic && place != matrix) // by a new parent or a load: else its mirror would not follow
         Post(rendernode, &Render::RenderNode::SetStatic, sentstatic = false);
     matrix = place;
+    unapplied = false;
     UpdateBounds(BOUNDS_GLOBAL);
     QueueRenderUpdate();
     if (physicsnode) SyncPhysicsMatrix();
@@ -140,6 +163,7 @@ void Entity::UpdateLocalTransform()
 void Entity::StoreLocalMatrix(const Mat4& local)
 {
     const Decomposition parts(local, scale);
+    unapplied = false;
     position = local.GetTranslation();
     scale = parts.scale;
     if (parts.HasRotation()) StoreRotation(parts.rotation);
@@ -159,15 +183,9 @@ void Entity::StoreRotation(const Quat& local)
     rotation = local.ToEuler();
 }
 
-/// The reverse of `GetQuaternion(true)`.
 void Entity::StoreGlobalRotation(const Quat& global)
 {
-    if (!parent) return StoreRotation(global);
-    const auto inverse = GetWorldToParent(*parent);
-    if (!inverse) return;
-    Vec3 signs = Decomposition::GetSigns(scale);
-    if (parent->matrix.Determinant() < 0) signs.x = -signs.x;
-    StoreRotation(Decomposition(*inverse * Mat4(Vec3(), global, signs), scale).rotation);
+    StoreRotation(ToLocalRotation(*this, global));
 }
 
 void Entity::SetMatrix(const Mat4& value, bool global)
@@ -279,16 +297,11 @@ void Entity::AlignToVector(float x, float y, float z, int axis, float rate, floa
 void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float roll)
 {
     if (isstatic || direction.Length() == 0) return;
-    const Decomposition present(matrix, scale);
-    const Quat start = present.HasRotation() ? present.rotation : GetQuaternion(true);
+    const Quat start = GetQuaternion(true);
     const Mat4 aligned = GetAlignedBasis(direction.Normalize(), axis, ToMatrix(start));
     Quat target = (aligned * GetRoll(axis, roll)).GetQuaternion();
     if (rate != 1) target = start.Slerp(target, rate);
-    if (!present.HasRotation()) return SetRotation(target, true);
-
-    const Vec3 exactscale = scale;
-    SetMatrix(Mat4(matrix.GetTranslation(), target, present.scale));
-    if (!parent) scale = exactscale; // rounding must not add up over the frames
+    SetRotation(ToLocalRotation(*this, target, axis));
 }
 
 void Entity::Point(float x, float y, float z, int axis, float rate, float roll)
@@ -313,7 +326,7 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll)
     const Quat present = SwapWithZ(ToMatrix(GetQuaternion(true)), axis).GetQuaternion();
     Mat4 turned = SwapWithZ(ToMatrix(present.Slerp(Quat(angles), rate)), axis);
     if (axis == 0 && turned.k.z < 0) turned = Mat4(turned.i.xyz(), -turned.j.xyz(), -turned.k.xyz(), Vec3());
-    SetRotation(turned.GetQuaternion(), true);
+    SetRotation(ToLocalRotation(*this, turned.GetQuaternion(), axis));
 }
 
 // Scale
