@@ -171,6 +171,7 @@ TEST_F(Copies, ShareNoComponentWithTheirSource)
         source:AddComponent({ name = "Switch", target = motor })
         source:AddComponent({ name = "Made", Copy = function() return { fresh = true } end })
         source:AddComponent({ name = "Unique", Copy = function() end })
+        source.switch:Disable()
         source.favourite = motor
         source.health = 5
 
@@ -179,6 +180,7 @@ TEST_F(Copies, ShareNoComponentWithTheirSource)
         assert(#copy.components == 3 and copy.health == 5)
         assert(second ~= motor and second.entity == copy and second.starts == 2 and motor.starts == 1)
         assert(copy.motor == second and copy.favourite == second and copy.switch.target == second)
+        assert(motor:GetEnabled() and second:GetEnabled() and not copy.switch:GetEnabled())
         assert(copy.made.fresh and copy.unique == nil and source.switch.target == motor))"));
 }
 

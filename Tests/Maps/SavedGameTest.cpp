@@ -172,13 +172,15 @@ TEST_F(SavedGames, TablesKeepTheirGapsTheirNumberedNamesAndEveryDigit)
     EXPECT_TRUE(RunLua(R"(
         local bag = {
             slots = { "sword", nil, "shield" }, found = { [100] = true }, ids = { [70000] = "a", [70001] = "b" },
-            mixed = { "first", "second", n = 2 }, account = 9007199254740993, least = math.mininteger,
+            mixed = { "first", "second", n = 2 }, scores = { 10, 20, 30, player = "Ada" },
+            rooms = { [1] = 60, [2] = 55, [40] = 99 }, account = 9007199254740993, least = math.mininteger,
             friends = { 9007199254740993, 5 }, level = 3, share = 0.5, ["[5]"] = "text", ["[[5]]"] = "texts",
         }
         local function check(bag)
             assert(bag.slots[1] == "sword" and bag.slots[2] == nil and bag.slots[3] == "shield" and #bag.slots == 3)
             assert(bag.found[100] == true and bag.ids[70000] == "a" and bag.ids[70001] == "b")
             assert(bag.mixed[1] == "first" and bag.mixed[2] == "second" and bag.mixed.n == 2)
+            assert(bag.scores[3] == 30 and bag.scores.player == "Ada" and bag.rooms[2] == 55 and bag.rooms[40] == 99)
             assert(bag.account == 9007199254740993 and bag.least == math.mininteger)
             assert(bag.friends[1] == 9007199254740993 and bag.friends[2] == 5)
             assert(math.type(bag.level) == "integer" and bag.share == 0.5)

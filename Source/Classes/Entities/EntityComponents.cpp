@@ -175,6 +175,7 @@ void Entity::CopyScriptState(Entity& destination)
             const auto copy = component.Copy();
             if (!copy) return;
             copy->name = component.name;
+            copy->enabled = component.enabled;
             copies[&component] = copy;
             destination.AppendComponent(copy);
         });

@@ -13,6 +13,7 @@
 #include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/Binding/LuaObjectWrapper.h"
 #include "Scripting/VirtualMachine.h"
+#include "Table/TableKeys.h"
 #include "World/Scenes/Scene.h"
 
 #include <typeindex>
@@ -76,7 +77,7 @@ void AppendItems(lua_State* L, const LuaObject& table, std::vector<LuaObject>& i
 LuaObject ToVector(lua_State* L, quillmere::table& array)
 {
     const int size = array.GetSize();
-    if (size < 2 || size > 4) return {};
+    if (size < 2 || size > 4 || quillmere::CountPlaces(array) != size) return {};
     Vec4 v;
     for (int i = 0; i < size; i++)
     {
