@@ -47,8 +47,9 @@ void ForgetContacts(btBroadphasePair& pair)
     for (int n = 0; n < manifolds.size(); ++n) manifolds[n]->clearManifold();
 }
 
-/// Bullet finds one point of a contact in a step, and for a face or an edge that lands flat it is a corner: the body
-/// would cartwheel. This is the way from there to the middle of what lands, if the ground reaches that far.
+/// Between round things Bullet finds one point of a contact in a step, and for a lid or an edge that lands flat it is
+/// at the rim: the body would cartwheel. This is the way from there to the middle of what lands, if the ground reaches
+/// that far.
 std::optional<btVector3> FindLandingShift(const Placed& lander, const Placed& ground, const btVector3& point,
                                           const btVector3& up)
 {
@@ -546,7 +547,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
     const btRigidBody &first = *a.body, &second = *b.body;
     const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
     const bool onface = b.solid->hastriangles;
-    if (!onface && !a.solid->hastriangles && manifold.getNumContacts() == 1 &&
+    if (!a.solid->HasFaces() && !b.solid->HasFaces() && manifold.getNumContacts() == 1 &&
         manifold.getContactPoint(0).m_appliedImpulse == 0)
         CenterLanding(manifold, { *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) });
 

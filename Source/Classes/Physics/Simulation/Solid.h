@@ -51,6 +51,8 @@ struct Solid
     /// of 0 that of the parts counts.
     Solid(Parts parts, const btVector3& center, const btVector3& moments);
 
+    bool HasFaces() const { return hastriangles || (core && !core->skin.empty()); }
+
     Parts parts;
     btCollisionShape* shape = nullptr;              // of all parts, around the frame
     btTransform frame = btTransform::getIdentity(); // the centre of mass and the axes of inertia, in the node's space

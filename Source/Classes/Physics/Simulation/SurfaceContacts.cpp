@@ -66,6 +66,7 @@ struct Face
     std::array<btVector3, 3> corners;
     btVector3 normal; // toward the shape
     int attribute;
+    bool away = false;   // from where the shape is
     bool hidden = false; // behind others
 
     /// Across an edge into the triangle, as it is seen along a direction.
@@ -157,12 +158,16 @@ private:
 
     void MarkHidden()
     {
-        for (Face& face : faces) face.hidden = IsHidden(face);
+        for (Face& face : faces)
+        {
+            const Outline near = GetNearPart(face);
+            face.away = near.count == 0;
+            face.hidden = !face.away && IsHidden(near, face.normal);
+        }
     }
 
-    /// Whether all of a face that the shape could touch lies behind others, as the ends of pieces do that are laid
-    /// flush.
-    bool IsHidden(const Face& face) const
+    /// What the shape could touch of a face.
+    Outline GetNearPart(const Face& face) const
     {
         Outline near;
         for (const btVector3& corner : face.corners) near.Add(corner);
@@ -172,19 +177,24 @@ private:
             inward[axis] = 1;
             near = near.Clip(shapelow - inward * reach, inward).Clip(shapehigh + inward * reach, -inward);
         }
-        if (near.count == 0) return false;
-        btVector3 middle(0, 0, 0);
-        for (size_t n = 0; n < near.count; ++n) middle += near.corners[n] / near.count;
-        const btVector3 step = face.normal * std::min(2 * SEAM_WIDTH, GetPart(shape).innerradius / 4);
+        return near;
+    }
+
+    /// Whether a part of a face lies behind others, as the ends of pieces do that are laid flush.
+    bool IsHidden(const Outline& part, const btVector3& normal) const
+    {
+        const btVector3 step = normal * std::min(2 * SEAM_WIDTH, GetPart(shape).innerradius / 4);
         const auto covered = [&](const btVector3& point)
         {
             const auto covers = [&](const Face& other)
-            { return !other.hidden && other.normal.dot(face.normal) < COVER_COSINE && Covers(other, point + step); };
+            { return !other.hidden && other.normal.dot(normal) < COVER_COSINE && Covers(other, point + step); };
             return std::ranges::any_of(others, covers) || std::ranges::any_of(faces, covers);
         };
+        btVector3 middle(0, 0, 0);
+        for (size_t n = 0; n < part.count; ++n) middle += part.corners[n] / part.count;
         if (!covered(middle)) return false;
-        for (size_t n = 0; n < near.count; ++n)
-            if (!covered(near.corners[n].lerp(middle, 0.1f))) return false;
+        for (size_t n = 0; n < part.count; ++n)
+            if (!covered(part.corners[n].lerp(middle, 0.1f))) return false;
         return true;
     }
 
@@ -418,9 +428,10 @@ private:
             if (face.GetHeight(GetLowest(face.normal)) > reach) return std::nullopt;
         }
         if (!others.empty()) MarkHidden();
+        const bool inside = std::ranges::all_of(faces, &Face::away);
         for (const Face& face : faces)
         {
-            if (face.hidden) continue;
+            if (face.hidden || (face.away && !inside)) continue;
             const float height = face.GetHeight(GetLowest(face.normal));
             if (height > clearance) clearest = face, clearance = height;
         }
