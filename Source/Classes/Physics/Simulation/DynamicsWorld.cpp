@@ -253,23 +253,29 @@ std::vector<PhysicsNode*> DynamicsWorld::FindNodes(const btVector3& low, const b
 }
 
 std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const btCollisionObject& body,
+                                                                          const btCollisionObject& other,
                                                                           const btVector3& low, const btVector3& high)
 {
     std::vector<std::pair<const Part*, btTransform>> parts;
-    const PhysicsNode& node = NodeOf(&body);
-    const auto add = [&](const PhysicsNode& other)
+    const auto add = [&](const PhysicsNode& node)
     {
-        if (&other == &node || other.IsCharacter() || node.GetResponse(other) != COLLISION_COLLIDE) return;
-        const btTransform pose = other.body->getWorldTransform() * other.solid->frame.inverse();
+        const btTransform pose = node.body->getWorldTransform() * node.solid->frame.inverse();
         btVector3 partlow, parthigh;
-        for (const auto& part : other.solid->parts)
+        for (const auto& part : node.solid->parts)
         {
             const btTransform place = pose * part->place;
             part->shape->getAabb(place, partlow, parthigh);
             if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) parts.emplace_back(part.get(), place);
         }
     };
-    ForEachNodeIn(low, high, add);
+    const auto addground = [&](const PhysicsNode& node)
+    {
+        if (!node.IsDynamic() && !node.IsCharacter() && node.GetResponse(NodeOf(&body)) == COLLISION_COLLIDE) add(node);
+    };
+    if (!other.isStaticOrKinematicObject())
+        add(NodeOf(&other));
+    else
+        ForEachNodeIn(low, high, addground);
     return parts;
 }
 

@@ -46,8 +46,10 @@ public:
     std::vector<PhysicsNode*> FindNodes(const btVector3& low,
                                         const btVector3& high); ///< whose boxes reach into this one
 
-    /// The parts in a box that a body may touch, with their places.
-    std::vector<std::pair<const Part*, btTransform>> FindParts(const btCollisionObject& body, const btVector3& low,
+    /// The parts in a box that a body may touch, with their places: those of one other, and of all that does not yield
+    /// if that one does not.
+    std::vector<std::pair<const Part*, btTransform>> FindParts(const btCollisionObject& body,
+                                                               const btCollisionObject& other, const btVector3& low,
                                                                const btVector3& high);
 
     void WakeAround(const btRigidBody& body);

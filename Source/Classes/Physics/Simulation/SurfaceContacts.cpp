@@ -158,12 +158,17 @@ private:
 
     void MarkHidden()
     {
-        for (Face& face : faces)
-        {
-            const Outline near = GetNearPart(face);
-            face.away = near.count == 0;
-            face.hidden = !face.away && IsHidden(near, face.normal);
-        }
+        for (Face& face : faces) Examine(face);
+    }
+
+    void Examine(Face& face)
+    {
+        const auto turns = [&](const Face& other) { return other.normal.dot(face.normal) < COVER_COSINE; };
+        const bool few = faces.size() <= FEW_FACES;
+        if (std::ranges::none_of(others, turns) && !(few && std::ranges::any_of(faces, turns))) return;
+        const Outline near = GetNearPart(face);
+        face.away = near.count == 0;
+        face.hidden = !face.away && IsHidden(near, face.normal);
     }
 
     /// What the shape could touch of a face.
@@ -188,7 +193,8 @@ private:
         {
             const auto covers = [&](const Face& other)
             { return !other.hidden && other.normal.dot(normal) < COVER_COSINE && Covers(other, point + step); };
-            return std::ranges::any_of(others, covers) || std::ranges::any_of(faces, covers);
+            return std::ranges::any_of(others, covers) ||
+                   (faces.size() <= FEW_FACES && std::ranges::any_of(faces, covers));
         };
         btVector3 middle(0, 0, 0);
         for (size_t n = 0; n < part.count; ++n) middle += part.corners[n] / part.count;
@@ -416,8 +422,6 @@ private:
     /// The face of the skin over which the shape is highest. None when it is out of reach.
     std::optional<Face> FindClearestFace()
     {
-        std::optional<Face> clearest;
-        float clearance = -BT_LARGE_FLOAT;
         faces.reserve(part.skin.size());
         for (const auto& [a, b, c] : part.skin)
         {
@@ -427,15 +431,18 @@ private:
                 Face{ { place(ToBullet(a)), place(ToBullet(b)), place(ToBullet(c)) }, normal.normalized(), -1 });
             if (face.GetHeight(GetLowest(face.normal)) > reach) return std::nullopt;
         }
-        if (!others.empty()) MarkHidden();
-        const bool inside = std::ranges::all_of(faces, &Face::away);
-        for (const Face& face : faces)
+        const auto getclearance = [&](const Face& face)
+        { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.GetHeight(GetLowest(face.normal)); };
+        std::optional<Face> inmost;
+        while (true)
         {
-            if (face.hidden || (face.away && !inside)) continue;
-            const float height = face.GetHeight(GetLowest(face.normal));
-            if (height > clearance) clearest = face, clearance = height;
+            const auto clearest = std::ranges::max_element(faces, {}, getclearance);
+            if (clearest == faces.end() || clearest->hidden) return std::nullopt;
+            if (clearest->away) return std::ranges::any_of(faces, &Face::hidden) ? std::nullopt : inmost;
+            if (!inmost) inmost = *clearest;
+            if (!others.empty()) Examine(*clearest);
+            if (!clearest->hidden && !clearest->away) return *clearest;
         }
-        return clearest;
     }
 
     /// Adds what lies over a flat side of the skin, and returns whether its lowest point does.
@@ -458,6 +465,7 @@ private:
     {
         const std::optional<Face> side = FindClearestFace();
         if (!side || MeetSide(*side) || side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
+        if (!others.empty()) MarkHidden();
         if (std::ranges::any_of(faces, &Face::hidden)) return; // what it is beside carries it
 
         const std::optional<Contact> nearest =
@@ -601,7 +609,8 @@ private:
         convex.getCollisionShape()->getAabb(place, low, high);
         const btVector3 margin(reach, reach, reach);
         DynamicsWorld& world = *static_cast<DynamicsParts::Dispatcher*>(m_dispatcher)->world;
-        TouchFinder::Neighbours neighbours = world.FindParts(*convex.getCollisionObject(), low - margin, high + margin);
+        TouchFinder::Neighbours neighbours =
+            world.FindParts(*convex.getCollisionObject(), *surface.getCollisionObject(), low - margin, high + margin);
         const Part* own = &GetPart(*surface.getCollisionShape());
         const btVector3& ownplace = surface.getWorldTransform().getOrigin();
         std::erase_if(neighbours,
