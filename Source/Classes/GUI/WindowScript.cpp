@@ -105,7 +105,7 @@ void Window::ListHoldings(Holdings& holdings) const
     Object::ListHoldings(holdings);
     holdings.Add(display);
     holdings.keepsitself = KeepsItself();
-    if (!IsHeard()) holdings.Add(kept); // the component that heard it has gone
+    if (!kept.empty() && !IsHeard()) holdings.Add(kept); // the component that heard it has gone
 }
 
 void Window::BindClass(lua_State* L)
