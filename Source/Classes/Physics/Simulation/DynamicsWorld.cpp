@@ -364,12 +364,14 @@ void DynamicsWorld::StartCarriers(float seconds)
 /// characters move, its bounds hold the whole way.
 void DynamicsWorld::CoverWay(PhysicsNode& carrier)
 {
-    if (!carrier.GetWayBack(ToVec3(carrier.body->getCenterOfMassPosition()))) return;
+    constexpr float SHORT_WAY = 0.1f; // characters look farther than that
+    btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
     btVector3 low, high;
     carrier.solid->shape->getAabb(ToBullet(carrier.stepstart), low, high);
-    btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
     low.setMin(proxy->m_aabbMin);
     high.setMax(proxy->m_aabbMax);
+    const btVector3 growth = proxy->m_aabbMin - low + high - proxy->m_aabbMax;
+    if (growth.length() < SHORT_WAY || !carrier.GetWayBack(ToVec3(carrier.body->getCenterOfMassPosition()))) return;
     broadphase.setAabb(proxy, low, high, &dispatcher);
     WakeAround(*carrier.body);
 }
