@@ -146,7 +146,9 @@ TEST(Collider, SweepsFindWideSlopesWhereTheyAre)
 {
     constexpr float RADIUS = 0.36f, WIDTH = 400;
     const auto foot = CreateCylinderCollider(RADIUS, 0.5f, 0, 0.25f, 0);
-    for (const auto& slope : { CreateBoxCollider(WIDTH, 1, WIDTH, 0, -0.5f, 0), CreateMeshBox({ WIDTH, 1, WIDTH }) })
+    const Vec3 size(WIDTH, 1, WIDTH);
+    for (const auto& slope :
+         { CreateBoxCollider(size), CreateMeshBox(size), CreateConvexHullCollider(BoxCorners(size)) })
         for (int n = 0; n < 1000; ++n)
         {
             const Mat4 place(Vec3(), Vec3(n % 70 + 5, n * 7, 0), Vec3(1));

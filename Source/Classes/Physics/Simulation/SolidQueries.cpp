@@ -298,17 +298,25 @@ struct Pair
     }
 };
 
-/// To either side of the face of a box or triangle that looks most along a direction, in the shape's own space. Zero
-/// for other shapes.
+/// To either side of the face of a shape that looks along a direction, in the shape's own space. Zero if there is none.
 btVector3 GetFaceNormal(const btConvexShape& shape, const btVector3& direction)
 {
-    btVector3 normal(0, 0, 0);
+    constexpr float TILT = 0.02f;
+    btVector3 normal(0, 0, 0), right, up;
     if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE) normal[direction.absolute().maxAxis()] = 1;
     if (shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) static_cast<const btTriangleShape&>(shape).calcNormal(normal);
-    return normal;
+    if (shape.getShapeType() != CONVEX_HULL_SHAPE_PROXYTYPE) return normal;
+
+    btPlaneSpace1(direction, right, up);
+    const auto corner = [&](float x, float y)
+    { return shape.localGetSupportingVertexWithoutMargin(direction + (right * x + up * y) * TILT); };
+    const btVector3 first = corner(1, 0);
+    normal = (corner(-0.5f, 0.87f) - first).cross(corner(-0.5f, -0.87f) - first);
+    return normal.fuzzyZero() ? btVector3(0, 0, 0) : normal.normalized();
 }
 
-/// The nearest points are found with an error that grows with the shapes. The normal of a wide face has none.
+/// The nearest points are found with an error that grows with the shapes. The normal of a wide face has none, and no
+/// gap is wider than the distance.
 bool MeasureAtFace(btPointCollector& nearest, const Pair& pair)
 {
     constexpr float SAME_WAY = 0.9999f;
@@ -316,9 +324,11 @@ bool MeasureAtFace(btPointCollector& nearest, const Pair& pair)
     btVector3 normal = pair.placeb.getBasis() * GetFaceNormal(pair.b, found * pair.placeb.getBasis());
     if (std::abs(normal.dot(found)) < SAME_WAY) return false;
     if (pair.GetGap(-normal) > pair.GetGap(normal)) normal = -normal;
-    nearest.m_distance = pair.GetGap(normal);
+    const float gap = pair.GetGap(normal);
+    if (gap < pair.GetGap(found)) return false;
+    nearest.m_distance = gap;
     nearest.m_normalOnBInWorld = normal;
-    nearest.m_pointInWorld = pair.GetTip(normal) - normal * nearest.m_distance;
+    nearest.m_pointInWorld = pair.GetTip(normal) - normal * gap;
     return true;
 }
 
