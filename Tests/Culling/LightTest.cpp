@@ -239,21 +239,20 @@ TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCachedAndAgainWhenThe
 {
     const auto camera = AddCamera();
     const auto lamp = AddLamp(At(0, 0, 5));
-    uint64_t casters = 0;
+    decltype(Cull()) list;
     const auto wall = AddModel(At(1, 0, 5)), door = AddModel(At(1, 0, 5));
     wall->SetStatic(true);
     Adopt(wall, *door);
     const auto passes = [&]
     {
         lamp->InvalidateShadow();
-        const auto list = Cull();
-        casters = FindView(*list, *lamp)->staticCasters;
+        list = Cull();
         return std::tuple(GetIds(*list, *lamp, 0), GetIds(*list, *lamp, 1), FindView(*list, *lamp)->holdsStaticCasters);
     };
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(wall), false));
     lamp->SetStatic(true);
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(wall), true));
-    lamp->MarkStaticCacheDrawn(casters);
+    lamp->MarkStaticCacheDrawn(*FindView(*list, *lamp));
     EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(), false));
 
     const auto material = CreateMaterial();
@@ -267,13 +266,16 @@ TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCachedAndAgainWhenThe
         { [&] { wall->SetRenderLayers(0); }, IdsOf(fence) },
         { [&] { wall->SetRenderLayers(1); }, IdsOf(wall, fence) },
         { [&] { material->SetAlphaCutoff(0.2f); }, IdsOf(wall, fence) },
+        { [&] { fence->SetTextureMapping(0.5f, 0, 1, 1); }, IdsOf(wall, fence) },
+        { [&] { fence->SetMatrix(At(1, 0, 5), Vec4(1, 1, 1, 0.5f), Vec3()); }, IdsOf(wall, fence) },
+        { [&] { fence->SetStatic(false), fence->SetStatic(true); }, IdsOf(wall, fence) },
         { [&] { fence->SetHidden(true); }, IdsOf(wall) },
     };
     for (const auto& [change, expected] : changes)
     {
         change();
         EXPECT_EQ(passes(), std::tuple(IdsOf(door), expected, true)) << "change " << &change - &changes[0].first;
-        lamp->MarkStaticCacheDrawn(casters);
+        lamp->MarkStaticCacheDrawn(*FindView(*list, *lamp));
         EXPECT_EQ(passes(), std::tuple(IdsOf(door), IdsOf(), false));
     }
 
