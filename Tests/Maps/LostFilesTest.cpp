@@ -163,6 +163,51 @@ TEST_F(LostFiles, APartThatHadLeftItsPrefabBeforeStaysWhereItWas)
     }
 }
 
+TEST_F(LostFiles, APartThatHasLeftDoesNotComeBackWithTheFileOfItsModel)
+{
+    ASSERT_TRUE(CreateBox(world)->Save(u"stone.mdl"));
+    {
+        const auto yard = CreatePivot(world);
+        for (int i = 0; i < 3; i++) LoadModel(world, u"stone.mdl")->SetParent(yard);
+        ASSERT_TRUE(yard->SaveAsScene(u"yard.pfb"));
+    }
+    {
+        const auto yard = LoadPrefab(world, u"yard.pfb");
+        yard->kids[0]->SetParent(nullptr);
+        ASSERT_TRUE(MakeScene({ yard, CreatePivot(world) })->Save(u"a.map"));
+    }
+    for (const bool hidden : { true, false })
+    {
+        if (hidden) Hide("stone.mdl");
+        const auto scene = LoadMap(CreateWorld(), u"a.map");
+        const auto yard = scene->entities[0], hand = scene->entities[1];
+        EXPECT_EQ(yard->kids.size(), hidden ? 2u : 1u);
+        if (hidden) yard->kids[0]->SetParent(hand); // now it is in the hand alone
+        ASSERT_EQ(hand->kids.size(), 1u);
+        EXPECT_EQ(dynamic_cast<Model*>(hand->kids[0].get()) != nullptr, !hidden);
+        ASSERT_TRUE(scene->Save(u"a.map"));
+        if (hidden) GiveBack("stone.mdl");
+    }
+}
+
+TEST_F(LostFiles, APrefabIsNotSavedWithoutWhatIsInIt)
+{
+    ASSERT_TRUE(CreateBox(world)->SaveAsScene(u"crate.pfb"));
+    {
+        const auto group = CreatePivot(world);
+        Hang(LoadPrefab(world, u"crate.pfb"), u"label")->GetParent()->SetParent(group);
+        ASSERT_TRUE(MakeScene({ group })->Save(u"crates.map"));
+    }
+    Hide("crate.pfb");
+    const auto scene = LoadMap(world, u"crates.map");
+    log.Clear();
+    EXPECT_FALSE(scene->Save(u"group.pfb") || scene->entities[0]->SaveAsScene(u"group.pfb"));
+    EXPECT_EQ(log.Count("Error: Failed to save prefab \"group.pfb\", as \"crate.pfb\" is missing."), 2);
+    EXPECT_EQ(FileType(u"group.pfb"), 0);
+    EXPECT_TRUE(scene->Save(u"b.map"));
+    ExpectSameMap("crates.map", "b.map");
+}
+
 TEST_F(LostFiles, WhatHungOnALimbThatIsGoneHangsOnTheModel)
 {
     ASSERT_NO_FATAL_FAILURE(PutCart({ u"front", u"middle", u"back" }));

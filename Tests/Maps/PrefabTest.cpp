@@ -3,6 +3,7 @@
 #include "Entities/Lights/PointLight.h"
 #include "Files/Buffer.h"
 #include "Files/Package.h"
+#include "Graphics/Materials/Material.h"
 
 using namespace Corvane;
 
@@ -213,6 +214,74 @@ TEST_F(Prefabs, APartThatHasLeftComesBackWhereItWasAndOnlyThere)
         given->SetParent(nullptr);
     }
     EXPECT_THAT(log.GetErrors(), IsEmpty());
+}
+
+TEST_F(Prefabs, APartThatWasTakenOutHasALookOfItsOwn)
+{
+    const auto look = [](Entity& entity) { return entity.GetMaterial()->GetColor().x; };
+    const auto paint = [](Entity& entity, float red)
+    {
+        const auto material = CreateMaterial();
+        material->SetColor(red, 0, 0);
+        entity.SetMaterial(material);
+    };
+    {
+        const auto post = CreatePivot(world);
+        const auto lamp = CreateBox(world);
+        lamp->AddLod(CreateBox(world));
+        lamp->AddMesh(lamp->GetMesh(0), 1);
+        paint(*lamp, 0.5f);
+        lamp->SetParent(post);
+        ASSERT_TRUE(post->SaveAsScene(u"post.pfb"));
+    }
+    const auto takeout = [&]
+    {
+        const auto lamp = std::dynamic_pointer_cast<Model>(LoadPrefab(world, u"post.pfb")->kids[0]);
+        lamp->SetParent(nullptr);
+        return lamp;
+    };
+    const auto post = LoadPrefab(world, u"post.pfb");
+    const auto one = takeout(), two = takeout(), three = takeout();
+    paint(*one, 0.75f);
+    EXPECT_TRUE(look(*one) == 0.75f && look(*two) == 0.5f && look(*post->kids[0]) == 0.5f);
+    EXPECT_TRUE(one->CountMeshes(0) == 1 && one->CountMeshes(1) == 2 && one->GetMesh(0) == one->GetMesh(1, 1));
+    paint(*post->kids[0], 0.25f);
+    EXPECT_TRUE(look(*one) == 0.75f && look(*two) == 0.5f);
+    const auto twin = three->Instantiate();
+    paint(*three, 1);
+    EXPECT_EQ(look(*twin), 1);
+
+    ASSERT_TRUE(MakeScene({ takeout(), takeout() })->Save(u"a.map"));
+    const auto scene = LoadMap(world, u"a.map");
+    ASSERT_TRUE(scene->Save(u"b.map"));
+    ExpectSameMap("a.map", "b.map");
+    paint(*scene->entities[0], 1);
+    EXPECT_EQ(look(*scene->entities[1]), 0.25f);
+}
+
+TEST_F(Prefabs, APlacedOneThatWasStoppedStandsInItsMap)
+{
+    {
+        const auto raft = CreateBox(world), wheel = CreateBox(world);
+        raft->SetVelocity(3, 0, 0);
+        wheel->SetAngularVelocity(0, 0, 2);
+        wheel->SetParent(raft);
+        ASSERT_TRUE(raft->SaveAsScene(u"raft.pfb"));
+    }
+    const auto raft = LoadPrefab(world, u"raft.pfb"), moving = LoadPrefab(world, u"raft.pfb");
+    raft->SetVelocity(Vec3());
+    raft->kids[0]->SetAngularVelocity(Vec3());
+    ASSERT_TRUE(MakeScene({ raft, moving })->Save(u"a.map"));
+    for (const char16_t* file : { u"a.map", u"b.map" })
+    {
+        const auto scene = LoadMap(CreateWorld(), file);
+        for (const int i : { 0, 1 })
+        {
+            EXPECT_EQ(scene->entities[i]->GetVelocity(), Vec3(i ? 3 : 0, 0, 0));
+            EXPECT_EQ(scene->entities[i]->kids[0]->GetAngularVelocity(), Vec3(0, 0, i ? 2 : 0));
+        }
+        ASSERT_TRUE(scene->Save(u"b.map"));
+    }
 }
 
 TEST_F(Prefabs, ACopyOfAnInstanceSurvivesASave)

@@ -448,7 +448,7 @@ public:
     Aabb bounds;          // of `localbounds` and the matrix
     Aabb recursivebounds; // of `bounds` and those of all kids, from the next question on
     int updatelock = 0;
-    bool unapplied = false; // a setter has changed the local values, but not yet the matrix
+    bool unapplied = false;   // a setter has changed the local values, but not yet the matrix
     Entity* parent = nullptr; // it owns this entity
     std::vector<std::shared_ptr<Entity>> kids;
     std::vector<std::shared_ptr<Component>> components;

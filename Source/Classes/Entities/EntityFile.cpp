@@ -98,8 +98,8 @@ void WritePlace(Entity& entity, Json& object)
     object["scale"] = ToBitTexts(entity.scale);
     object["viewrange"] = ToNumber(entity.GetViewRange());
     object["quaternion"] = ToBitTexts({ q.x, q.y, q.z, q.w });
-    if (entity.velocity != Vec3()) object["velocity"] = ToBitTexts(entity.velocity);
-    if (entity.omega != Vec3()) object["omega"] = ToBitTexts(entity.omega);
+    for (const auto& [key, speed] : { std::pair("velocity", entity.velocity), { "omega", entity.omega } })
+        if (speed != Vec3() || FindMember(entity.scenedata, key)) object[key] = ToBitTexts(speed);
     object["matrix"] = ToBitTexts(entity.matrix);
     if (!entity.isstatic && HasStaticAncestor(entity)) object["movable"] = true; // else a load makes it static too
 }
@@ -178,6 +178,8 @@ void KeepSceneData(Entity& entity, const Json& object)
         keep("componentorder", [](const Json& value) { return value.is_array(); });
         keep("connections", [](const Json& value) { return value.is_array() && !value.empty(); });
         keep("static", [](const Json& value) { return value.is_boolean(); });
+        for (const char* key : { "velocity", "omega" }) // a prefab that was saved moving: a placed one may rest
+            keep(key, [](const Json& value) { return value.is_array(); });
         keep("physicsmode", [](const Json& value)
              { return value.is_number_integer() && value != PHYSICS_DISABLED && value != PHYSICS_PLAYER; });
     }
@@ -293,11 +295,11 @@ void ResetOmitted(Entity& entity, const Json& object)
 
 void ReadMotion(Entity& entity, const Json& object)
 {
-    Vec3 velocity, omega;
+    Vec3 velocity = entity.velocity, omega = entity.omega;
     ReadFloats(Member(object, "velocity"), velocity, ReadBits);
     ReadFloats(Member(object, "omega"), omega, ReadBits);
-    if (velocity != Vec3()) entity.SetVelocity(velocity);
-    if (omega != Vec3()) entity.SetAngularVelocity(omega);
+    if (velocity != entity.velocity) entity.SetVelocity(velocity);
+    if (omega != entity.omega) entity.SetAngularVelocity(omega);
 }
 
 /// Those that the map has listed are in place already; moving all of them at each level would cost the depth squared.

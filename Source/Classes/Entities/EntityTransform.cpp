@@ -49,8 +49,8 @@ std::optional<Mat4> GetWorldToParent(const Entity& parent)
     return IsFinite(inverse) ? std::optional(inverse) : std::nullopt;
 }
 
-/// The local rotation with which `GetQuaternion(true)` gives this one. Below an unevenly scaled parent only one axis can
-/// point exactly where it is to.
+/// The local rotation with which `GetQuaternion(true)` gives this one. Below an unevenly scaled parent only one axis
+/// can point exactly where it is to.
 Quat ToLocalRotation(const Entity& entity, const Quat& global, int axis = 2)
 {
     if (!entity.parent) return global;

@@ -175,8 +175,7 @@ void Model::SetCollider(ModelCollider kind)
 
 void Model::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
-    for (const auto& lod : lods)
-        for (const auto& mesh : lod->meshes) mesh->SetMaterial(material);
+    for (Mesh* mesh : GetMeshesToChange()) mesh->SetMaterial(material);
     Entity::SetMaterial(std::move(material), recursive);
 }
 
@@ -287,7 +286,11 @@ std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, C
 
 void Model::CopyModelData(const std::shared_ptr<Model>& target, bool deep)
 {
-    if (!deep) target->base = base;
+    if (!deep)
+    {
+        TakeOwnMeshes(); // what changes them later is to show in the instance too
+        target->base = base;
+    }
     for (int lod = 0; lod < std::min<int>(MAX_LODS, std::ssize(lods)); lod++)
         for (const auto& mesh : lods[lod]->meshes) target->AppendMesh(deep ? mesh->Copy() : mesh, lod);
     target->SetLodDistance(loddistance.x, loddistance.y, loddistance.z);

@@ -146,6 +146,7 @@ public:
     std::shared_ptr<ModelBase> base;        // the file that it is an instance of
     int limbindex = 0;                      // of a limb: its place among its parent's kids in that file
     bool collapsedbrush = false;            // made of an old map's brushes: contacts take their material from it
+    bool borrowing = false;                 // the meshes of a prefab that it has left, until somebody changes them
 
 private:
     std::shared_ptr<Render::RenderModel> GetRenderModel() const;
@@ -154,6 +155,10 @@ private:
     const Sequence& GetSequence(int index) const;
     const Aabb& GetPoseBounds();
     float GetRelief();
+    std::vector<Mesh*> GetMeshesToChange();
+    void TakeOwnMeshes(); ///< in place of those that it has borrowed
+    template<class Function>
+    void ReplaceMeshes(const Function& replace);
     void AppendMesh(std::shared_ptr<Mesh> mesh, int lod);
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void MeshesMoved();
@@ -163,7 +168,7 @@ private:
     void RestoreMaterials(const nlohmann::json& levels, const Scene& scene);
 
     Vec3 loddistance{ 16, 32, 64 };
-    // Until something changes them.
+    // Of the first level's meshes. What changes those, the skeleton or a material's relief calls `DrawnShapeChanged`.
     std::optional<Aabb> posebounds;
     std::optional<float> relief; // how far tessellation may move the surface
 };

@@ -74,6 +74,7 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
                 if (numbers.emplace_back(scene->AddMesh(mesh, stream, flags)) == 0) return false;
             member["lods"].push_back(numbers);
         }
+        if (borrowing) member["borrowing"] = true; // two that have left a prefab have the same number
     }
     if (!prefabmember) member["loddistance"] = { loddistance.x, loddistance.y, loddistance.z };
     object["model"].update(member);
@@ -85,13 +86,17 @@ void Model::RestoreMaterials(const nlohmann::json& levels, const Scene& scene)
 {
     for (size_t level = 0; levels.is_array() && level < std::min(levels.size(), lods.size()); level++)
     {
-        const auto& meshes = lods[level]->meshes;
-        for (size_t i = 0; levels[level].is_array() && i < std::min(levels[level].size(), meshes.size()); i++)
+        const size_t count = levels[level].is_array() ? std::min(levels[level].size(), lods[level]->meshes.size()) : 0;
+        for (size_t i = 0; i < count; i++)
         {
             const auto saved = levels[level][i].is_number() ? scene.GetMesh(ToInt(levels[level][i])) : nullptr;
             if (!saved) continue;
-            meshes[i]->SetMaterial(KindObject::PreferPresent(meshes[i]->materials[0], saved->materials[0]));
-            meshes[i]->guessedname = saved->guessedname;
+            const auto present = lods[level]->meshes[i]->materials[0];
+            const auto material = KindObject::PreferPresent(present, saved->materials[0]);
+            if (material != present) TakeOwnMeshes();
+            Mesh& mesh = *lods[level]->meshes[i];
+            mesh.SetMaterial(material);
+            mesh.guessedname = saved->guessedname;
         }
     }
 }
@@ -106,6 +111,7 @@ bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         SetLodDistance(distance[0], distance[1], distance[2]); // for the limbs too, which load theirs later
     if (scene && KindObject::RestoresStandards(object, flags) && !IsProvidedByFile())
         RestoreMaterials(KindObject::Member(member, "lods"), *scene);
+    if (KindObject::Member(member, "borrowing") == true) borrowing = true;
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
     return loaded;

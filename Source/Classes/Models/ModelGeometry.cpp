@@ -39,14 +39,14 @@ void CollectLevels(const Entity& entity, std::vector<const Levels*>& found)
     }
 }
 
-/// The mesh itself, or one that looks the same when others draw it too.
-std::shared_ptr<Mesh> MakeOwn(const std::shared_ptr<Mesh>& mesh)
+/// With all that `Mesh::Copy` leaves out.
+std::shared_ptr<Mesh> CopyWhole(const Mesh& mesh)
 {
-    if (mesh->users.Lock().empty()) return mesh;
-    auto copy = mesh->Copy();
-    copy->name = mesh->name;
-    copy->SetRenderLayers(mesh->GetRenderLayers());
-    copy->SetTessellation(mesh->GetTessellation());
+    auto copy = mesh.Copy();
+    copy->name = mesh.name;
+    copy->extra = mesh.extra;
+    copy->SetRenderLayers(mesh.GetRenderLayers());
+    copy->SetTessellation(mesh.GetTessellation());
     return copy;
 }
 
@@ -109,6 +109,42 @@ void Model::ConvertMeshes(int type, bool recursive)
     for (const auto& kid : GetModelKids()) kid->ConvertMeshes(type, true);
 }
 
+/// Each by one other, wherever it stands.
+template<class Function>
+void Model::ReplaceMeshes(const Function& replace)
+{
+    const auto levels = lods;
+    Clear();
+    std::unordered_map<const Mesh*, std::shared_ptr<Mesh>> replacements;
+    for (int lod = 0; lod < std::ssize(levels); lod++)
+    {
+        for (const auto& mesh : levels[lod]->meshes)
+        {
+            auto& replacement = replacements[mesh.get()];
+            if (!replacement) replacement = replace(mesh);
+            AddMesh(replacement, lod);
+        }
+    }
+}
+
+void Model::TakeOwnMeshes()
+{
+    if (!borrowing || IsProvidedByFile()) return;
+    borrowing = false;
+    ReplaceMeshes([](const std::shared_ptr<Mesh>& mesh) { return CopyWhole(*mesh); });
+}
+
+/// No change reaches a model that has only borrowed them, nor goes out from one.
+std::vector<Mesh*> Model::GetMeshesToChange()
+{
+    TakeOwnMeshes();
+    const auto meshes = GetAllMeshes();
+    for (Mesh* mesh : meshes)
+        for (const auto& user : mesh->users.Lock())
+            if (const auto model = std::dynamic_pointer_cast<Model>(user)) model->TakeOwnMeshes();
+    return meshes;
+}
+
 void Model::MeshesMoved()
 {
     QueueShadowUpdate(); // with the box that it had
@@ -118,19 +154,19 @@ void Model::MeshesMoved()
 
 void Model::TranslateMeshes(float x, float y, float z)
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->Translate(x, y, z);
+    for (Mesh* mesh : GetMeshesToChange()) mesh->Translate(x, y, z);
     MeshesMoved();
 }
 
 void Model::RotateMeshes(float pitch, float yaw, float roll)
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->Rotate(pitch, yaw, roll);
+    for (Mesh* mesh : GetMeshesToChange()) mesh->Rotate(pitch, yaw, roll);
     MeshesMoved();
 }
 
 void Model::ScaleMeshes(float x, float y, float z)
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->Scale(x, y, z);
+    for (Mesh* mesh : GetMeshesToChange()) mesh->Scale(x, y, z);
     MeshesMoved();
 }
 
@@ -142,40 +178,32 @@ void Model::BakeScale()
     Entity::BakeScale();
     if (matrix == before) return;
 
-    const auto levels = lods;
-    Clear();
-    std::unordered_map<const Mesh*, std::shared_ptr<Mesh>> baked;
-    for (int lod = 0; lod < std::ssize(levels); lod++)
-    {
-        for (const auto& mesh : levels[lod]->meshes)
+    TakeOwnMeshes();
+    ReplaceMeshes(
+        [&](const std::shared_ptr<Mesh>& mesh)
         {
-            auto& own = baked[mesh.get()];
-            if (!own)
-            {
-                own = MakeOwn(mesh);
-                own->BakeMatrix(TakeOut(matrix, before));
-            }
-            AddMesh(own, lod);
-        }
-    }
+            const auto own = mesh->users.Lock().empty() ? mesh : CopyWhole(*mesh);
+            own->BakeMatrix(TakeOut(matrix, before));
+            return own;
+        });
     MeshesMoved();
 }
 
 void Model::FlipFaces()
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->FlipFaces();
+    for (Mesh* mesh : GetMeshesToChange()) mesh->FlipFaces();
 }
 
 void Model::UpdateNormals(bool recursive)
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->UpdateNormals();
+    for (Mesh* mesh : GetMeshesToChange()) mesh->UpdateNormals();
     if (!recursive) return;
     for (const auto& kid : GetModelKids()) kid->UpdateNormals(true);
 }
 
 void Model::UpdateTangents(bool recursive)
 {
-    for (Mesh* mesh : GetAllMeshes()) mesh->UpdateTangents();
+    for (Mesh* mesh : GetMeshesToChange()) mesh->UpdateTangents();
     if (!recursive) return;
     for (const auto& kid : GetModelKids()) kid->UpdateTangents(true);
 }

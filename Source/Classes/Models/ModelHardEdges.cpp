@@ -279,7 +279,7 @@ std::vector<Mesh*> GetSurfaces(const Lod& lod)
 
 void Model::UpdateHardEdges(float welddistance, float creasetolerance, bool recursive)
 {
-    for (Mesh* mesh : GetAllMeshes())
+    for (Mesh* mesh : GetMeshesToChange())
         if (mesh->type >= MESH_TRIANGLES) FindHardEdges(*mesh, creasetolerance);
     for (const auto& lod : lods)
     {
@@ -298,7 +298,7 @@ void Model::UpdateHardEdges(float welddistance, float creasetolerance, bool recu
 
 void Model::ClearHardEdges(bool recursive)
 {
-    for (Mesh* mesh : GetAllMeshes())
+    for (Mesh* mesh : GetMeshesToChange())
     {
         if (mesh->type < MESH_TRIANGLES) continue;
         std::ranges::fill(mesh->edgeflags, static_cast<uint8_t>(EdgeFlags::ALL));

@@ -2,6 +2,7 @@
 
 #include "Entities/Pivot.h"
 #include "Files/Path.h"
+#include "Models/Model.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 
@@ -22,11 +23,12 @@ void ForEachPart(Entity& entity, const Function& function)
     for (const auto& kid : entity.kids) ForEachPart(*kid, function);
 }
 
-/// What names a part as the prefab's file does names this very entity from now on.
-void NameEntities(table& value, const std::unordered_map<std::string, Entity*>& parts)
+/// Scripts may well have made a table that holds itself.
+void NameEntities(table& value, const std::unordered_map<std::string, Entity*>& parts,
+                  std::unordered_set<const table::Map*>& seen)
 {
-    if (value.IsObject())
-        for (auto& [key, member] : value) NameEntities(member, parts);
+    if (value.IsObject() && seen.insert(value.GetMap().get()).second)
+        for (auto& [key, member] : value) NameEntities(member, parts, seen);
     else if (const auto part = value.IsString() ? parts.find(value.text) : parts.end(); part != parts.end())
         value = std::string(part->second->GetUuid());
 }
@@ -58,8 +60,24 @@ void MakeOwn(Entity& part)
     part.prefabmember = false;
     part.prefabuuid.clear();
     part.prefabroot.reset();
+    if (auto* const model = dynamic_cast<Model*>(&part)) model->borrowing = true;
 }
 
+/// Whether it can do without its instance. Of a missing model it knows the file, but what stands in for a part of
+/// something missing knows nothing.
+bool IsWhole(const Entity& part, const Entity& instance)
+{
+    const auto* const pivot = dynamic_cast<const Pivot*>(&part);
+    if (!pivot || !pivot->lost) return true;
+    return !IsLost(instance) && KindObject::Member(KindObject::Member(*pivot->lost, "model"), "path").is_string();
+}
+
+}
+
+void PrefabParts::NameEntities(table& value, const std::unordered_map<std::string, Entity*>& names)
+{
+    std::unordered_set<const table::Map*> seen;
+    Corvane::NameEntities(value, names, seen);
 }
 
 Entity* PrefabParts::FindInstance(Entity* entity)
@@ -93,7 +111,7 @@ void PrefabParts::Leave(Entity& entity, Entity* newparent)
     for (Entity* const part : leaving)
     {
         NameEntities(part->scenedata, all);
-        if (!IsLost(*part)) instance->scenedata[LACKING][part->prefabuuid] = true; // else nobody would have it again
+        if (IsWhole(*part, *instance)) instance->scenedata[LACKING][part->prefabuuid] = true;
         MakeOwn(*part);
     }
 }
@@ -117,7 +135,10 @@ void PrefabParts::Return(Entity& entity, const String& name)
 void PrefabParts::Drop(Entity& instance, const nlohmann::json& names)
 {
     for (const auto& [name, lacks] : names.items())
+    {
         if (const auto part = Find(instance, name)) part->SetParent(nullptr);
+        instance.scenedata[LACKING][name] = true; // also of one that comes with a file that is missing now
+    }
 }
 
 PrefabParts::Loan::Loan(const std::vector<std::shared_ptr<Entity>>& roots, const WString& file)

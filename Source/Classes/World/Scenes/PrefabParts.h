@@ -18,6 +18,9 @@ Entity* FindInstance(Entity* entity);
 /// The part that the prefab's file calls so, wherever in the instance it is by now.
 std::shared_ptr<Entity> Find(const Entity& instance, const String& name);
 
+/// A text that names an entity, anywhere in the value, names this very one from now on.
+void NameEntities(quillmere::table& value, const std::unordered_map<std::string, Entity*>& names);
+
 /// Before an entity moves below another parent, or none: it takes the parts below it along.
 void Leave(Entity& entity, Entity* newparent);
 

@@ -1,5 +1,6 @@
 // Saving maps.
 
+#include "Entities/Pivot.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Lookup.h"
@@ -142,6 +143,33 @@ std::vector<std::shared_ptr<Entity>> ListRoots(std::initializer_list<const std::
     return roots;
 }
 
+/// An instance whose own file is missing.
+const Pivot* FindLostInstance(const Entity& entity)
+{
+    if (!entity.IsSaved()) return nullptr;
+    if (entity.prefab && IsLost(entity)) return static_cast<const Pivot*>(&entity);
+    for (const auto& kid : entity.kids)
+        if (const Pivot* const found = FindLostInstance(*kid)) return found;
+    return nullptr;
+}
+
+/// A prefab holds the instances within it, as it cannot name them.
+bool CanSavePrefab(const std::vector<std::shared_ptr<Entity>>& roots, const WString& file, int flags)
+{
+    if (ExtractExt(file).Lower() != u"pfb") return true;
+    for (const auto& root : roots)
+    {
+        const Pivot* const lost = FindLostInstance(*root);
+        if (!lost) continue;
+        const WString missing = GetText(Member(*lost->lost, "prefab"), "path");
+        if (!(flags & SAVE_QUIET))
+            Print(u"Error: Failed to save prefab " + QuotePath(RelativePath(file)) + u", as " + QuotePath(missing) +
+                  u" is missing.");
+        return false;
+    }
+    return true;
+}
+
 /// Writers append, and one before them may have left the stream anywhere.
 void SeekEnd(const std::shared_ptr<Stream>& stream)
 {
@@ -162,6 +190,7 @@ bool Scene::Save(const WString& file, int flags, std::shared_ptr<Object> extra)
     Print(u"Saving map " + QuotePath(RelativePath(file)));
     const bool isprefabfile = ExtractExt(file).Lower() == u"pfb";
     const auto roots = isprefabfile ? ListRoots({ &entities, &unlisted }) : std::vector<std::shared_ptr<Entity>>();
+    if (!CanSavePrefab(roots, file, flags)) return false;
     const PrefabParts::Loan loan(roots, file);
     const auto write = [&](std::shared_ptr<Stream> stream) { return WriteFile(std::move(stream), flags, extra); };
     if (!ReplaceFile(file, flags, write)) return false;
@@ -186,6 +215,7 @@ bool Scene::WriteFile(std::shared_ptr<Stream> stream, int flags, std::shared_ptr
 
 bool Entity::SaveAsScene(const WString& path, std::shared_ptr<Scene> scene, int flags, std::shared_ptr<Object> extra)
 {
+    if (!CanSavePrefab({ GetSelf() }, path, flags)) return false;
     if (!scene) scene = CreateScene();
     const PrefabParts::Loan loan({ GetSelf() }, path);
     const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary) {
