@@ -524,6 +524,7 @@ public:
     int prefabindex = 0;
     std::shared_ptr<Prefab> prefab; // of an instance's root
     std::weak_ptr<Entity> prefabroot;
+    int origin = 0; // the number of the scene that loaded it, or what it is a copy of
     String prefabuuid;
     WString prefabpath;
     quillmere::table scenedata{ nullptr };                            // its object in the map

@@ -32,7 +32,9 @@ void Entity::CopyProperties(const std::shared_ptr<Entity>& destination)
     copy.prefab = prefab;
     if (prefab) CopyMembership(*this, copy);
     copy.modelroot = modelroot;
+    copy.origin = origin;
     copy.scenedata = scenedata.Copy(true);
+    if (copy.scenedata.members) copy.scenedata.members->erase("parent"); // which waits for the other one
     copy.properties = properties.Copy(true);
     copy.flagvalue = flagvalue;
     copy.floatvalue = floatvalue;

@@ -194,10 +194,11 @@ void KeepSceneData(Entity& entity, const Json& object)
                 values.GetMap()->insert_or_assign(key, value);
         }
     }
-    for (const char* key : { "group", "movable" })
+    for (const char* key : { "group", "movable", "parent" })
         if (FindMember(entity.scenedata, key)) entity.scenedata.members->erase(key);
     keep("movable", [](const Json& value) { return value == true; });
     keep("group", [](const Json& value) { return !value.is_null(); });
+    keep("parent", [](const Json& value) { return value.is_string(); });
 }
 
 void ReadTransform(Entity& entity, const Json& object)

@@ -92,6 +92,7 @@ void Entity::JoinParent(Entity& newparent)
     RemoveFromOctree();
     parent = &newparent;
     parent->kids.push_back(GetSelf());
+    if (scenedata.members) scenedata.members->erase("parent"); // it no longer waits for the one that its map has named
     if (rendernode) parent->CreateRenderNode();
     if (lightcount > 0) parent->AddLightCount(lightcount);
     parent->SetRenderable(renderablecount);

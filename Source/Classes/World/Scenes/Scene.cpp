@@ -113,6 +113,14 @@ void Scene::Register(const std::shared_ptr<Entity>& entity, const String& uuid)
     uuids.Insert(uuid, entity);
 }
 
+void Scene::ShareEntity(const std::shared_ptr<Entity>& entity)
+{
+    std::vector<std::shared_ptr<Entity>> tree;
+    MapFile::CollectTree(entity, tree);
+    for (const auto& part : tree) uuids.Insert(part->GetUuid(), part);
+    shared.insert(tree.begin(), tree.end());
+}
+
 void Scene::Unregister(const Entity& entity)
 {
     for (const auto& kid : entity.kids) Unregister(*kid);

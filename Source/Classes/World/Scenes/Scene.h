@@ -55,6 +55,7 @@ public:
     /// Gives the entity this uuid, by which the scene and its world find it from now on.
     void Register(const std::shared_ptr<Entity>& entity, const String& uuid);
     void Unregister(const Entity& entity); ///< with its descendants, for entities that a load gives up
+    void ShareEntity(const std::shared_ptr<Entity>& entity); ///< with its descendants: adds them to `shared`
 
     /// The file is replaced in one step: a failure leaves the old one whole.
     bool Save(const WString& path, int flags = SAVE_DEFAULT, std::shared_ptr<Object> extra = nullptr);
@@ -113,7 +114,11 @@ public:
     std::shared_ptr<Texture> skybox, specularreflection, diffusereflection;
     quillmere::table lost; // its members whose files could not be read; a save writes them back
 
+    static inline int count = 0;
+    const int number = ++count; // tells the scenes of a run apart
+
     // Of the file that is being read or written.
+    std::unordered_set<std::shared_ptr<Entity>> shared; // another map has them too, and has set them up
     bool isprefab = false;
     uint64_t binarybase = 0; // where its binary block begins in the stream
     std::vector<std::shared_ptr<Material>> materials;
@@ -148,6 +153,7 @@ private:
 
     // SceneComponents.cpp
     void SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra);
+    void LinkShared();
 
     // SceneNavigation.cpp
     void ReadNavMesh(const std::shared_ptr<World>& world, const nlohmann::json& object,
@@ -156,6 +162,7 @@ private:
 
     // SceneSave.cpp
     Output& GetOutput();
+    void SeparateTwins(const std::vector<std::shared_ptr<Entity>>& roots);
     void WriteEnvironment(const World& world, nlohmann::json& environment) const;
     bool WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, nlohmann::json& content,
                        const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra);

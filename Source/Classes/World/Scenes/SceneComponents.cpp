@@ -111,6 +111,19 @@ void Connect(const Entity& entity, const table& connection, const Scene& scene)
     if (source && target) source->Connect(output, target, input);
 }
 
+/// What still is a text, as the map that has loaded the component does not have the entity.
+void FindNamedEntities(Component& component, const Scene& scene)
+{
+    if (!IsScriptThread()) return;
+    lua_State* L = GetLuaState();
+    for (const auto& [key, value] : component.GetFields())
+    {
+        const auto text = LuaRead<String>(L, value);
+        if (const auto entity = text ? scene.GetEntity(*text) : nullptr)
+            component.Object::SetField(key, LuaWrap(L, entity));
+    }
+}
+
 }
 
 std::vector<std::string> MapFile::ListSavedComponents(const Entity& entity, const char* member)
@@ -161,10 +174,26 @@ void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity
     }
 }
 
+/// With what is only in this map: the other one has seen to the rest.
+void Scene::LinkShared()
+{
+    for (const auto& entity : shared)
+    {
+        for (const auto& component : entity->components) FindNamedEntities(*component, *this);
+        const table* const connections = FindMember(entity->scenedata, "connections");
+        if (!connections) continue;
+        for (const auto& [index, connection] : *connections->members)
+            if (const table* const target = FindMember(connection, "targetentity");
+                target && !shared.contains(GetEntity(target->text)))
+                Connect(*entity, connection, *this);
+    }
+}
+
 void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra)
 {
     const DocumentScope scripts;
-    const auto all = CollectEntities();
+    auto all = CollectEntities();
+    std::erase_if(all, [&](const auto& entity) { return shared.contains(entity); });
     const auto load = [&](Entity& entity)
     {
         for (const auto& component : std::vector(entity.components))
@@ -193,6 +222,7 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     pass(CreateComponents);
     if (!(flags & LOAD_SKIP_COMPONENT_LOAD)) pass(load);
     pass(connect);
+    LinkShared();
     if (!(flags & LOAD_SKIP_STATIC)) pass(staticize);
     if (!isprefab) pass(&Entity::StartComponents);
 }

@@ -16,6 +16,7 @@
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 #include "World/Scenes/PrefabParts.h"
+#include "World/World.h"
 
 namespace Corvane
 {
@@ -160,12 +161,26 @@ std::shared_ptr<Entity> FindEntity(const Json& object, const Scene* scene, const
     return entity->GetWorld() == parent->GetWorld() ? entity : nullptr;
 }
 
+/// What hangs below a thing of another map is in the files of both, and yet it is one. Either that map has brought it
+/// along already, or it has come alone and its parent brings it now.
+std::shared_ptr<Entity> FindCommonEntity(const World& world, const Json& object, const Entity* parent)
+{
+    const Json &uuid = Member(object, "uuid"), &home = Member(object, "parent");
+    const auto entity =
+        uuid.is_string() && (parent || home.is_string()) ? world.GetEntity(uuid.get<std::string>()) : nullptr;
+    if (!entity) return nullptr;
+    if (!parent) return entity->parent && home.get<std::string>() == entity->parent->uuid ? entity : nullptr;
+    const auto* const awaited = entity->parent ? nullptr : FindMember(entity->scenedata, "parent");
+    return awaited && awaited->text == parent->uuid ? entity : nullptr;
+}
+
 }
 
 void MapFile::AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene)
 {
     const Json& uuid = Member(object, "uuid");
     if (!uuid.is_string()) return;
+    if (scene) entity->origin = scene->number;
     if (scene) return scene->Register(entity, uuid.get<std::string>());
     entity->uuid = uuid.get<std::string>();
     entity->GetUuid(); // tells the world
@@ -176,9 +191,18 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
                                              std::shared_ptr<Entity> parent)
 {
     const uint64_t start = stream ? stream->GetPosition() : 0;
-    const bool existing = flags & LOAD_EXISTING_ENTITIES;
+    const bool existing = flags & LOAD_EXISTING_ENTITIES, ismap = scene && !scene->isprefab;
+    if (const auto common = ismap && !existing ? FindCommonEntity(*world, object, parent.get()) : nullptr)
+    {
+        scene->ShareEntity(common);
+        if (!parent) return common;
+        common->SetParent(parent, false);
+        return common->Load(object, stream, scene, flags | LOAD_EXISTING_ENTITIES, extra) ? common : nullptr;
+    }
     const auto entity =
         existing ? FindEntity(object, scene.get(), parent.get()) : MakeEntity(world, object, scene.get(), flags);
+    if (!entity && existing && ismap && scene->shared.contains(parent)) // it is only in this map
+        return CreateEntityFromJson(world, object, stream, scene, flags & ~LOAD_EXISTING_ENTITIES, extra, parent);
     if (!entity) return nullptr;
     AssignUuid(entity, object, scene.get());
 

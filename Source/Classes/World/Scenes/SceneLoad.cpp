@@ -221,7 +221,9 @@ bool Scene::LoadJson(std::shared_ptr<World> world, Json& document, std::shared_p
         {
             if (!loaded) // a script may hold some of them
                 for (const auto& entity : entities) Unregister(*entity);
-            if (isprefab) return; // its prefab goes on from here
+            const auto common = std::exchange(shared, {});
+            for (const auto& entity : common) entity->GetUuid(); // by which the world still knows it
+            if (isprefab) return;                                // its prefab goes on from here
             world->cameradefaults = {};
             materials.clear();
             meshes.clear();

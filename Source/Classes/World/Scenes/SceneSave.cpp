@@ -1,5 +1,6 @@
 // Saving maps.
 
+#include "Entities/Component.h"
 #include "Entities/Pivot.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
@@ -10,6 +11,8 @@
 #include "Graphics/Materials/Texture.h"
 #include "Models/Mesh.h"
 #include "Platform/FileSystem.h"
+#include "Scripting/Binding/LuaMachine.h"
+#include "Scripting/VirtualMachine.h"
 #include "Table/TableKeys.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/PrefabParts.h"
@@ -170,6 +173,25 @@ bool CanSavePrefab(const std::vector<std::shared_ptr<Entity>>& roots, const WStr
     return true;
 }
 
+/// In all that a load has given the entity.
+void NameEntities(Entity& entity, const std::unordered_map<std::string, Entity*>& names)
+{
+    // A prefab's member also has what the prefab's file says, which means the instance.
+    table* const saved = entity.prefabmember ? FindMember(entity.scenedata, "mapcomponents") : &entity.scenedata;
+    if (saved) PrefabParts::NameEntities(*saved, names);
+    PrefabParts::NameEntities(entity.properties, names);
+    if (entity.components.empty() || !IsScriptThread()) return;
+    lua_State* L = GetLuaState();
+    for (const auto& component : entity.components)
+        for (const auto& [key, field] : component->GetFields())
+        {
+            const LuaStack stack(L);
+            field.Push(L);
+            const auto list = static_cast<table*>(LuaToPointer(L, lua_gettop(L), LuaTypeOf<table>()));
+            if (list) PrefabParts::NameEntities(*list, names); // in which entities are texts
+        }
+}
+
 /// Writers append, and one before them may have left the stream anywhere.
 void SeekEnd(const std::shared_ptr<Stream>& stream)
 {
@@ -273,7 +295,12 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     for (size_t i = 0; i < roots.size() && !world; i++) world = roots[i]->GetWorld();
     if (!WriteEntities(roots, content, binary, flags, extra)) return false;
     for (size_t i = 0; i < roots.size(); i++)
-        if (roots[i]->parent) WritePlaceInWorld(*roots[i], content["entities"][i]);
+    {
+        if (roots[i]->parent)
+            WritePlaceInWorld(*roots[i], content["entities"][i]);
+        else if (const table* const absent = FindMember(roots[i]->scenedata, "parent")) // it may come with another map
+            content["entities"][i]["parent"] = absent->text;
+    }
     if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
 
     std::erase_if(written, [](const auto& entry) { return entry.second.expired(); });
@@ -283,10 +310,31 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     return true;
 }
 
+/// When a map was loaded twice, its entities have the same uuids, and one file must tell them apart. The first of them
+/// keeps it. What comes from the load of another names that by its new one.
+void Scene::SeparateTwins(const std::vector<std::shared_ptr<Entity>>& roots)
+{
+    std::vector<std::shared_ptr<Entity>> all;
+    for (const auto& root : roots) CollectTree(root, all);
+    std::unordered_set<std::string_view> known;
+    std::map<int, std::unordered_map<std::string, Entity*>> renamed; // of each load
+    for (const auto& entity : all)
+    {
+        if (entity->uuid.empty() || known.insert(entity->uuid).second) continue;
+        renamed[entity->origin][entity->uuid] = entity.get();
+        Register(entity, Uuid());
+    }
+    if (renamed.empty()) return;
+    for (const auto& entity : all)
+        if (const auto names = renamed.find(entity->origin); names != renamed.end())
+            NameEntities(*entity, names->second);
+}
+
 /// With the tables that they need.
 bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Json& content,
                           const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra)
 {
+    SeparateTwins(roots);
     const FileScope file(*this);
     const PrefabParts::Loan loan(roots);
     Json::array_t objects;
