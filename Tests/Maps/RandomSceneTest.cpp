@@ -43,6 +43,13 @@ private:
     std::mt19937 engine;
 };
 
+/// For a thousand of them, now and then.
+int CountSeeds(int usual)
+{
+    const char* const given = std::getenv("CORVANE_SEEDS");
+    return given ? std::atoi(given) : usual;
+}
+
 /// What is an entity's own, and its place, which "matrix" and "place" tell.
 const std::set<std::string> APART = { "GetUuid",  "debug", "GetPosition", "position",     "GetRotation",
                                       "rotation", "scale", "GetScale",    "GetQuaternion" };
@@ -151,6 +158,22 @@ void Turn(json& value, Dice& dice)
         value = value.get<float>() * dice.Between(0.5f, 1.5f) + 0.1f;
 }
 
+bool IsTerrain(const Entity& entity)
+{
+    return dynamic_cast<const Terrain*>(&entity);
+}
+
+bool IsBody(const Entity& entity)
+{
+    return entity.GetMass() > 0;
+}
+
+/// Itself, or something below it.
+bool IsAny(const Entity& entity, bool (*is)(const Entity&))
+{
+    return is(entity) || std::ranges::any_of(entity.kids, [&](const auto& kid) { return IsAny(*kid, is); });
+}
+
 /// Something that a script can set and a player may see.
 struct Trait
 {
@@ -249,13 +272,12 @@ const std::vector<Trait> TRAITS = {
         "gravity", [](Entity& e, Dice& d) { e.SetGravity(d.Point(-1, 1)); },
         [](Entity& e) { return ToJson(e.GetGravity()); }),
     Of<Entity>(
-        "mass", [](Entity& e, Dice& d) { e.SetMass(e.parent ? 0 : d.Throw(3)); },
-        [](Entity& e) { return json(e.GetMass()); }),
+        "mass", [](Entity& e, Dice& d) { e.SetMass(d.Throw(3)); }, [](Entity& e) { return json(e.GetMass()); }),
     Of<Entity>(
         "balance",
         [](Entity& e, Dice& d)
         {
-            if (!e.parent && d.Throw(2)) e.SetMass(2, d.Between(-1, 1), 0, 0, 0, d.Between(1, 2), 0);
+            if (d.Throw(2)) e.SetMass(2, d.Between(-1, 1), 0, 0, 0, d.Between(1, 2), 0);
         },
         [](Entity& e) {
             return e.custommass && e.mass > 0 ? json{ ToJson(e.masscenter), ToJson(e.inertia) } : json();
@@ -392,9 +414,9 @@ protected:
 
     void Join(const std::shared_ptr<Entity>& kid, const std::shared_ptr<Entity>& parent, bool global)
     {
-        // With a mass, it would follow no parent. A load bakes a terrain's vertical scale, as no turned kid could.
-        bool fits = kid->mass == 0 && !dynamic_cast<Terrain*>(kid.get()) &&
-                    (!dynamic_cast<Terrain*>(parent.get()) || parent->scale.y == 1);
+        // A load bakes a terrain's vertical scale, as no turned kid could.
+        bool fits =
+            !dynamic_cast<Terrain*>(kid.get()) && (!dynamic_cast<Terrain*>(parent.get()) || parent->scale.y == 1);
         for (const Entity* entity = parent.get(); entity; entity = entity->parent) fits &= entity != kid.get();
         if (fits) kid->SetParent(parent, global);
     }
@@ -404,8 +426,9 @@ protected:
     {
         const bool part = entity.prefabmember || parts.contains(&entity);
         Vec3 size = dice.Point(0.5f, 3);
-        if (dice.Throw(8) == 0) size.x = -size.x; // mirrored
         const auto* terrain = dynamic_cast<Terrain*>(&entity);
+        if (even) size = Vec3(terrain ? 1 : size.x);
+        if (dice.Throw(8) == 0) size.x = -size.x; // mirrored
         if (terrain && terrain->kids.size() > terrain->tiles.size()) size.y = terrain->scale.y;
         if (dice.Throw(2)) entity.SetPosition(dice.Point(-9, 9));
         if (dice.Throw(2)) entity.SetRotation(dice.Point(-180, 180));
@@ -432,7 +455,7 @@ protected:
         const auto entity = PickOne(dice), other = PickOne(dice);
         if (dice.Throw(2))
             Join(entity, other, dice.Throw(2));
-        else if (entity->mass == 0)
+        else
             entity->SetParent(nullptr, dice.Throw(2));
     }
 
@@ -468,6 +491,7 @@ protected:
         vehicle = CreatePivot(world);
         vehicle->name = u"vehicle";
         vehicle->SetPosition(1, 2, 3);
+        vehicle->SetShadows(true); // as for what has no parent
         for (const auto& entity : entities)
         {
             if (!entity->parent || dice.Throw(8) == 0) scene->AddEntity(entity);
@@ -497,6 +521,12 @@ protected:
         const Mat4 place = entity.parent ? entity.parent->matrix * entity.GetMatrix(false) : entity.GetMatrix(false);
         for (const auto& [name, m] : { std::pair("matrix", entity.matrix), { "place", place } })
             portrait[name] = { ToJson(m.i), ToJson(baked ? Vec4() : m.j), ToJson(m.k), ToJson(m.t) };
+        for (const int which : { BOUNDS_LOCAL, BOUNDS_GLOBAL, BOUNDS_RECURSIVE })
+            if (!IsAny(entity, IsTerrain)) // single edits only widen its box
+                portrait["boxes"].push_back(
+                    { ToJson(entity.GetBounds(which).min), ToJson(entity.GetBounds(which).max) });
+        portrait["inherited"] = { entity.GetHidden(true), entity.GetShadows(true), entity.renderablecount > 0,
+                                  entity.lightcount };
         if (const auto* brush = dynamic_cast<Brush*>(&entity))
             for (const auto& face : brush->faces) portrait["texture"].push_back(ToJson(face->GetPatch()[0].texcoords));
         return portrait;
@@ -612,6 +642,7 @@ protected:
     }
 
     std::vector<std::shared_ptr<Entity>> entities;
+    bool even = false;               // no scale slants what is turned below it
     std::shared_ptr<Entity> vehicle; // in no scene
     std::vector<std::pair<String, String>> twins;
     std::set<const Entity*> parts; // of prefabs, when the map was saved
@@ -619,19 +650,52 @@ protected:
 
 }
 
+TEST_F(RandomScenes, TellTheSameAsOnesThatAreBuiltAnewAfterEachChange)
+{
+    PutFiles();
+    even = true;
+    for (int seed = 0; seed < CountSeeds(12); seed++)
+    {
+        SCOPED_TRACE(seed);
+        if (HasFailure()) break;
+        Dice dice(seed);
+        world = CreateWorld();
+        MakeScene(dice);
+        for (int step = 0; step < 10 && !HasFailure(); step++)
+        {
+            SCOPED_TRACE(step);
+            if (dice.Throw(2))
+                Rearrange(dice);
+            else
+                Change(*PickOne(dice), dice);
+            const auto scene = CreateScene();
+            for (const auto& entity : entities)
+                if (!entity->parent) scene->AddEntity(entity);
+            const json now = Describe(*scene), picks = Pick(*world);
+            ASSERT_TRUE(scene->Save(u"a.map"));
+            const auto other = CreateWorld();
+            const auto anew = LoadMap(other, u"a.map");
+            ASSERT_TRUE(anew);
+            EXPECT_EQ(FindDifference(now, Describe(*anew)), "");
+            EXPECT_EQ(FindDifference(picks, Pick(*other)), "");
+        }
+    }
+}
+
 TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
 {
     PutFiles();
-    const char* const given = std::getenv("CORVANE_SEEDS"); // for a thousand of them, now and then
-    for (int seed = 0; seed < (given ? std::atoi(given) : 60); seed++)
+    for (int seed = 0; seed < CountSeeds(60); seed++)
     {
         SCOPED_TRACE(seed);
+        if (HasFailure()) break;
         Dice dice(seed);
         world = CreateWorld();
         MakeScene(dice);
         auto scene = ListEntities(dice);
         for (const auto& entity : std::vector(scene->entities))
         {
+            if (entity->parent && IsAny(*entity, IsBody)) continue; // which would not follow the copy to its place
             for (const auto& copy : { entity->Copy(), entity->Instantiate() })
             {
                 if (!copy) continue; // of a static terrain
