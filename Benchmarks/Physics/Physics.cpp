@@ -9,8 +9,11 @@
 #include <benchmark/benchmark.h>
 #include <btBulletDynamicsCommon.h>
 
+#include <algorithm>
 #include <ctime>
 #include <malloc.h>
+#include <numeric>
+#include <random>
 
 using namespace Corvane;
 
@@ -125,6 +128,31 @@ void SleepingAgainstAwake(benchmark::State& state)
     }
 }
 
+double TimeRow(const std::vector<int>& places)
+{
+    Yard yard;
+    for (const int place : places) yard.Add(yard.cube, 0, { place * 2.f, 5, 0 });
+    return yard.Run(3);
+}
+
+void RowInOrderAgainstShuffled(benchmark::State& state)
+{
+    std::vector<int> row(16000);
+    std::iota(row.begin(), row.end(), 0);
+    std::vector<int> shuffled = row;
+    std::shuffle(shuffled.begin(), shuffled.end(), std::minstd_rand());
+    for (auto _ : state)
+    {
+        double ordered = INFINITY, mixed = INFINITY; // memory comes slowly at first
+        for (int round = 0; round < 3; ++round)
+        {
+            ordered = std::min(ordered, TimeRow(row));
+            mixed = std::min(mixed, TimeRow(shuffled));
+        }
+        Report(state, ordered, mixed, 2);
+    }
+}
+
 double TimeCharacters(int boxes)
 {
     Yard yard;
@@ -229,6 +257,7 @@ void SharedMeshMemoryAgainstBox(benchmark::State& state)
 BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
+BENCHMARK(RowInOrderAgainstShuffled)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

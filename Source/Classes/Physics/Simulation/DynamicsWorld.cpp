@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <random>
 
 namespace Corvane::Physics
 {
@@ -213,14 +215,25 @@ void DynamicsWorld::Reenter(PhysicsNode& node)
     Enter(node);
 }
 
+/// Bodies that come in a row, one after the other, would make the trees of Bullet's broad phase as deep as it is long.
+/// So a few go first, in no order, and the others find their places between those. They are numbered as they came.
 void DynamicsWorld::AdmitArrivals()
 {
-    for (PhysicsNode* node : std::exchange(arrivals, {}))
+    constexpr int SPACING = 64;
+    const std::vector<PhysicsNode*> nodes = std::exchange(arrivals, {});
+    std::vector<int> order(nodes.size());
+    std::iota(order.begin(), order.end(), 0);
+    const auto others = std::stable_partition(order.begin(), order.end(), [](int n) { return n % SPACING == 0; });
+    std::shuffle(order.begin(), others, std::minstd_rand());
+    const int last = broadphase.m_gid;
+    for (const int n : order)
     {
-        addRigidBody(node->body.get());
-        if (node->IsHeightField()) grounds.push_back(node);
-        WakeAround(*node->body);
+        broadphase.m_gid = last + n;
+        addRigidBody(nodes[n]->body.get());
+        if (nodes[n]->IsHeightField()) grounds.push_back(nodes[n]);
+        WakeAround(*nodes[n]->body);
     }
+    broadphase.m_gid = last + static_cast<int>(nodes.size());
 }
 
 void DynamicsWorld::DestroyBodies()
