@@ -495,6 +495,41 @@ TEST(Bodies, SweptOnesStopAtAThinWall)
     }
 }
 
+TEST(Bodies, HiddenOnesStayWhereTheyAre)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    const Body parent = CreatePivot(simulation.world);
+    const Body lying = simulation.AddCube(1, { 0, 0.5f, 0 }), falling = simulation.AddCube(1, { 4, 9, 0 });
+    const Body moved = simulation.AddCube(1, { 8, 0.5f, 0 }), kid = simulation.AddCube(1, { 12, 0.5f, 0 });
+    const Body thrown = simulation.AddCube(1, { 16, 0.5f, 0 }), neighbour = simulation.AddCube(1, { 0, 1.5f, 0 });
+    const Body made = simulation.Add(CreateBoxCollider(1, 1, 1), 0, { 20, 5, 0 });
+    kid->SetParent(parent);
+    made->SetHidden(true);
+    made->SetMass(1); // it is given its mass in the dark
+    simulation.Pass(0.5f);
+    for (const Body& body : { lying, falling, moved, thrown, parent }) body->SetHidden(true);
+    simulation.Pass(0.1f);
+    const Vec3 halt = falling->GetPosition();
+    simulation.Pass(2, [&] { moved->Translate(0, 0.02f, 0); });
+    EXPECT_LT(halt.y, 8.5f);
+    EXPECT_EQ(falling->GetPosition(), halt);
+    EXPECT_NEAR(neighbour->GetPosition().y, 0.5f, 0.01f); // it has fallen through
+    EXPECT_TRUE(simulation.FallsAsleep(1));
+
+    neighbour->SetPosition(0, 1.5f, 3);
+    thrown->SetVelocity(0, 0, 5);
+    const Vec3 up = moved->GetPosition();
+    for (const Body& body : { lying, falling, moved, thrown, parent, made }) body->SetHidden(false);
+    simulation.Pass(0.1f);
+    EXPECT_TRUE(Near(falling->GetPosition(), halt, 0.1f));
+    EXPECT_TRUE(Near(moved->GetPosition(), up, 0.1f));
+    EXPECT_GT(thrown->GetPosition().z, 0.3f);
+    simulation.Pass(3);
+    for (const Body& body : { lying, falling, moved, kid, thrown, made })
+        EXPECT_NEAR(body->GetPosition().y, 0.5f, 0.02f) << body->GetPosition().x;
+}
+
 TEST(Bodies, WhatLandsFlatStaysWhereItLands)
 {
     for (const auto& floor : { CreateBoxCollider(100, 1, 100), CreateMeshBox({ 100, 1, 100 }) })

@@ -203,8 +203,7 @@ void DynamicsWorld::Leave(PhysicsNode& node)
     WakeAround(*node.body);
     removeRigidBody(node.body.get());
     std::erase(grounds, &node);
-    if (std::exchange(node.platform, nullptr)) std::erase(carriers, &node);
-    node.led = false;
+    ForgetMoves(node);
     std::erase_if(detections, [&](const Detection& d) { return d.nodes.first == &node || d.nodes.second == &node; });
 }
 
@@ -213,6 +212,12 @@ void DynamicsWorld::Reenter(PhysicsNode& node)
     if (!node.body->isInWorld()) return;
     Leave(node);
     Enter(node);
+}
+
+void DynamicsWorld::SetMovable(PhysicsNode& node, bool movable)
+{
+    const btBroadphaseProxy* proxy = node.body->getBroadphaseProxy();
+    if (proxy && movable != (proxy->m_collisionFilterGroup == btBroadphaseProxy::DefaultFilter)) Reenter(node);
 }
 
 /// Bodies that come in a row, one after the other, would make the trees of Bullet's broad phase as deep as it is long.
@@ -352,6 +357,12 @@ void DynamicsWorld::NoteMove(PhysicsNode& node)
     if (node.platform) return;
     node.platform = std::make_unique<PlatformMotion>();
     carriers.push_back(&node);
+}
+
+void DynamicsWorld::ForgetMoves(PhysicsNode& node)
+{
+    if (std::exchange(node.platform, nullptr)) std::erase(carriers, &node);
+    node.led = false;
 }
 
 void DynamicsWorld::StartCarriers(float seconds)

@@ -39,7 +39,8 @@ public:
     /// A body enters when it is first needed: leaving is slow, and a new body is usually changed several times.
     void Enter(PhysicsNode& node);
     void Leave(PhysicsNode& node);
-    void Reenter(PhysicsNode& node); ///< for one with another shape, or that turns static or dynamic
+    void Reenter(PhysicsNode& node);                  ///< for one with another shape
+    void SetMovable(PhysicsNode& node, bool movable); ///< whether it may ever be dynamic
     void DestroyBodies();
 
     std::vector<PhysicsNode*> GetNodes();
@@ -64,7 +65,8 @@ public:
     void BeginPass() { ++pass; }
 
     void NoteMove(PhysicsNode& carrier); ///< before a static body is placed elsewhere
-    void StartCarriers(float seconds);   ///< those that are moved take along what is on them
+    void ForgetMoves(PhysicsNode& carrier);
+    void StartCarriers(float seconds); ///< those that are moved take along what is on them
 
     void Advance(float seconds, int substeps, int iterations);
     void EndStep(); ///< tells the owner which nodes have moved

@@ -110,8 +110,8 @@ void PhysicsNode::Weigh(float value, const std::optional<MassLayout>& wanted)
 
 void PhysicsNode::UpdateMass()
 {
-    const bool dynamic = mass > 0 && !(shape && shape->IsStaticOnly());
-    if (dynamic != IsDynamic()) world->dynamics->Reenter(*this);
+    const bool movable = mass > 0 && !(shape && shape->IsStaticOnly()), dynamic = movable && !hidden;
+    if (dynamic || !movable) world->dynamics->SetMovable(*this, movable); // to leave for a while is too slow
     if (IsDynamic() && !dynamic)
     {
         body->setLinearVelocity({ 0, 0, 0 });
@@ -122,6 +122,7 @@ void PhysicsNode::UpdateMass()
     body->setMassProps(bodymass, solid->inertia * bodymass);
     body->updateInertiaTensor();
     SetSpeeds(body->getLinearVelocity(), body->getAngularVelocity());
+    if (!dynamic) body->forceActivationState(ISLAND_SLEEPING);
     WakeJoined();
 }
 
@@ -324,7 +325,14 @@ void PhysicsNode::SetCollisionType(int type)
 
 void PhysicsNode::SetHidden(bool value)
 {
-    if (std::exchange(hidden, value) != value) WakeNeighbours();
+    if (std::exchange(hidden, value) == value) return;
+    if (body) UpdateMass();
+    if (IsDynamic()) // it is shown at rest, or with the speed that it has been given since
+    {
+        world->dynamics->ForgetMoves(*this);
+        SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
+    }
+    WakeNeighbours();
 }
 
 void PhysicsNode::Wake()
