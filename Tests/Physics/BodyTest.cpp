@@ -1,4 +1,5 @@
 #include "Models/Mesh.h"
+#include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Tests/Physics/Simulation.h"
@@ -486,12 +487,59 @@ TEST(Bodies, SweptOnesStopAtAThinWall)
             return shot;
         };
         const Body stopped[] = { shoot(CreateSphereCollider(0.1f), true, COLLISION_PROP),
-                                 shoot(pair, true, COLLISION_PROP),
+                                 shoot(pair, true, COLLISION_PROP), shoot(pair, false, COLLISION_PROP),
                                  shoot(CreateBoxCollider(0.2f, 0.2f, 0.2f), true, COLLISION_PROP) };
-        const Body through[] = { shoot(pair, false, COLLISION_PROP), shoot(pair, true, COLLISION_NONE) };
+        const Body through = shoot(pair, true, COLLISION_NONE);
         simulation.Pass(0.3f);
         for (const Body& shot : stopped) EXPECT_LT(shot->GetPosition().x, 4) << shot->GetPosition().z;
-        for (const Body& shot : through) EXPECT_GT(shot->GetPosition().x, 50);
+        EXPECT_GT(through->GetPosition().x, 50);
+    }
+}
+
+TEST(Bodies, OnlySweptOnesStopAtAThinThingThatCanMove)
+{
+    Simulation simulation;
+    const Body plate = simulation.Add(CreateBoxCollider(0.05f, 18, 18), 1e6f, { 5, 0, 0 });
+    plate->SetGravityMode(false);
+    for (const bool swept : { false, true })
+    {
+        const Body shot = simulation.Add(CreateSphereCollider(0.1f), 1, { 0, 1, swept * 2.f });
+        shot->SetSweptCollision(swept);
+        shot->SetVelocity(200, 0, 0);
+    }
+    simulation.Pass(0.3f);
+    EXPECT_GT(simulation.bodies[1]->GetPosition().x, 50);
+    EXPECT_LT(simulation.bodies[2]->GetPosition().x, 5);
+}
+
+TEST(Bodies, WheelsStayInFrontOfTheWallThatACarHits)
+{
+    for (const int rate : { 20, 30, 60 })
+    {
+        Simulation simulation(rate);
+        simulation.AddFloor()->SetScale(3, 1, 3);
+        simulation.Add(CreateBoxCollider(90, 6, 0.5f), 0, { 0, 3, 40 });
+        const Body car = simulation.Add(CreateBoxCollider(1.8f, 0.8f, 4), 1000, { 0, 0.9f, 0 });
+        std::vector<std::shared_ptr<Joint>> hinges;
+        for (const Vec3& place :
+             { Vec3(-1.2f, 0.4f, 1.4f), Vec3(1.2f, 0.4f, 1.4f), Vec3(-1.2f, 0.4f, -1.4f), Vec3(1.2f, 0.4f, -1.4f) })
+        {
+            const Body wheel = simulation.Add(CreateCylinderCollider(0.4f, 0.3f), 20, place, { 0, 0, 90 });
+            const auto& hinge = hinges.emplace_back(CreateHingeJoint(place, { 1, 0, 0 }, car, wheel));
+            hinge->SetMaxTorque(4000);
+            hinge->SetMotorSpeed(30 / 0.4f / RADIANS);
+            hinge->SetPose(1e7f);
+        }
+        for (size_t n = 2; n < simulation.bodies.size(); ++n) simulation.bodies[n]->SetVelocity(0, 0, 30);
+        float nearest = 0;
+        simulation.Pass(4, [&] { nearest = std::max(nearest, car->GetPosition().z); });
+        EXPECT_GT(nearest, 37) << rate;
+        for (size_t n = 3; n < simulation.bodies.size(); ++n)
+        {
+            EXPECT_LT(simulation.bodies[n]->GetPosition().z, 39.75f) << rate;
+            const Vec3 place = TransformPoint(simulation.bodies[n]->GetPosition(), nullptr, car);
+            EXPECT_NEAR(std::abs(place.z), 1.4f, 0.1f) << rate;
+        }
     }
 }
 

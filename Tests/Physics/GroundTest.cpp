@@ -5,6 +5,7 @@
 
 #include <ctime>
 #include <limits>
+#include <random>
 
 using namespace Corvane;
 
@@ -200,6 +201,157 @@ TEST_F(Grounds, WhatIsPutWithItsMiddleOnTheGroundComesUp)
     Pass(2);
     for (size_t n = 1; n < bodies.size(); ++n)
         EXPECT_GT(bodies[n]->GetPosition().y, terrain->GetElevation(bodies[n]->GetPosition()) - 0.05f) << n;
+}
+
+TEST_F(Grounds, NothingSmallFallsThroughAFloor)
+{
+    const std::pair<const char*, std::function<void()>> floors[] = {
+        { "sheet",
+          [&] {
+              Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 9, 9)), 0, {}, { 0, 20, 0 });
+          } },
+        { "board",
+          [&] {
+              Add(CreateBoxCollider(64, 0.1f, 64), 0, { 0, -0.05f, 0 });
+          } },
+        { "brush",
+          [&] {
+              AddBrush({ 64, 0.25f, 64 }, { 0, -0.125f, 0 });
+          } },
+    };
+    for (const auto& [name, lay] : floors)
+        for (const int rate : { 30, 60 })
+        {
+            bodies.clear();
+            lay();
+            for (int n = 0; n < 80; ++n)
+            {
+                const Vec3 place(n % 10 * 4 - 18.f, 1 + n / 7 * 0.31f, n / 10 * 5 - 17.4f);
+                const Body body = Add(shapes[n % 5], 1, place, Vec3(n * 37, n * 71, 0) * (n % 2));
+                body->SetScale(std::array{ 0.1f, 0.25f, 0.5f, 1.f }[n / 5 % 4]);
+                body->SetElasticity(0.4f);
+                body->SetVelocity(n % 3, n % 4 * -5, 0);
+            }
+            for (int step = 0; step < 3 * rate; ++step) world->Update(rate);
+            for (size_t n = 1; n < bodies.size(); ++n)
+                EXPECT_GT(bodies[n]->GetPosition().y, 0) << n << " on a " << name << " at " << rate;
+        }
+}
+
+TEST_F(Grounds, WhatIsStoppedOnAPeakHasNoSpeedLeft)
+{
+    AddTerrain([](float x, float z) { return 20 * std::exp(-(x * x + z * z) / 300); });
+    for (const int rate : { 30, 60 })
+        for (const auto& collider : { CreateBoxCollider(0.5f, 0.5f, 0.5f), CreateSphereCollider(0.25f) })
+        {
+            const Body thing = Add(collider, 10, { 0, 23.25f, 0 });
+            thing->SetElasticity(0.4f);
+            for (int step = 0; step < 10 * rate; ++step) world->Update(rate);
+            EXPECT_TRUE(Near(thing->GetPosition(), { 0, 20.25f, 0 }, 0.05f)) << rate;
+            EXPECT_LT(thing->GetVelocity().Length(), 0.1f) << rate;
+            bodies.pop_back();
+        }
+}
+
+TEST_F(Grounds, WhatGrazesAnUprightEdgeFallsOn)
+{
+    Add(CreateBoxCollider(10, 400, 10), 0, { 5, 0, 5 });
+    for (int n = 0; n < 200; ++n)
+    {
+        const Body barrel = Add(CreateCylinderCollider(0.25f, 0.5f), 0.1f, { n * -0.0015f, 100 + n * 0.1f, -2.f });
+        barrel->SetCollisionType(COLLISION_DEBRIS);
+        barrel->SetSweptCollision(true);
+        barrel->SetVelocity(n % 7 * 0.5f - 1.5f, 0, 30);
+    }
+    Pass(2);
+    for (size_t n = 1; n < bodies.size(); ++n) EXPECT_LT(bodies[n]->GetVelocity().y, -15) << n;
+}
+
+TEST_F(Grounds, ABallBouncesForTenMinutes)
+{
+    AddBrush({ 64, 1, 64 }, { 0, -0.5f, 0 });
+    for (int n = 0; n < 8; ++n)
+    {
+        const float radius = n % 2 ? 0.25f : 0.5f;
+        const Body ball = Add(CreateSphereCollider(radius), 1, { n * 3.f, 3 + radius, 0 });
+        ball->SetElasticity(1);
+        ball->SetFriction(0, 0);
+        ball->SetSweptCollision(n / 2 % 2);
+    }
+    for (const float minutes : { 9, 1 })
+    {
+        std::vector<float> tops(bodies.size());
+        const auto watch = [&]
+        {
+            for (size_t n = 1; n < bodies.size(); ++n) tops[n] = std::max(tops[n], bodies[n]->GetPosition().y);
+        };
+        Pass(60 * minutes, watch);
+        for (size_t n = 1; n < bodies.size(); ++n)
+            EXPECT_NEAR(tops[n], n % 2 ? 3.5f : 3.25f, 0.05f) << n << " after " << minutes;
+    }
+}
+
+TEST_F(Grounds, NothingGainsEnergyByItself)
+{
+    const float gravity = -world->GetGravity().y;
+    const std::pair<const char*, std::function<void()>> floors[] = {
+        { "terrain", [&] { AddTerrain([](float x, float z) { return 2 * std::sin(x / 3) * std::cos(z / 4); }); } },
+        { "mesh",
+          [&] {
+              Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 20, 20)), 0, {}, { 5, 0, 3 });
+          } },
+        { "board",
+          [&] {
+              Add(CreateBoxCollider(64, 0.1f, 64), 0, {}, { 0, 0, 8 });
+          } },
+        { "brush",
+          [&] {
+              AddBrush({ 64, 1, 64 }, { 0, -0.5f, 0 });
+          } },
+    };
+    std::mt19937 dice(5);
+    const auto pick = [&](float low, float high) { return low + (high - low) * (dice() % 1000) / 1000; };
+    const auto throwsome = [&]
+    {
+        for (int n = 0; n < 60; ++n)
+        {
+            const Body body = Add(n % 6 ? shapes[n % 6 - 1] : CreateSphereCollider(0.5f), 1,
+                                  { pick(-20, 0), pick(4, 9), pick(-15, 15) }, { pick(0, 90), pick(0, 90), 0 });
+            const float size = pick(0.1f, 1), moment = size * size / 8;
+            body->SetCollisionType(COLLISION_DEBRIS); // they do not meet each other
+            body->SetScale(size);
+            body->SetMass(1, 0, 0, 0, moment, moment, moment);
+            body->SetElasticity(dice() % 3 * 0.5f);
+            body->SetFriction(pick(0, 1) * (n % 4 > 0), 1);
+            body->SetSweptCollision(dice() % 2);
+            body->SetVelocity(pick(-5, 20), pick(-9, 9), pick(-9, 9));
+        }
+    };
+    for (const auto& [name, lay] : floors)
+        for (const int rate : { 30, 60, 120 })
+        {
+            bodies.clear();
+            lay();
+            Add(CreateBoxCollider(1, 40, 20), 0, { 4, 0, 0 }, { 0, 20, 0 });
+            const size_t first = bodies.size();
+            throwsome();
+            std::vector<float> least(bodies.size(), INFINITY);
+            for (int step = 0; step < 8 * rate; ++step)
+            {
+                world->Update(rate);
+                for (size_t n = first; n < bodies.size(); ++n)
+                {
+                    const Vec3 speed = bodies[n]->GetVelocity();
+                    const Vec3 spin = bodies[n]->GetAngularVelocity() * bodies[n]->GetScale().x;
+                    const float motion = speed.Dot(speed) + spin.Dot(spin) / 8;
+                    // The height that it could reach. In steps, a throw gets a little less high.
+                    const float reach =
+                        bodies[n]->GetPosition().y + motion / (2 * gravity) - speed.y / static_cast<float>(2 * rate);
+                    ASSERT_LT(reach, least[n] + 0.3f) << n << " on a " << name << " at " << rate << ", step " << step;
+                    least[n] = std::min(least[n], reach);
+                }
+            }
+        }
 }
 
 TEST_F(Grounds, BallsBounceStraightUp)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Entities/EntitySpaces.h"
 #include "Entities/Pivot.h"
 #include "Math/Math.h"
 #include "Physics/Collider.h"

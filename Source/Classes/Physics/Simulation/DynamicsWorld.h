@@ -89,16 +89,39 @@ private:
         btVector3 velocity;
     };
 
+    struct Bouncer
+    {
+        btRigidBody* body;
+        btVector3 velocity, spin;
+        float energy;
+    };
+
+    /// What the middle of a part would get through.
+    struct Barrier
+    {
+        btVector3 point; // of the body, that is held back
+        btVector3 back;  // which way
+        float way;       // of the point against that in this step
+        float depth;     // so much of it is one too many
+    };
+
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void RepeatDetections();
     void CoverWay(PhysicsNode& carrier);
     std::vector<Lender> LendMass();
+    std::vector<Bouncer> FindBouncers();
+    static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
-    std::optional<btVector3> FindSweptStop(const PhysicsNode& node, float seconds);
-    bool HoldAtGround(const PhysicsNode& node, btTransform& end);
-    float FindWayToGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float room);
+    static void OfferBarrier(std::optional<Barrier>& deepest, const btVector3& point, const btVector3& way,
+                             const btVector3& normal, float room, float radius);
+    static void TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds);
+    bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
+    void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
+                    std::optional<Barrier>& deepest);
+    void FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
+                      std::optional<Barrier>& deepest);
     void AdmitArrivals();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);

@@ -170,6 +170,7 @@ private:
     int forceround = 0;                       // of the world, when they were given
     Mat4 stepstart;                           // of the centre of mass
     bool led = false;                         // a static body that was moved since the last step
+    bool bounces = false, pushed = false;     // in this step; by what moves
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
     std::vector<PhysicsJoint*> joints;        // they leave before the body does
