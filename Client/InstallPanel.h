@@ -56,6 +56,7 @@ public:
         WString message;        // why it failed
         std::shared_ptr<BufferStream> script;
         WString installpath;
+        WString formerfolder; // of a build whose record does not name it
         WString channel;
         String token;
         bool removal = false; // the worker only waits for the folder; then the build is removed
@@ -63,8 +64,10 @@ public:
         std::atomic<bool> cancel = false;
         std::atomic<bool> waiting = false; // for a program that has locked the folder
         std::weak_ptr<InstallPanel> panel;
-        uint64_t lastupdatetime = 0;         // of the installed build; older archives are unpacked already
-        std::shared_ptr<Thread> predecessor; // a cancelled job that may still run: the worker waits for it
+        uint64_t lastupdatetime = 0;            // of the installed build; older archives are unpacked already
+        std::shared_ptr<Thread> predecessor;    // a cancelled job that may still run: the worker waits for it
+        std::shared_ptr<InstallRecord> record;  // of what was installed when the worker began
+        std::shared_ptr<RunningScript> running; // once the worker has ended
 
         uint64_t finishedsize = 0, currentsize = 0, totalsize = 0; // of the files; for the worker only
 
@@ -72,10 +75,6 @@ public:
         float bytes = 0;              // received of the current file
         bool progresschanged = false;
         std::shared_ptr<Platform::FolderLock> lock; // of the downloads, from the worker's end until they are in place
-
-        WString formerfolder;                   // that of an earlier client's build
-        std::shared_ptr<InstallRecord> record;  // as it was when the worker began
-        std::shared_ptr<RunningScript> running; // once the worker has ended
     };
 
     void UpdateLayout() override;

@@ -36,8 +36,8 @@ bool ReadFileList(const nlohmann::json& list, std::vector<ListedFile>& files, WS
 ///     plan.files = { { "Editor.exe" }, { "Assets.zip", InstallPlan::UNPACK } };
 ///     script->WriteString(plan.WriteScript(), false);
 ///
-/// The script gathers everything beside the program first. Until that is done the old build stays as it is; then file
-/// after file is replaced whole. It stops at the first step that fails, with code 1, and can be run again.
+/// The script gathers everything beside the program first. Until that is done the old build stays as it is; then all
+/// files take their places, or none. It stops at the first step that fails, with code 1, and can be run again.
 struct InstallPlan
 {
     enum Action

@@ -22,7 +22,7 @@ public:
     static WString GetPath();
     static WString GetNextPath();
 
-    /// As it is on disk. An earlier client's names no folder: it counts for the one in the settings.
+    /// As it is on disk. That of an earlier client names no folder: it counts for the one in the settings.
     explicit InstallRecord(const WString& formerfolder = {});
 
     String GetHash() const;            ///< tells a script whether it is still the one on disk

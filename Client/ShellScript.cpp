@@ -140,11 +140,13 @@ check_record() {
     [ "${hash%% *}" = "$2" ] || fail "Another client has changed the installation. Please try again."
 }
 
-# Takes back what an install has begun. The user may have a folder of such a name too. An archive may have left folders
-# that not even their owner can empty.
+# Takes back what this install or an earlier one has begun. The user may have a folder of such a name too. An archive may
+# have left folders that not even their owner can empty.
 discard_work() {
     for work in "$INSTALLPATH"/.update~*; do
-        if [ -L "$work" ] || [ ! -f "$work/own" ] || [ ! -d "$work/new" ]; then continue; fi
+        if [ "$work" != "${WORKPATH:-}" ] && { [ -L "$work" ] || [ ! -f "$work/own" ] || [ ! -d "$work/new" ]; }; then
+            continue
+        fi
         if [ -e "$work/steps" ]; then BROKEN_OFF=yes; fi
         perl -e "$EXCHANGE" restore "$INSTALLPATH" "$work"
         chmod -R u+rwX "$work"

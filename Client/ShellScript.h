@@ -21,8 +21,8 @@ extern int LockPatience; // seconds that scripts and jobs wait for a program tha
 
 String DescribeLock(const String& folder); ///< what the user is told after that time
 
-/// Lines for the beginning of a script: they see to its environment, set INSTALLPATH, and define "fail", "lock",
-/// "unlock" and "discard_work".
+/// Lines for the beginning of a script: they see to its environment, set INSTALLPATH, and define "fail", "as_user",
+/// "lock", "unlock", "check_record" and "discard_work".
 String WriteCommonTools(const String& installpath);
 
 /// Lines that keep a terminal open until the user has seen what happened.

@@ -218,6 +218,7 @@ TEST_F(InstallTest, ADoubleClickPressesOneButton)
     Click(page()->uninstallbutton); // meant for the Cancel button, which was there a moment ago
     EXPECT_EQ(GetStatus(), "Application is up to date");
     doubleclick(page()->uninstallbutton);
+    EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
     EXPECT_EQ(GetStatus(), "Install");
 }
 
