@@ -56,6 +56,26 @@ protected:
         return testing::AssertionFailure() << count << " pixels are stale.";
     }
 
+    /// Whether a world that is made of copies gives the same picture.
+    testing::AssertionResult IsAsBuiltAnew()
+    {
+        const Picture grown = picture;
+        const auto oldworld = std::exchange(world, CreateWorld());
+        const auto oldcamera = std::exchange(camera, std::static_pointer_cast<Camera>(camera->Copy(world)));
+        world->SetAmbientLight(oldworld->GetAmbientLight());
+        world->SetTessellation(oldworld->GetTessellation());
+        std::vector<std::shared_ptr<Entity>> copies;
+        for (const auto& entity : kept)
+            if (!entity->parent) copies.push_back(entity->Copy(world));
+        Settle();
+        const int count = CountDifferences(grown, picture, 0.02f);
+        if (count > 0) grown.Save("failed-grown"), picture.Save("failed-built-anew");
+        world = oldworld;
+        camera = oldcamera;
+        if (count == 0) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << count << " pixels differ from those of a new world.";
+    }
+
     /// At a floor, on which the sun's shadows fall away from what casts them.
     void LookDown()
     {
@@ -226,6 +246,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         if (step >= count) bushes->Clear(); // a sun never rests over them
         change();
         ASSERT_TRUE(IsFresh()) << story;
+        if (step % 8 == 0) ASSERT_TRUE(IsAsBuiltAnew()) << story;
         seen += before && CountDifferences(before, picture, 0.01f) > 0;
     }
     EXPECT_GT(seen, count / 3);

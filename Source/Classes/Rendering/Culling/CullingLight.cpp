@@ -67,8 +67,7 @@ void CullingLight::SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera)
 
 void CullingLight::RequestShadowUpdate()
 {
-    shadowRequested = true;
-    shadowRequestFrame = GetFrame();
+    request.Ask(GetFrame());
 }
 
 bool CullingLight::CanShine() const
@@ -126,17 +125,13 @@ void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
     if (!castShadows || !HasShadowMap(descriptor.type)) return;
     if (vacant)
     {
-        shadowRequested = true;
+        request.KeepOpen();
         list.vacantCascades.push_back(descriptor.renderLight);
         return;
     }
-    constexpr int Lists = 4; // what has moved may move on before the next list
-    const bool due = shadowRequested || HaveRangesChanged(scene);
-    followingLists = due && descriptor.isCascade ? Lists : std::max(followingLists - 1, 0);
-    if (!due && followingLists == 0 && !IsFinestCascade()) return;
-    if (std::exchange(shadowList, list.serial) == list.serial) return; // another camera sees the light too
-    shadowRequested = shadowRequestFrame == GetFrame();
-    CullCasters(scene, list, due);
+    const bool due = request.IsOpen() || HaveRangesChanged(scene);
+    if (request.Answer(list.serial, GetFrame(), due, descriptor.isCascade, IsFinestCascade()))
+        CullCasters(scene, list, due);
 }
 
 void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list, bool due)
@@ -144,7 +139,7 @@ void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list, 
     const auto frustum = GetShadowFrustum(descriptor, matrix);
     if (!frustum) return;
     frusta.assign(1, *frustum);
-    if (ListCasters(scene, list, due).staticCasters == cachedCasters || !cachedCasters) return;
+    if (ListCasters(scene, list, due).staticCasters == request.cached || !request.cached) return;
     ForgetStaticShadows();
     list.cameras.pop_back();
     ListCasters(scene, list, due);
@@ -154,15 +149,15 @@ CameraVisibilityList& CullingLight::ListCasters(const CullingWorld& scene, Visib
 {
     CameraVisibilityList& casters = AddView(list);
     casters.lightMatrix = matrix;
-    casters.holdsStaticCasters = isStatic && !cachedCasters;
+    casters.holdsStaticCasters = isStatic && !request.cached;
     casters.everyFrame = IsFinestCascade();
     casters.isDue = due;
-    casters.usesCache = cachedCasters.has_value();
+    casters.usesCache = request.cached.has_value();
     View view(scene, *this, frusta, casters);
     if (scene.octree) scene.octree->Traverse(view);
     casters.Finish();
     rangedCasters = std::move(view.ranged);
-    shadowRequested |= casters.restless;
+    if (casters.restless) request.KeepOpen();
     return casters;
 }
 

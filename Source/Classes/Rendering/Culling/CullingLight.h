@@ -3,6 +3,7 @@
 #include "Rendering/Culling/CullingCamera.h"
 #include "Rendering/Culling/View.h"
 #include "Rendering/LightDescriptor.h"
+#include "Rendering/ShadowFreshness.h"
 
 namespace Corvane::Culling
 {
@@ -10,8 +11,7 @@ namespace Corvane::Culling
 /// The twin of a light, a probe or a decal. As a node it finds out whether it reaches a camera's view; as a camera it
 /// finds what casts its shadow.
 ///
-/// A shadow is culled only on request, and only once a camera sees the light: in the step of the request, and once more
-/// in a later one. Casters that change without a word make the light ask for itself.
+/// A shadow is culled only on request, and only once a camera sees the light: see `ShadowFreshness.h`.
 class CullingLight : public CullingCamera
 {
 public:
@@ -23,8 +23,8 @@ public:
     void SetLinkedLight(const std::shared_ptr<CullingLight>& light); ///< of a cascade, the finest one first
     void SetOwnerCamera(const std::shared_ptr<CullingCamera>& camera);
     void RequestShadowUpdate();
-    void MarkStaticShadowsDrawn(uint64_t casters) { cachedCasters = casters; } ///< as its view numbered them
-    void ForgetStaticShadows() { cachedCasters.reset(); }                      ///< its cache is gone
+    void MarkStaticShadowsDrawn(uint64_t casters) { request.cached = casters; } ///< as its view numbered them
+    void ForgetStaticShadows() { request.cached.reset(); }                      ///< its cache is gone
 
     void Collect(View& view, bool testfrustum) override;
     void Register(CellRegistrations& registrations) override;
@@ -46,7 +46,7 @@ public:
     std::vector<std::weak_ptr<CullingLight>> cascades; // of a directional light
     bool vacant = false;                               // the camera of this cascade sees nothing where its shadow falls
     std::weak_ptr<CullingCamera> ownerCamera;          // the only one that sees it
-    std::optional<uint64_t> cachedCasters;             // what a static light's cache shows
+    CasterRequest request;
 
 private:
     bool Reaches(const View& view);
@@ -58,11 +58,7 @@ private:
     bool volumeDirty = true;
     bool soundShape = false;
     bool owned = false; // still so when that camera is gone
-    bool shadowRequested = true;
-    int64_t shadowRequestFrame = -1;
     std::vector<RangedCaster> rangedCasters; // as they were when the shadow was last culled
-    int followingLists = 0;                  // that still name a cascade's casters
-    uint64_t shadowList = 0;                 // the serial number of the last list that got its shadow
 };
 
 }

@@ -48,7 +48,7 @@ void CullingModel::CollectSurfaces(View& view) const
     if (still)
     {
         list.staticCasters += GetShapeNumber(level);
-        if (view.light->cachedCasters) return;
+        if (view.light->request.cached) return;
     }
     if (!view.light) view.MarkShown(bounds[RECURSIVE_BOUNDS]); // the pose or a relief may reach farther than its own
     list.idHandles.push_back(idHandle);

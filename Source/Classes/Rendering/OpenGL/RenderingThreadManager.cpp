@@ -54,10 +54,9 @@ void StageNodes(StagedRecords& records, const std::vector<RenderNode*>& nodes)
 /// Whether something may have moved so far that a cascade shows its shadow beside it.
 bool IsOutpaced(const Culling::CameraVisibilityList& view)
 {
-    constexpr float MostTexels = 2;
     const auto& light = static_cast<const RenderLight&>(*view.camera);
     const float texel = light.descriptor.coneAngles.x / static_cast<float>(light.GetMapSize(0));
-    return light.descriptor.isCascade && light.lag > MostTexels * texel;
+    return light.descriptor.isCascade && light.age.IsOutpaced(texel);
 }
 
 /// The far cascades of a sun change little from frame to frame, so they take turns.
@@ -65,7 +64,7 @@ bool WaitsForPhase(const Culling::CameraVisibilityList& view, int phase)
 {
     const auto& light = static_cast<const RenderLight&>(*view.camera);
     const int own = light.descriptor.cascadeIndex;
-    if (view.everyFrame || own < 1 || own > 3 || own == phase || !light.shadowMap || light.urgentShadows > 0)
+    if (view.everyFrame || own < 1 || own > 3 || own == phase || !light.shadowMap || light.age.IsUrgent())
         return false;
     const auto camera = light.followCamera.lock();
     return camera && camera->realtime && GameEngine::Get()->multithreaded;
@@ -277,11 +276,11 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     {
         if (!view->camera->IsLight()) continue;
         auto& light = static_cast<RenderLight&>(*view->camera);
-        light.lag += way;
+        light.age.AddWay(way);
         if (!view->everyFrame && !IsOutpaced(*view)) continue;
         if (std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
         const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
-        if (moves || light.outdated) dueshadows.push_back(view.get());
+        if (moves || light.age.IsOutdated()) dueshadows.push_back(view.get());
     }
 
     const bool mirrored = vr->Mirrors(shown.world);
@@ -296,11 +295,10 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
             dueshadows.push_back(view);
             continue;
         }
-        light.urgentShadows = std::max(light.urgentShadows - 1, 0);
+        light.age.TakeTurn();
         if (!light.PrepareMaps(*view)) continue;
         light.UpdateMatrices({}, false);
-        light.outdated = false;
-        light.lag = 0;
+        light.age.Renew();
         chosen.push_back(view);
     }
     return chosen;

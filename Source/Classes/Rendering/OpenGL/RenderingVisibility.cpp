@@ -36,7 +36,7 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
     if (!camera || !camera->IsLight()) return;
     auto& light = static_cast<RenderLight&>(*camera);
     light.InvalidateShadow();
-    light.urgentShadows = 2;
+    light.age.Hurry(2);
 }
 
 /// Of what a camera looks at, where a step aside no longer counts.
@@ -130,7 +130,7 @@ void RenderingThreadManager::SyncThreads()
         // It is drawn whatever has happened since, after a cut with all its cascades. The next request follows that
         // frame: a list that is culled at once would take the camera for one at rest.
         if (iscut)
-            for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).urgentShadows++;
+            for (const auto* view : dueshadows) static_cast<RenderLight&>(*view->camera).age.HurryOnce();
         return;
     }
     if (list && std::ranges::any_of(list->cameras, HasCut)) lastcut = requests;
@@ -247,8 +247,9 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
     for (const auto& view : list->cameras)
     {
         if (!view->camera->IsLight()) continue;
-        bool& outdated = static_cast<RenderLight&>(*view->camera).outdated;
-        if (outdated |= view->isDue) dueshadows.push_back(view.get());
+        MapAge& age = static_cast<RenderLight&>(*view->camera).age;
+        if (view->isDue) age.Expire();
+        if (age.IsOutdated()) dueshadows.push_back(view.get());
     }
     DeleteReleasedObjects();
 }

@@ -106,7 +106,7 @@ void RenderLight::SetDescriptor(const Core::LightDescriptor& value)
     next.renderData = descriptor.renderData;
     const bool reshaped = Differs(next.range, descriptor.range) || Differs(next.coneAngles, descriptor.coneAngles);
     descriptor = std::move(next);
-    if (reshaped && cachedCasters) DrawAnew(); // the cache has the old projection
+    if (reshaped && age.cache) DrawAnew(); // the cache has the old projection
     range = FiniteOr(descriptor.range);
     if (descriptor.type == LIGHT_SPOT) zoom = FiniteOr(1 / Culling::GetShadowSlope(descriptor), zoom);
     if (descriptor.type == LIGHT_BOX) zoom = static_cast<float>(shadowMapSize);
@@ -138,14 +138,13 @@ void RenderLight::SetShadowmapSize(int size)
 
 void RenderLight::InvalidateShadow()
 {
-    outdated = true;
+    age.Expire();
     Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
 }
 
 void RenderLight::MarkStaticCacheDrawn(const Culling::CameraVisibilityList& casters)
 {
-    cachedCasters = casters.staticCasters;
-    cachedTessellation = casters.tessellation;
+    age.cache = { casters.staticCasters, casters.tessellation };
     Post(GetLightTwin(), &CullingLight::MarkStaticShadowsDrawn, casters.staticCasters);
 }
 
@@ -192,7 +191,7 @@ void RenderLight::SetOwnerCamera(const std::shared_ptr<RenderCamera>& camera)
 
 void RenderLight::DrawAnew()
 {
-    cachedCasters.reset();
+    age.cache.reset();
     Post(GetLightTwin(), &CullingLight::ForgetStaticShadows);
     InvalidateShadow();
 }
@@ -203,7 +202,7 @@ void RenderLight::DropMaps()
     staticShadowBuffers = {};
     shadowMap = staticShadowMap = nullptr;
     renderTarget = nullptr;
-    cachedCasters.reset();
+    age.cache.reset();
     mapRefused = false;
     Changed();
 }
@@ -273,7 +272,7 @@ void RenderLight::ShrinkMap(int size)
 bool RenderLight::PrepareMaps(const Culling::CameraVisibilityList& casters)
 {
     if (!castShadows || !Culling::HasShadowMap(descriptor.type) || shadowMapSize < 1 || !IsValid()) return false;
-    if (casters.usesCache && (!cachedCasters || cachedTessellation != casters.tessellation)) // since they were listed
+    if (casters.usesCache && (!age.cache || age.cache->tessellation != casters.tessellation)) // since they were listed
     {
         DrawAnew();
         return false;
@@ -345,15 +344,14 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
 
 void RenderLight::LeaveOut(bool value)
 {
-    if (std::exchange(leftOut, value) == value) return;
-    if (value) urgentShadows = std::max(urgentShadows, 1);
+    if (!age.LeaveOut(value)) return;
     if (const auto light = sun.lock()) light->Changed();
 }
 
 bool RenderLight::HasLeftMap() const
 {
     const Vec3 place = (projectionView[0] * Vec4(matrix.GetTranslation(), 1)).xyz();
-    return shadowMap && !leftOut && std::max({ std::abs(place.x), std::abs(place.y), std::abs(place.z) }) > 1;
+    return shadowMap && !age.IsLeftOut() && std::max({ std::abs(place.x), std::abs(place.y), std::abs(place.z) }) > 1;
 }
 
 Mat4 RenderLight::GetShadowView(const Mat4& place) const
@@ -377,7 +375,7 @@ void RenderLight::BuildRecord(std::byte* record)
         std::array<int32_t, MostCascades> cascades = { -1, -1, -1, -1 };
         size_t count = 0;
         for (const auto& cascade : linkedLights)
-            if (!cascade->leftOut) cascades[count++] = cascade->id;
+            if (!cascade->age.IsLeftOut()) cascades[count++] = cascade->id;
         std::memcpy(matrices, cascades.data(), sizeof cascades);
     }
 }

@@ -2,8 +2,7 @@
 
 #include "Rendering/LightDescriptor.h"
 #include "Rendering/OpenGL/Nodes/RenderCamera.h"
-
-#include <optional>
+#include "Rendering/ShadowFreshness.h"
 
 namespace Corvane::Culling
 {
@@ -51,7 +50,7 @@ public:
     int CountFaces() const { return descriptor.type == LIGHT_POINT ? 6 : 1; }
     bool PrepareMaps(const Culling::CameraVisibilityList& casters);     ///< false when they cannot be drawn
     void UpdateMatrices(const iVec2& targetsize, bool window) override; ///< only when the map is about to be drawn
-    void LeaveOut(bool value); ///< of a cascade: it shades nothing until its map is drawn again
+    void LeaveOut(bool value); ///< of a cascade: the sun's record does not name it until its map is drawn again
     bool HasLeftMap() const;   ///< likewise: its camera has gone too far for what the map shows
     void BuildRecord(std::byte* record) override;
     void MarkStaticCacheDrawn(const Culling::CameraVisibilityList& casters); ///< later lists leave the static ones out
@@ -79,11 +78,7 @@ public:
     int shadowMapSize = 1024;
     FaceBuffers shadowBuffers, staticShadowBuffers;            // all empty without a map; the second ones are a cache
     std::shared_ptr<RenderTexture> shadowMap, staticShadowMap; // what they draw into, a layer for each face
-    std::optional<uint64_t> cachedCasters;                     // the static ones that the cache shows
-    float cachedTessellation = 0;                              // and how fine
-    int urgentShadows = 0;                                     // so many of its next views do not wait for their turn
-    bool outdated = true;                                      // something that the map shows has changed
-    float lag = 0;                                             // that something may have moved since it was drawn
+    MapAge age;
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights; // the cascades of a sun
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;
@@ -106,7 +101,6 @@ private:
     Mat4 shadowView;
     Mat4 listedMatrix;              // where the casters of the next map were looked for
     std::weak_ptr<RenderLight> sun; // of a cascade
-    bool leftOut = false;           // likewise: the sun's record does not name it
     bool mapRefused = false;        // by the driver; not asked for again until something changes
 };
 

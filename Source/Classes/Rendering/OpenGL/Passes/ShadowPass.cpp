@@ -46,9 +46,9 @@ void CopyCache(const RenderLight& light, int face)
 void DrawShadow(const Frame& frame, const View& view)
 {
     auto& light = static_cast<RenderLight&>(*view.camera);
-    const bool fillcache =
-        light.staticShadowMap && view.holdsStaticCasters && light.cachedCasters != view.staticCasters;
-    const bool usecache = fillcache || light.cachedCasters;
+    const bool known = light.age.cache && light.age.cache->casters == view.staticCasters;
+    const bool fillcache = light.staticShadowMap && view.holdsStaticCasters && !known;
+    const bool usecache = fillcache || light.age.cache;
 
     ScenePass pass{ .frame = frame, .view = view };
     pass.flags = RENDERFLAG_NO_PROBES | RENDERFLAG_NO_EFFECTS | RENDERFLAG_NO_LIGHT_GRID | RENDERFLAG_FLIPPED;
