@@ -3,6 +3,8 @@
 #include "Physics/Joint.h"
 #include "Tests/Physics/Simulation.h"
 
+#include <random>
+
 using namespace Corvane;
 
 namespace
@@ -47,6 +49,7 @@ struct Ground : Simulation
         default:
             const auto brush = CreateBoxBrush(world, size.x, size.y, size.z);
             brush->SetMatrix(frame * Mat4(center, Vec3(), Vec3(1)));
+            brush->SetElasticity(0);
             brush->Build();
             bodies.push_back(brush);
         }
@@ -156,4 +159,121 @@ TEST(Seams, NothingWithoutFrictionIsSlowedByTiles)
                                  { n - 5.5f, heights[n % 4], 1 + n * 0.13f + (1 + n) * seen }, 0.02f))
                     << n << " over " << NAMES[kind] << " at " << rate;
         }
+}
+
+namespace
+{
+
+/// A scene in which things of every shape roll, slide and drop, one beside the other. It is the same for each seed.
+struct Course
+{
+    struct Variation
+    {
+        const char* name = "plain";
+        Mat4 frame = Mat4();
+        float side = 1;         // -1 mirrors it
+        bool inpieces = true;   // or on one
+        bool lastfirst = false; // of all that is made
+    };
+
+    explicit Course(unsigned seed) : seed(seed) {}
+
+    float Choose(float from, float to) { return from + (to - from) * (random() % 10000) / 10000.f; }
+
+    /// Returns where everything is, and how fast, as seen in the plain scene.
+    std::vector<Vec3> Run(const Variation& variation)
+    {
+        random.seed(seed);
+        const int rate = std::array{ 30, 60, 120, 240 }[seed % 4];
+        const float highest = rate / 100.f; // it falls no deeper into the ground by its first contact
+        const float slope = seed % 3 ? Choose(2, 8) : 0;
+        Ground ground(variation.frame * Mat4({}, { slope, 0, 0 }, Vec3(1)), rate);
+        std::vector<std::function<void()>> steps;
+        const auto mirror = [&](const Vec3& v) { return Vec3(v.x * variation.side, v.y, v.z); };
+        for (float z = -5; z < 50;)
+        {
+            const float length = Choose(0.7f, 6), split = Choose(4, 20);
+            for (const auto& [from, to] : { std::pair(-2.f, split), { split, 26.f } })
+            {
+                const int kind = random() % KINDS;
+                const Vec3 size(to - from, Choose(0.3f, 2), length), top((from + to) / 2, 0, z + length / 2);
+                steps.emplace_back([=, &ground] { ground.Lay(kind, size, mirror(top)); });
+            }
+            z += length;
+        }
+        std::shuffle(steps.begin(), steps.end(), random);
+        if (!variation.inpieces) steps = { [&] { ground.Lay(MESH, { 200, 1, 200 }, {}); } };
+
+        const std::pair<std::shared_ptr<Collider>, float> shapes[] = {
+            { CreateBoxCollider(0.8f, 0.8f, 0.8f), 0.4f },
+            { CreateSphereCollider(0.3f), 0.3f },
+            { CreateCylinderCollider(0.4f, 0.8f, {}, { 0, 0, 90 }), 0.4f },
+            { CreateConvexHullCollider(BoxCorners({ 0.7f, 0.5f, 0.9f })), 0.25f },
+            { CreateCapsuleCollider(0.3f, 1.2f, {}, { 0, 0, 90 }), 0.3f },
+            { CreateBoxCollider(0.5f, 0.2f, 1.5f), 0.1f },
+            { CreateCylinderCollider(0.4f, 0.4f), 0.2f },
+            { CreateBoxCollider(2, 0.5f, 2), 0.25f }
+        };
+        std::vector<Simulation::Body> movers(std::size(shapes));
+        for (size_t n = 0; n < movers.size(); ++n)
+        {
+            const auto& [shape, height] = shapes[n];
+            const Vec3 place(n * 3.f + Choose(-0.4f, 0.4f), height + (random() % 3 ? 0 : Choose(0.05f, highest)),
+                             Choose(0, 5));
+            const Vec3 velocity(0, 0, Choose(0, 12));
+            const bool smooth = random() % 3 == 0;
+            steps.emplace_back(
+                [=, &ground, &movers]
+                {
+                    movers[n] = ground.Place(shape, 3, mirror(place));
+                    movers[n]->SetCollisionType(COLLISION_DEBRIS);
+                    movers[n]->SetVelocity(ground.Turn(velocity));
+                    if (smooth) movers[n]->SetFriction(0, 0);
+                });
+        }
+        if (variation.lastfirst) std::reverse(steps.begin(), steps.end());
+        for (const auto& step : steps) step();
+        ground.Pass(2.5f);
+        std::vector<Vec3> places;
+        for (const Simulation::Body& mover : movers) places.push_back(mirror(ground.Where(mover)));
+        return places;
+    }
+
+    const unsigned seed;
+    std::mt19937 random;
+};
+
+}
+
+TEST(Seams, OnPiecesOfEveryKindThingsMoveAsOnOne)
+{
+    for (unsigned seed = 1; seed <= 16; ++seed)
+    {
+        Course course(seed);
+        const std::vector<Vec3> whole = course.Run({ .inpieces = false }), cut = course.Run({});
+        for (size_t n = 0; n < whole.size(); ++n)
+            EXPECT_TRUE(Near(cut[n], whole[n], 0.05f)) << n << " with seed " << seed;
+    }
+}
+
+TEST(Seams, ASceneEndsAlikeWhereverAndHoweverItIsBuilt)
+{
+    const Course::Variation variations[] = {
+        { .name = "turned", .frame = Mat4(Vec3(), Vec3(0, 23, 0), Vec3(1)) },
+        { .name = "turned about", .frame = Mat4(Vec3(), Vec3(0, 131, 0), Vec3(1)) },
+        { .name = "far away", .frame = Mat4(Vec3(2000, 0, -2000), Vec3(), Vec3(1)) },
+        { .name = "mirrored", .side = -1 },
+        { .name = "made in another order", .lastfirst = true },
+    };
+    for (unsigned seed = 1; seed <= 6; ++seed)
+    {
+        Course course(seed);
+        const std::vector<Vec3> plain = course.Run({});
+        for (const Course::Variation& variation : variations)
+        {
+            const std::vector<Vec3> other = course.Run(variation);
+            for (size_t n = 0; n < plain.size(); ++n)
+                EXPECT_TRUE(Near(other[n], plain[n], 0.05f)) << n << " " << variation.name << " with seed " << seed;
+        }
+    }
 }
