@@ -55,6 +55,10 @@ std::string GetCurrentFolder(); ///< empty when it cannot be read
 /// The path without a link on the way. Empty when it is missing.
 std::string FindPlace(const std::string& path);
 
+/// Names who may help when the program has as many files open as it may. It calls the function, which gives false for
+/// want of a handle, once more after it has closed some. On any thread.
+void SetHandleShortage(void (*relieve)(const std::function<bool()>& open));
+
 /// An open regular file. Every call names its position; nothing is buffered.
 class File
 {

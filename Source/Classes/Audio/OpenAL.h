@@ -8,6 +8,8 @@
 #include <AL/alext.h>
 #include <AL/efx.h>
 
+#include "Core/Weight.h"
+
 namespace Corvane::Audio
 {
 
@@ -30,6 +32,7 @@ struct SampleBuffer
     ~SampleBuffer() { alDeleteBuffers(1, &name); }
 
     ALuint name = 0;
+    Core::Weight weight{ Core::Resource::MEMORY };
 };
 
 }

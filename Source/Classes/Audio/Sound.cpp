@@ -100,6 +100,7 @@ bool Sound::UploadBuffer()
     };
     if (Audio::Try(upload) != AL_NO_ERROR) return Clear(), false;
 
+    buffer->weight.Set(data->GetSize());
     data.reset();
     format = layout->format;
     length = static_cast<float>(static_cast<double>(frames) / frequency);

@@ -154,6 +154,12 @@ void UpdateAudio(const std::shared_ptr<World>& world)
     PrunePlayingSpeakers();
 }
 
+void ReleaseStoppedSpeakers()
+{
+    UpdateSoundEntities();
+    PrunePlayingSpeakers();
+}
+
 void PrunePlayingSpeakers()
 {
     auto& speakers = GameEngine::Get()->soundspeakers;

@@ -35,4 +35,6 @@ void UpdateAudio(const std::shared_ptr<World>& world);
 /// Parts the sounds that `Sound::Play` started from their speakers, once those have stopped.
 void PrunePlayingSpeakers();
 
+void ReleaseStoppedSpeakers(); ///< those, and what entities have emitted, for who needs a voice before the next step
+
 }

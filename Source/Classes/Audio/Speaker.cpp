@@ -14,7 +14,14 @@ std::shared_ptr<Speaker> CreateSpeaker(const std::shared_ptr<Sound>& sound)
 {
     if (!InitSoundDevice()) return nullptr;
     auto speaker = std::make_shared<Speaker>();
-    alGenSources(1, &speaker->source);
+    const auto generate = [&] { alGenSources(1, &speaker->source); };
+    const auto take = [&]
+    {
+        if (Audio::Try(generate) == AL_NO_ERROR) return true;
+        ReleaseStoppedSpeakers();
+        return Audio::Try(generate) == AL_NO_ERROR;
+    };
+    speaker->voice.Set(Core::Take(Core::Resource::VOICES, take));
     speaker->SetSound(sound);
     return speaker;
 }

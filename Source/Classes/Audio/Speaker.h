@@ -2,6 +2,7 @@
 
 #include "Audio/AudioFilter.h"
 #include "Core/Object.h"
+#include "Core/Weight.h"
 #include "Math/Vectors/Vec3.h"
 
 namespace Corvane
@@ -91,6 +92,7 @@ private:
     void SetVector(int name, const Vec3& value) const;
 
     uint32_t source = 0;
+    Core::Weight voice{ Core::Resource::VOICES };
     std::shared_ptr<Sound> sound;
     std::shared_ptr<Audio::SampleBuffer> buffer; // that the source holds
     std::shared_ptr<Audio::Reverb> reverb;

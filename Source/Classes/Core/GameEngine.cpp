@@ -1,12 +1,15 @@
 #include "Core/GameEngine.h"
 
+#include "Core/Weight.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
 #include "GUI/Window.h"
+#include "Graphics/Materials/Texture.h"
 #include "Loaders/Loader.h"
 #include "Models/Animation/AnimationThreadManager.h"
 #include "Platform/Exit.h"
+#include "Platform/FileSystem.h"
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Scripting/VirtualMachine.h"
@@ -89,6 +92,7 @@ void GameEngine::Create()
 
 void GameEngine::Initialize()
 {
+    Platform::SetHandleShortage([](const std::function<bool()>& open) { Take(Resource::HANDLES, open); });
     RegisterWindowClasses();
     cullingmanager = std::make_shared<Culling::CullingThreadManager>();
     renderingmanager = std::make_shared<Render::RenderingThreadManager>(cullingmanager);
@@ -121,6 +125,27 @@ std::vector<std::shared_ptr<Package>> GameEngine::GetPackages()
 std::vector<std::shared_ptr<Core::Plugin>> GameEngine::GetPlugins()
 {
     return GetLiving(plugins, *pluginlock);
+}
+
+/// The window keeps its picture meanwhile: only a frame brings what is new to its place.
+void GameEngine::RelieveRenderingBatch(uint64_t pixels)
+{
+    constexpr size_t LIMIT = 10000;
+    constexpr uint64_t PIXELS = 64 << 20, MOST_PIXELS = 1 << 30;
+    constexpr int PAUSE = 100; // more than a game needs to catch up between two frames
+    pendingpixels += pixels;
+    const bool renders = hasrendered && updatessincerender <= PAUSE;
+    if (pendingpixels <= (renders ? MOST_PIXELS : PIXELS) && (renders || renderingmanager->CountCommands() <= LIMIT))
+        return;
+    FlushTextures();
+    Post(renderingmanager, &Render::RenderingThreadManager::Pause);
+    renderingmanager->Submit();
+}
+
+void GameEngine::FlushTextures()
+{
+    for (const auto& texture : pendingtextures.Take()) texture->FlushPixels();
+    pendingpixels = 0;
 }
 
 void GameEngine::WriteAnimationBuffer(int slot, const void* entries, int count)

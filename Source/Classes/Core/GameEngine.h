@@ -92,6 +92,12 @@ public:
     std::vector<std::shared_ptr<Package>> GetPackages();
     std::vector<std::shared_ptr<Plugin>> GetPlugins();
 
+    /// Counts bytes of pixels that have joined the commands for the rendering thread, which wait for the next
+    /// `World::Render`. In a program that does not render, or not any more, those would pile up for ever: then they go
+    /// at once.
+    void RelieveRenderingBatch(uint64_t pixels = 0);
+    void FlushTextures(); ///< the last step before they go
+
     /// Copies bone matrices (`count` entries of 16 bytes, at most 256) into a skeleton's slot of the animation buffer.
     void WriteAnimationBuffer(int slot, const void* entries, int count);
 
@@ -133,6 +139,7 @@ public:
     WeakSet<Mesh> modifiedmeshes;
     WeakSet<Skeleton> pendingskeletons; // with bone data that is not in the animation buffer yet
     WeakSet<Texture> pendingtextures;
+    uint64_t pendingpixels = 0; // bytes
 
     // What all worlds draw with. Made on first need.
     std::shared_ptr<Material> defaultmaterial, default2dmaterial, spritematerial;

@@ -35,8 +35,10 @@ bool Thread::Start()
 {
     if (started) return true;
     started = true; // from here on the thread may drop this object
+    handle.Set(1);
     if (thread.Start([job = job] { job->Run(); })) return true;
     started = false;
+    handle.Set(0);
     return false;
 }
 

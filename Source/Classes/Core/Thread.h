@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Object.h"
+#include "Core/Weight.h"
 #include "Platform/Thread.h"
 
 #include <functional>
@@ -76,6 +77,7 @@ private:
 
     std::shared_ptr<Job> job;
     Platform::Thread thread;
+    Core::Weight handle{ Core::Resource::HANDLES };
     bool started = false;
     int priority = 0;
 };

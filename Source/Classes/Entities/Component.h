@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Core/Weight.h"
 #include "Math/Vectors/Vec3.h"
 
 #include <any>
@@ -93,6 +94,7 @@ private:
     void WakeUpdate();
     void WakeCollision();
 
+    Core::Weight call{ Core::Resource::CALLS, 1 };
     uint64_t serial = 0; // rises along its entity's list
     bool announcingenable = false, announcingdisable = false;
 };

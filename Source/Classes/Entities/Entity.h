@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Core/Weight.h"
 #include "Entities/OctreeEntry.h"
 #include "Entities/PickInfo.h"
 #include "Math/Geometry/Aabb.h"
@@ -583,6 +584,7 @@ private:
     void WakeComponents();
     void CopyScriptState(Entity& destination);
 
+    Core::Weight call{ Core::Resource::CALLS, 1 };
     Vec3 bodyscale{ 1 }; // global, with its signs: what the body was given last
     bool sentstatic = false;
     bool followingbody = false;      // the move under way came from it

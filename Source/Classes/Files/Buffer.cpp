@@ -24,6 +24,7 @@ bool Buffer::Reserve(uint64_t newcapacity)
     if (!moved) return false;
     memory = static_cast<char*>(moved);
     capacity = newcapacity;
+    weight.Set(capacity);
     return true;
 }
 
@@ -152,6 +153,7 @@ std::shared_ptr<Buffer> CreateBuffer(uint64_t size)
     if (!buffer->memory) throw std::bad_alloc();
     Platform::PreferLargePages(buffer->memory, size);
     buffer->size = buffer->capacity = size;
+    buffer->weight.Set(size);
     return buffer;
 }
 

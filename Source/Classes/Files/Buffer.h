@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
+#include "Core/Weight.h"
 
 #include <mutex>
 #include <vector>
@@ -75,6 +76,7 @@ protected:
     uint64_t capacity = 0; // allocated bytes; 0 over foreign memory
     bool foreign = false;
     std::shared_ptr<Object> owner; // of foreign memory
+    Core::Weight weight{ Core::Resource::MEMORY };
 };
 
 /// The bytes that a stream held when the buffer was made.

@@ -1,3 +1,4 @@
+#include "Core/Weight.h"
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
@@ -58,6 +59,7 @@ public:
         if (!file) return;
         Flush();
         if (!file.Close()) ReportFailure();
+        handle.Set(0);
         buffer.reset();
         cursor = limit = nullptr;
         start = size = 0;
@@ -152,6 +154,7 @@ private:
     }
 
     Platform::File file;
+    Core::Weight handle{ Core::Resource::HANDLES, 1 };
     bool writable, failed = false;
     std::unique_ptr<char[]> buffer;
     uint64_t start = 0;   // position in the file at which the buffer begins

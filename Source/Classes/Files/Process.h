@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Weight.h"
 #include "Files/Stream.h"
 
 #include <vector>
@@ -61,6 +62,7 @@ private:
     bool Receive(uint64_t size);
 
     std::shared_ptr<Platform::ChildProcess> child;
+    Core::Weight handle{ Core::Resource::HANDLES, 1 };
     int channel = 0;
 };
 
@@ -110,6 +112,7 @@ private:
     friend std::shared_ptr<FileSystemWatcher> CreateFileSystemWatcher(const WString& path, bool watchsubfolders);
 
     std::unique_ptr<Platform::FolderWatcher> watcher;
+    Core::Weight handle{ Core::Resource::HANDLES, 8 }; // a user may have only about a hundred
 };
 
 /// Empty unless the path is a folder.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Weight.h"
 #include "Platform/FileSystem.h"
 
 #include <zip.h>
@@ -29,6 +30,7 @@ private:
 
     const std::string path;
     Platform::File file; // none for a new archive
+    Core::Weight handle{ Core::Resource::HANDLES, 1 };
     Platform::FileInfo info;
     uint64_t position = 0;
     uint64_t bufferstart = 0, buffersize = 0;

@@ -3,6 +3,7 @@
 #include "Core/Event.h"
 #include "Core/WeakList.h"
 #include "Core/WeakSet.h"
+#include "Core/Weight.h"
 #include "GUI/ColorScheme.h"
 #include "GUI/KeyCode.h"
 #include "Math/Vectors/iVec3.h"
@@ -184,6 +185,7 @@ private:
     bool updatinghover = false;
     bool hasoutlived = false;                         // the collection that first found no script holding it
     std::unique_ptr<MaterialCache> materialcaches[2]; // opaque and transparent
+    Core::Weight update{ Core::Resource::CALLS, 20 };
 };
 
 /// With a root panel that fills the window. Empty without a window.

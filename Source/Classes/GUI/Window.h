@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WString.h"
+#include "Core/Weight.h"
 #include "GUI/KeyCode.h"
 #include "Math/Vectors/Vec2.h"
 #include "Math/Vectors/Vec3.h"
@@ -211,6 +212,7 @@ private:
     } dragging; // the user moves the window or pulls its border
 
     std::unique_ptr<Painter> painter;
+    Core::Weight weight{ Core::Resource::HANDLES, 1 };
 };
 
 /// Without a display the primary one is taken. Empty when there is none or the window cannot be made.

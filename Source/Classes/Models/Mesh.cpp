@@ -9,6 +9,7 @@
 #include "Rendering/OpenGL/RenderMesh.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 namespace Corvane
@@ -92,8 +93,15 @@ bool Mesh::Validate() const
     return true;
 }
 
+/// In powers of two, as the lists grow.
+void Mesh::Weigh()
+{
+    weight.Set(std::bit_ceil(vertices.size() * sizeof(Vertex) + indices.size() * sizeof(uint32_t)));
+}
+
 void Mesh::MarkModified()
 {
+    Weigh();
     if (modified) return;
     GameEngine::Get()->modifiedmeshes.Insert(std::static_pointer_cast<Mesh>(Self()));
     modified = true;

@@ -3,6 +3,7 @@
 #include "Core/SharedList.h"
 #include "Core/WString.h"
 #include "Core/WeakSet.h"
+#include "Core/Weight.h"
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Models/Vertex.h"
@@ -208,6 +209,7 @@ private:
     size_t CountCorners() const { return indices.empty() ? vertices.size() : indices.size(); }
     int AddCorners(std::span<const uint32_t> corners, EdgeFlags edges);
     Vertex& EditVertex(int vertex);
+    void Weigh();
     void GeometryChanged();
     void RefreshShadows();
     void ComputeBounds();
@@ -218,6 +220,7 @@ private:
     void ListCorners();
     int FindUsablePrimitive(int number) const;
 
+    Core::Weight weight{ Core::Resource::MEMORY };
     int renderlayers = -1;
     bool skinned = false;
     bool tessellation = false;

@@ -48,11 +48,6 @@ void HandOverAnimationBuffer(GameEngine& engine)
     Post(engine.renderingmanager, &RenderingThreadManager::SetFrameData, std::move(bones));
 }
 
-void FlushTextures(GameEngine& engine)
-{
-    for (const auto& texture : engine.pendingtextures.Take()) texture->FlushPixels();
-}
-
 void SubmitMeshes(GameEngine& engine)
 {
     for (const auto& mesh : engine.modifiedmeshes.Take()) mesh->Submit();
@@ -99,7 +94,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     SyncTerrainRendering();
     UpdateMeshLayers();
     if (framecount == 0) InitRenderResources();
-    FlushTextures(engine);
+    engine.FlushTextures();
     framecount++;
     FlushTerrainEdits();
     UpdateOctree();

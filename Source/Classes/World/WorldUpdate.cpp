@@ -29,20 +29,6 @@ void CheckStepArguments(int frequency, int threads, int iterations, int substeps
     if (frequency < 1) RuntimeError(u"Frequency must be greater than zero.");
 }
 
-/// In a program that does not render, or not any more, what entities tell their mirrors would pile up for ever. The
-/// window keeps its picture meanwhile: only a frame brings what is new to its place.
-void RelieveRenderingBatch()
-{
-    constexpr size_t LIMIT = 10000;
-    constexpr int PAUSE = 100; // more than a game needs to catch up between two frames
-    GameEngine& engine = *GameEngine::Get();
-    const auto& renderer = engine.renderingmanager;
-    const bool paused = ++engine.updatessincerender > PAUSE;
-    if ((engine.hasrendered && !paused) || renderer->CountCommands() <= LIMIT) return;
-    Post(renderer, &Render::RenderingThreadManager::Pause);
-    renderer->Submit();
-}
-
 }
 
 void World::Update(int frequency, int threads, int iterations, int substeps)
@@ -59,7 +45,8 @@ void World::Update(int frequency, int threads, int iterations, int substeps)
     FlushDebuggeePrints();
     CheckStepArguments(frequency, threads, iterations, substeps);
     this->frequency = frequency;
-    RelieveRenderingBatch();
+    GameEngine::Get()->updatessincerender++;
+    GameEngine::Get()->RelieveRenderingBatch();
     if (GetPaused())
     {
         physicsmanager->SkipStep();

@@ -1,11 +1,13 @@
 #include "Platform/FileSystem.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <climits>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <random>
 #include <unordered_map>
@@ -80,11 +82,32 @@ std::string GetCurrentFolder()
     return getcwd(path, sizeof path) ? path : "";
 }
 
+static std::atomic<void (*)(const std::function<bool()>&)> handleshortage = nullptr;
+
+void SetHandleShortage(void (*relieve)(const std::function<bool()>& open))
+{
+    handleshortage = relieve;
+}
+
+/// Calls a function that opens something, and again when others have closed what it lacked.
+template<class F>
+static int TakeHandle(F open)
+{
+    int handle = -1;
+    const auto take = [&]
+    {
+        handle = open();
+        return handle >= 0 || errno != EMFILE;
+    };
+    if (const auto relieve = take() ? nullptr : handleshortage.load()) relieve(take);
+    return handle;
+}
+
 File::File(const std::string& path, Mode mode)
 {
     // Without O_NONBLOCK, opening a pipe would wait for its other end.
     constexpr int flags[] = { O_RDONLY, O_RDWR | O_CREAT | O_TRUNC, O_RDWR | O_CREAT };
-    handle = open(path.c_str(), flags[mode] | O_CLOEXEC | O_NONBLOCK, 0666);
+    handle = TakeHandle([&] { return open(path.c_str(), flags[mode] | O_CLOEXEC | O_NONBLOCK, 0666); });
     struct stat status;
     if (handle >= 0 && (fstat(handle, &status) != 0 || !S_ISREG(status.st_mode))) Close();
 }
@@ -100,7 +123,7 @@ File& File::operator=(File&& other) noexcept
 File File::CreateUnnamed()
 {
     File file;
-    file.handle = memfd_create("", MFD_CLOEXEC);
+    file.handle = TakeHandle([] { return memfd_create("", MFD_CLOEXEC); });
     return file;
 }
 
@@ -173,7 +196,7 @@ const std::string& GetRealm()
     static const std::string realm = []
     {
         char boot[64] = {};
-        File("/proc/sys/kernel/random/boot_id", File::READ).Read(boot, sizeof boot - 1, 0);
+        std::ifstream("/proc/sys/kernel/random/boot_id").read(boot, sizeof boot - 1);
         return ToHex(std::hash<std::string>()(boot) ^ GetFileInfo("/proc/self/ns/pid").node);
     }();
     return realm;
@@ -241,7 +264,7 @@ FileReplacement::FileReplacement(const std::string& path, const File& model, Lin
 
     ClearLeftOvers(GetFolder(target));
     temporary = MakeTemporaryPath(target);
-    file.handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    file.handle = TakeHandle([&] { return open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
     if (!file) temporary.clear();
     if (!file || (!old && fstat(model.handle, &rights) != 0)) return;
     // Giving the file to its old owner takes rights that few processes have: the attempt is all that can be done.

@@ -212,8 +212,9 @@ void Light::SendShadowmapSize()
     const auto world = GetWorld();
     if (!world) return;
     const float texels = 2 * world->GetShadowQuality() * static_cast<float>(shadowmapsize);
-    Post(GetRenderLight(), &RenderLight::SetShadowmapSize,
-         Round(std::fmin(std::fmax(texels, 1.0f), 1.0f * MaxShadowmapSize)));
+    const int side = Round(std::fmin(std::fmax(texels, 1.0f), 1.0f * MaxShadowmapSize));
+    mapweight.Set(sizeof(float) * side * side * (GetType() == LIGHT_POINT ? 6 : 1));
+    Post(GetRenderLight(), &RenderLight::SetShadowmapSize, side);
 }
 
 void Light::SetShadowParameters(float a, float b)

@@ -103,6 +103,7 @@ private:
 
     CameraProjectionMode projectionmode = PROJECTION_PERSPECTIVE;
     float auxiliaryvalue = 0;
+    Core::Weight mapweight{ Core::Resource::MEMORY };
 };
 
 /// Raises "Invalid light type" for a type that no light has.

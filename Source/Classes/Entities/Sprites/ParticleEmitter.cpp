@@ -68,6 +68,7 @@ void ParticleEmitter::SetParticleCount(int count)
     lastemission = 0;
     next = 0;
     particles = std::vector<Particle>(count);
+    update.Set(count / 10);
     records = std::vector<Render::GPUParticle>(count);
 
     const auto material = mesh ? mesh->materials[0] : nullptr;

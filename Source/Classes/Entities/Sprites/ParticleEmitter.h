@@ -164,6 +164,7 @@ private:
     std::shared_ptr<Object> emissionsource;
     std::shared_ptr<Mesh> mesh; // a quad for each particle; holds the material
     std::vector<Particle> particles;
+    Core::Weight update{ Core::Resource::CALLS };
     std::vector<Render::GPUParticle> records;
     size_t next = 0;           // the slot that is emitted next
     uint64_t lastemission = 0; // world time

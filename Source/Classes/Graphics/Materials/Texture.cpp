@@ -89,6 +89,9 @@ bool Texture::Initialize(int width, int height, TextureFormat format, int flags,
     this->mipcount = std::min(mipcount, CountMipLevels(width, height, TEXTURE_RGBA));
     blocksize = IsBlockFormat(format) ? 4 : 1;
     clampmode = 0;
+    uint64_t bytes = 0;
+    for (int level = 0; level < CountMipmaps(); ++level) bytes += GetMipmapMemorySize(level) * CountImages();
+    weight.Set(bytes * std::max(samples, 1));
     Post(render, &RenderTexture::Initialize, type, format, width, height, layers, samples,
          bool(flags & TEXTURE_MIPMAPS), flags, filter, CountMipmaps());
     return true;

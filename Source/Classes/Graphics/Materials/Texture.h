@@ -2,6 +2,7 @@
 
 #include "Core/Asset.h"
 #include "Core/WeakSet.h"
+#include "Core/Weight.h"
 #include "Graphics/TextureFormat.h"
 #include "Math/Vectors/iVec3.h"
 
@@ -111,6 +112,8 @@ private:
     int CountImages() const; // that a level is uploaded in
     bool Read(std::shared_ptr<Stream> stream, int flags);
     void RefreshUsers();
+
+    Core::Weight weight{ Core::Resource::MEMORY };
 };
 
 /// Empty when there is no such texture. A filter of -1 is linear for mipmaps and 3D, else nearest. The pixmaps of a 3D

@@ -91,6 +91,7 @@ void Texture::SetPixels(const std::shared_ptr<Buffer>& data, int level, int laye
     pendingpixels[level] = copy;
     RequestFlush();
     Post(render, &RenderTexture::SetPixels, copy, level, layer);
+    GameEngine::Get()->RelieveRenderingBatch(bytes);
 }
 
 void Texture::SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level, int layer)
@@ -154,6 +155,7 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
                     rowbytes);
     }
     Post(render, &RenderTexture::SetSubPixels, part, left, top, layer, level);
+    GameEngine::Get()->RelieveRenderingBatch(part->pixels->GetSize());
 }
 
 void Texture::BuildMipmaps()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Weight.h"
 #include "Physics/Simulation/IslandSolver.h"
 
 #include <map>
@@ -23,6 +24,7 @@ struct DynamicsParts
         DynamicsWorld* world = nullptr;
     };
 
+    Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once
     btDefaultCollisionConfiguration configuration;
     Dispatcher dispatcher{ &configuration };
     btDbvtBroadphase broadphase;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Weight.h"
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Physics/Collision.h"
@@ -174,6 +175,7 @@ private:
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
     std::vector<PhysicsJoint*> joints;        // they leave before the body does
+    Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 
 }

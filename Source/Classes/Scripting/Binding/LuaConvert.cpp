@@ -132,6 +132,7 @@ void LuaPushObject(lua_State* L, const LuaType& type, void* pointer, std::shared
     lua_insert(L, -2);
     lua_setmetatable(L, -2);
     LuaTrack(L);
+    LuaMachine::Of(L).KeepPace(L);
 }
 
 void LuaTrack(lua_State* L)
@@ -353,7 +354,11 @@ void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writabl
         luaL_setfuncs(L, operators, 0);
     }
     lua_setmetatable(L, -2);
-    if (!ismember) return type.list ? LuaTrack(L) : void();
+    if (!ismember)
+    {
+        if (type.list) LuaTrack(L);
+        return LuaMachine::Of(L).KeepPace(L);
+    }
     SetPlace(L, *box, list);
     KeepParent(L);
 }

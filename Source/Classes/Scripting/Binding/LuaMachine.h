@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Weight.h"
 #include "Files/System.h"
 #include "Scripting/Binding/LuaBind.h"
 
@@ -53,6 +54,9 @@ struct LuaMachine : std::enable_shared_from_this<LuaMachine>
     int AddReference(lua_State* L);    ///< takes the value from the stack
     void DropReference(int reference); ///< from any thread
 
+    /// Has the collector follow what engine objects weigh, of which it sees only their boxes.
+    void KeepPace(lua_State* L);
+
     lua_State* main = nullptr; // until the interpreter has closed
     bool closing = false;      // finalisers still run, references read as nil
     String traceback;          // of the latest error that reached a protected call of the engine
@@ -64,6 +68,15 @@ struct LuaMachine : std::enable_shared_from_this<LuaMachine>
     std::deque<LuaClassRecord> classes;
 
 private:
+    struct Pace // from one cycle of `KeepPace` to the next
+    {
+        uint64_t lowest = UINT64_MAX, limit = UINT64_MAX; // of the use of a resource
+    };
+    void CollectSome(lua_State* L);
+
+    std::array<Pace, static_cast<int>(Core::Resource::COUNT)> paces;
+    double steps = 0; // of the present cycle
+
     const std::thread::id thread = std::this_thread::get_id();
     std::mutex mutex;
     std::vector<int> dropped; // waiting for the script thread

@@ -1,0 +1,120 @@
+// What scripts make and drop is freed in time, though to Lua's collector every engine object is one small box.
+
+#include "Core/Weight.h"
+#include "Tests/Support/PrintLog.h"
+#include "Tests/Support/Script.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <random>
+
+#include <malloc.h>
+#include <sys/resource.h>
+
+using namespace Corvane;
+
+namespace
+{
+
+long CountEntries(const char* folder)
+{
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+size_t GetMegabytes()
+{
+    const auto info = mallinfo2();
+    return (info.uordblks + info.hblkhd) >> 20;
+}
+
+/// At most so many files may be open, for the length of a test.
+class FileLimit
+{
+public:
+    explicit FileLimit(rlim_t count)
+    {
+        getrlimit(RLIMIT_NOFILE, &old);
+        const rlimit limit{ count, old.rlim_max };
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
+    ~FileLimit() { setrlimit(RLIMIT_NOFILE, &old); }
+
+private:
+    rlimit old;
+};
+
+class Garbage : public testing::Test
+{
+protected:
+    void TearDown() override { ResetLua(); }
+};
+
+}
+
+TEST_F(Garbage, OfAllClassesStaysLevel)
+{
+    constexpr int Steps = 20; // of each class in a row
+    ASSERT_TRUE(RunLua("dofile(os.getenv('PROJECT_FOLDER') .. '/Tests/Scripting/Garbage.lua') names = {} "
+                       "for name in pairs(makers) do names[#names + 1] = name end table.sort(names)"));
+    auto names = GetLuaGlobal<std::vector<std::string>>("names");
+    ASSERT_FALSE(names.empty());
+    const PrintLog log;
+
+    struct Use // the most of a round
+    {
+        size_t megabytes = 0;
+        long files = 0, threads = 0;
+        double seconds = 0; // of all its steps
+    };
+    std::vector<Use> rounds;
+    for (const int seed : { 1, 2, 3 })
+    {
+        std::shuffle(names.begin(), names.end(), std::mt19937(seed));
+        Use& use = rounds.emplace_back();
+        for (const std::string& name : names)
+        {
+            EXPECT_TRUE(RunLua("seconds = Litter('" + name + "', " + std::to_string(Steps) + ")")) << name;
+            use.megabytes = std::max(use.megabytes, GetMegabytes());
+            use.files = std::max(use.files, CountEntries("/proc/self/fd"));
+            use.threads = std::max(use.threads, CountEntries("/proc/self/task"));
+            use.seconds += GetLuaGlobal<double>("seconds");
+        }
+    }
+    const Use &early = rounds[1], &late = rounds[2]; // the first one fills caches
+    EXPECT_LT(late.megabytes, early.megabytes * 1.3);
+    EXPECT_LT(late.files, early.files + 50);
+    EXPECT_LT(late.threads, early.threads + 10);
+    EXPECT_LT(late.seconds, early.seconds * 2);
+    EXPECT_THAT(log.GetErrors(), testing::IsEmpty());
+}
+
+/// Where much is held, what little is garbage would not be collected by itself.
+TEST_F(Garbage, GivesWayWhereNothingIsLeft)
+{
+    const FileLimit limit(CountEntries("/proc/self/fd") + 60);
+    const PrintLog log;
+    EXPECT_TRUE(RunLua(R"(
+        for _, open in ipairs { WriteFile, ReadFile, OpenFile, io.open } do
+            for i = 1, 100 do assert(open("file"), i) end
+        end)"));
+    EXPECT_THAT(log.GetErrors(), testing::IsEmpty());
+
+    struct Case
+    {
+        const char *take, *error;
+    };
+    for (const auto& [take, error] :
+         { Case{ "local file = ReadFile('file') return file", "Error: Too many files are open." },
+           { "local speaker = CreateSpeaker() speaker:SetSpatialization(1) "
+             "return speaker:GetSpatialization() == 1 and speaker", // one without a voice forgets it
+             "Error: All voices of the sound device are in use." } })
+    {
+        EXPECT_TRUE(RunLua(std::string("function Take() ") + take + R"( end
+            local held = {}
+            repeat held[#held + 1] = Take() until not Take())"))
+            << take;
+        EXPECT_EQ(log.Count(error), 1);
+        EXPECT_TRUE(RunLua("assert(Take())")) << take;
+    }
+}
