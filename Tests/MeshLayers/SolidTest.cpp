@@ -1,3 +1,4 @@
+#include "Entities/EntitySpaces.h"
 #include "Entities/Pivot.h"
 #include "Files/Stream.h"
 #include "Physics/Collider.h"
@@ -72,6 +73,24 @@ TEST_F(SolidLayer, ABodyRestsOnAnInstanceWhereverTheTerrainIs)
         Drop();
         EXPECT_TRUE(RestsOnTop()) << site.name;
     }
+}
+
+TEST_F(SolidLayer, AnInstanceTakesAlongWhatLiesOnItWhenTheTerrainMoves)
+{
+    for (const Site& site : Sites)
+        for (const bool turns : { false, true })
+        {
+            Plant(site);
+            Drop();
+            const Vec3 before = TransformPoint(crate->GetPosition(), nullptr, terrain);
+            for (int step = 0; step < 240; ++step)
+            {
+                turns ? terrain->Turn(0, 0.05f, 0) : terrain->Translate(0.03f, 0, 0.01f, true);
+                Step(1);
+            }
+            const Vec3 after = TransformPoint(crate->GetPosition(), nullptr, terrain);
+            EXPECT_LT(after.DistanceToPoint(before), 0.5f) << site.name << (turns ? ", turned" : ", moved");
+        }
 }
 
 TEST_F(SolidLayer, ASleepingBodyFallsWhenItsInstanceGoes)

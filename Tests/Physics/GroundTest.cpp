@@ -154,6 +154,23 @@ TEST_F(Grounds, NothingFallsThroughATerrain)
     }
 }
 
+TEST_F(Grounds, ATerrainTakesAlongWhatIsOnIt)
+{
+    for (const bool turns : { false, true })
+    {
+        bodies.clear();
+        const Body terrain = AddTerrain([](float, float) { return 0; });
+        const Body crate = AddCube(10, { 5, 0.5f, 0 }), player = AddPlayer({ -5, 0, 0 });
+        Pass(1);
+        std::vector<Vec3> before;
+        for (const Body& rider : { crate, player })
+            before.push_back(TransformPoint(rider->GetPosition(), nullptr, terrain));
+        Pass(4, [&] { turns ? terrain->Turn(0, 0.05f, 0) : terrain->Translate(0.03f, 0, 0.01f); });
+        EXPECT_TRUE(Near(TransformPoint(crate->GetPosition(), nullptr, terrain), before[0], 0.3f)) << turns;
+        EXPECT_TRUE(Near(TransformPoint(player->GetPosition(), nullptr, terrain), before[1], 0.3f)) << turns;
+    }
+}
+
 TEST_F(Grounds, ASleeperIsWokenWhereItLiesThoughATerrainHasCome)
 {
     AddBrush({ 4, 1, 4 }, { 60, -10.5f, 0 });

@@ -10,6 +10,7 @@
 #include "Physics/Simulation/PhysicsMeshLayer.h"
 #include "Physics/Simulation/PhysicsShape.h"
 #include "Physics/Simulation/PhysicsThreadManager.h"
+#include "Physics/Simulation/ShapeGeometry.h"
 #include "Rendering/OpenGL/Nodes/RenderMeshLayer.h"
 #include "Terrain/Terrain.h"
 #include "Terrain/TerrainGrid.h"
@@ -61,6 +62,13 @@ Physics::PhysicsMeshSubLayer DescribeSolid(const MeshSubLayer& variation)
 {
     return { variation.collider ? variation.collider->physicsshape : nullptr, variation.collidermatrix,
              variation.collisiontype, variation.alignment };
+}
+
+/// But for rounding, which turning leaves.
+bool HasSameScale(const Mat4& a, const Mat4& b)
+{
+    const Vec3 before = Physics::Pose(a).scale, after = Physics::Pose(b).scale;
+    return before.DistanceToPoint(after) <= 1e-5f * before.Length();
 }
 
 std::shared_ptr<const Pixmap> CopyMap(const std::shared_ptr<Pixmap>& map)
@@ -322,7 +330,8 @@ void MeshLayer::Update()
     if (!owner || !home) return;
 
     const bool hidden = owner->GetHidden(true);
-    if (Differs(terrainmatrix, owner->matrix) || hidden != terrainhidden) changes |= CHANGED_TERRAIN;
+    if (Differs(terrainmatrix, owner->matrix)) changes |= CHANGED_PLACE;
+    if (hidden != terrainhidden || !HasSameScale(terrainmatrix, owner->matrix)) changes |= CHANGED_TERRAIN;
     if (changes == 0) return;
     terrainmatrix = owner->matrix;
     terrainhidden = hidden;
@@ -335,7 +344,7 @@ void MeshLayer::Update()
 void MeshLayer::UpdatePhysics(World& home, Terrain& owner)
 {
     Core::ThreadManager& manager = *home.physicsmanager;
-    if (changes & (CHANGED_GRID | CHANGED_TERRAIN))
+    if (changes & (CHANGED_GRID | CHANGED_TERRAIN | CHANGED_PLACE))
     {
         const auto& ground = owner.GetHeightField();
         manager.Post(physics, &PhysicsMeshLayer::SetGround, GetGrid(owner),
@@ -351,7 +360,7 @@ void MeshLayer::UpdatePhysics(World& home, Terrain& owner)
     if (changes & (CHANGED_VISIBILITY | CHANGED_CELLS))
         manager.Post(physics, &PhysicsMeshLayer::SetMask, CopyMap(visibilitymap));
 
-    if (changes & ~(CHANGED_CELLS | CHANGED_LOOKS))
+    if (changes & ~(CHANGED_CELLS | CHANGED_LOOKS | CHANGED_PLACE))
     {
         manager.Post(physics, &PhysicsMeshLayer::Rebuild);
     }

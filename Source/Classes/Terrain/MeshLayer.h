@@ -152,9 +152,10 @@ private:
         CHANGED_GRID = 1,
         CHANGED_VARIATIONS = 2,
         CHANGED_VISIBILITY = 4,
-        CHANGED_TERRAIN = 8, // its place, or whether it is hidden
+        CHANGED_TERRAIN = 8, // its size, or whether it is hidden
         CHANGED_CELLS = 16,  // the visibility of single instances, all within `disturbed`
         CHANGED_LOOKS = 32,  // of no concern to physics
+        CHANGED_PLACE = 64,  // the terrain was moved or turned, and no more
     };
 
     // MeshLayer.cpp

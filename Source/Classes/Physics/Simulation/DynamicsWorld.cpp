@@ -42,6 +42,16 @@ btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
     return body.getVelocityInLocalPoint(point - body.getCenterOfMassPosition());
 }
 
+/// Bullet's own function loses slow turns to rounding.
+btVector3 GetTurn(const btMatrix3x3& from, const btMatrix3x3& to)
+{
+    btQuaternion turn;
+    to.timesTranspose(from).getRotation(turn);
+    const btVector3 axis = btVector3(turn.x(), turn.y(), turn.z()) * (turn.w() < 0 ? -1.f : 1.f);
+    const float sine = axis.length();
+    return sine > 0 ? axis * (2 * std::atan2(sine, std::abs(turn.w())) / sine) : axis;
+}
+
 float GetEnergy(const btRigidBody& body)
 {
     const btVector3 spin = body.getAngularVelocity() * body.getWorldTransform().getBasis();
@@ -370,7 +380,7 @@ bool DynamicsWorld::ClaimPair(const PhysicsNode& a, const PhysicsNode& b)
 
 void DynamicsWorld::NoteMove(PhysicsNode& node)
 {
-    if (!node.body->isInWorld() || node.IsHeightField()) return;
+    if (!node.body->isInWorld()) return;
     if (!std::exchange(node.led, true)) node.stepstart = ToMat4(node.body->getWorldTransform());
     if (node.platform) return;
     node.platform = std::make_unique<PlatformMotion>();
@@ -390,7 +400,10 @@ void DynamicsWorld::StartCarriers(float seconds)
         btVector3 way(0, 0, 0), turn(0, 0, 0);
         const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
         if (std::exchange(node->led, false) && !(from == to))
-            btTransformUtil::calculateVelocity(from, to, 1, way, turn);
+        {
+            way = to.getOrigin() - from.getOrigin();
+            turn = GetTurn(from.getBasis(), to.getBasis());
+        }
         PlatformMotion& platform = *node->platform;
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
         node->SetSpeeds(ToBullet(carries ? platform.GetVelocity() : node->known.velocity),
