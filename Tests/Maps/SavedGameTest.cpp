@@ -283,6 +283,12 @@ TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapIsThereOnce)
     EXPECT_EQ(alone->entities.at(0)->GetPosition(), Vec3(10, 1, 0));
     ASSERT_TRUE(alone->Save(u"again.map"));
     ExpectSameMap("things.map", "again.map");
+
+    const auto present = CreatePivot(empty); // and yet the bag lies beside it
+    present->uuid = seat->uuid;
+    present->GetUuid();
+    ASSERT_TRUE(alone->Save(u"again.map"));
+    EXPECT_FALSE(json::parse(Get("again.map").c_str())["scene"]["entities"][0].contains("parent"));
 }
 
 TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapKnowsBothMaps)

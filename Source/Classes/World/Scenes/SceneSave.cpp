@@ -296,10 +296,12 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     if (!WriteEntities(roots, content, binary, flags, extra)) return false;
     for (size_t i = 0; i < roots.size(); i++)
     {
+        Json& object = content["entities"][i];
+        const table* const awaited = FindMember(roots[i]->scenedata, "parent"); // it may come with another map
         if (roots[i]->parent)
-            WritePlaceInWorld(*roots[i], content["entities"][i]);
-        else if (const table* const absent = FindMember(roots[i]->scenedata, "parent")) // it may come with another map
-            content["entities"][i]["parent"] = absent->text;
+            WritePlaceInWorld(*roots[i], object);
+        else if (awaited && world && !world->GetEntity(awaited->text))
+            object["parent"] = awaited->text;
     }
     if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
 
