@@ -257,7 +257,8 @@ TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCachedAndAgainWhenThe
 
     const auto material = CreateMaterial();
     material->SetAlphaCutoff(0.5f);
-    const auto fence = AddModel(At(1, 0, 5), CreateMesh(material));
+    const auto bars = CreateMesh(material);
+    const auto fence = AddModel(At(1, 0, 5), bars);
     fence->SetStatic(true);
     const std::pair<std::function<void()>, Ids> changes[] = {
         { [] {}, IdsOf(wall, fence) },
@@ -269,6 +270,8 @@ TEST_F(Lights, AStaticLightGetsItsStaticCastersUntilTheyAreCachedAndAgainWhenThe
         { [&] { fence->SetTextureMapping(0.5f, 0, 1, 1); }, IdsOf(wall, fence) },
         { [&] { fence->SetMatrix(At(1, 0, 5), Vec4(1, 1, 1, 0.5f), Vec3()); }, IdsOf(wall, fence) },
         { [&] { fence->SetStatic(false), fence->SetStatic(true); }, IdsOf(wall, fence) },
+        { [&] { bars->SetRenderLayers(2); }, IdsOf(wall) },
+        { [&] { lamp->SetRenderLayers(3); }, IdsOf(wall, fence) },
         { [&] { fence->SetHidden(true); }, IdsOf(wall) },
     };
     for (const auto& [change, expected] : changes)

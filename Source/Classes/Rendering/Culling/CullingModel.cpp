@@ -47,7 +47,7 @@ void CullingModel::CollectSurfaces(View& view) const
     const bool still = view.light && IsStill(level);
     if (still)
     {
-        list.staticCasters += GetShapeNumber(level);
+        list.staticCasters += GetShapeNumber(level, view.camera.renderLayers);
         if (view.light->request.cached) return;
     }
     if (!view.light) view.MarkShown(bounds[RECURSIVE_BOUNDS]); // the pose or a relief may reach farther than its own
@@ -77,10 +77,11 @@ bool CullingModel::IsStill(const Level& level) const
 }
 
 /// The sum of these numbers tells one set of static casters from another.
-uint64_t CullingModel::GetShapeNumber(const Level& level) const
+uint64_t CullingModel::GetShapeNumber(const Level& level, uint32_t layers) const
 {
     uint64_t number = shapeNumber;
-    for (const auto& surface : level) number = (number + surface->GetShapeNumber()) * 0x9E3779B97F4A7C15;
+    for (const auto& surface : level)
+        if (surface->renderLayers & layers) number = (number + surface->GetShapeNumber()) * 0x9E3779B97F4A7C15;
     return number ^ number >> 32;
 }
 

@@ -24,7 +24,7 @@ private:
     using Level = std::vector<std::shared_ptr<CullingSurface>>;
 
     bool IsStill(const Level& level) const;
-    uint64_t GetShapeNumber(const Level& level) const;
+    uint64_t GetShapeNumber(const Level& level, uint32_t layers) const; ///< of what is in one of the layers
     size_t ChooseLod(const View& view) const;
     void CollectSurfaces(View& view) const;
     float GetSortDepth(const CullingCamera& camera) const;
