@@ -1,6 +1,6 @@
 // What scripts make and drop is freed in time, though to Lua's collector every engine object is one small box.
 
-#include "Core/Weight.h"
+#include "Core/GameEngine.h"
 #include "Tests/Support/PrintLog.h"
 #include "Tests/Support/Script.h"
 
@@ -50,6 +50,16 @@ protected:
     void TearDown() override { ResetLua(); }
 };
 
+}
+
+/// The first test: a program that has never rendered, as a converter of models. Nothing calls for the pixels.
+TEST_F(Garbage, OfTexturesIsFreedWithoutAPicture)
+{
+    ASSERT_FALSE(GameEngine::Get()->hasrendered);
+    const size_t before = GetMegabytes();
+    EXPECT_TRUE(RunLua("local pixmap = CreatePixmap(1024, 1024) "
+                       "for i = 1, 200 do CreateTexture(TEXTURE_2D, 1024, 1024, TEXTURE_RGBA, { pixmap }) end"));
+    EXPECT_LT(GetMegabytes(), before + 400);
 }
 
 TEST_F(Garbage, OfAllClassesStaysLevel)
