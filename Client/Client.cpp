@@ -6,6 +6,7 @@
 #include "Client/JsonMember.h"
 #include "Client/LinkPage.h"
 #include "Client/LoginPanel.h"
+#include "Client/PictureSize.h"
 #include "Client/RunAside.h"
 #include "Client/Session.h"
 #include "Client/Settings.h"
@@ -217,15 +218,15 @@ static std::shared_ptr<Pixmap> Shrink(const std::shared_ptr<Pixmap>& pixmap)
 
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
 {
-    constexpr std::string_view kinds[] = { "\x89PNG", "\xFF\xD8\xFF", "GIF8" };
+    constexpr uint64_t MostDecoded = 8192 * 4096; // pixels; whatever loads them takes up to eight bytes for each
     const auto file = !address.empty() && FetchPicture(address) ? ReadFile(address) : nullptr;
     if (!file) return nullptr;
-    std::string start(std::min<uint64_t>(file->GetSize(), 4), '\0');
-    file->Read(start.data(), start.size());
+    std::string bytes(std::min(file->GetSize(), LargestPicture), '\0');
+    file->Read(bytes.data(), bytes.size());
     file->Seek(0);
+    const uint64_t pixels = CountPixels(bytes);
     const auto pixmap = std::make_shared<Pixmap>();
-    const bool known = std::ranges::any_of(kinds, [&](std::string_view kind) { return start.starts_with(kind); });
-    if (known && pixmap->Load(file, LOAD_QUIET)) return Shrink(pixmap);
+    if (pixels > 0 && pixels <= MostDecoded && pixmap->Load(file, LOAD_QUIET)) return Shrink(pixmap);
     DeleteFile(Core::GetWebCachePath(address)); // the host may give the picture next time
     return nullptr;
 }

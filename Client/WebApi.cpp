@@ -30,6 +30,7 @@ int ReplyPatience = 500;
 namespace
 {
 
+constexpr size_t LongestReply = 8 << 20; // bytes; a build's list of files has a hundredth
 constexpr char BuildsPath[] = "/appdata/taldric/";
 
 template<class T, void (*CLEANUP)(T*)>
@@ -78,7 +79,7 @@ Transfer OpenUpload(const String& address)
 
 size_t CurlWriteToString(char* bytes, size_t size, size_t count, std::string* reply)
 {
-    if (reply->size() + size * count > LargestReply) return CURL_WRITEFUNC_ERROR;
+    if (reply->size() + size * count > LongestReply) return CURL_WRITEFUNC_ERROR;
     reply->append(bytes, size * count);
     return size * count;
 }

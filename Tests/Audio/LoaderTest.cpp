@@ -1,3 +1,4 @@
+#include "Loaders/Sounds/SoundReading.h"
 #include "Tests/Audio/Listening.h"
 
 #include <random>
@@ -103,6 +104,16 @@ TEST_F(SoundFiles, WhatIsRefusedSaysWhyAndDoesNotComeBackAsNoise)
         if (reason) lines.insert(lines.begin(), std::string("Error: ") + reason);
         EXPECT_EQ(log.GetLines(), lines);
     }
+}
+
+TEST_F(SoundFiles, AFewBytesBecomeNoHoursOfSound)
+{
+    Core::DecodedSamples samples(300'000);
+    const auto decode = [&]
+    {
+        for (int i = 0; i < 30'000; ++i) samples.Grow(samples.GetRoom().size());
+    };
+    EXPECT_THROW(decode(), std::length_error);
 }
 
 TEST_F(SoundFiles, ACutFilePlaysWhatItHasAndAChangedOneDoesNoHarm)

@@ -3,6 +3,7 @@
 #include "Client/InstallPanel.h"
 #include "Client/LinkPage.h"
 #include "Client/LoginPanel.h"
+#include "Client/PictureSize.h"
 #include "Client/Session.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
@@ -183,6 +184,18 @@ TEST_F(PageTest, PhotoIsCutToItsMiddle)
     ASSERT_TRUE(Pages.side->photo->GetPixmap());
     EXPECT_EQ(Pages.side->photo->GetPixmap()->size, iVec2(1831)) << "drawing all of it would hold the window";
     unsetenv("SSL_CERT_FILE");
+}
+
+TEST(PictureSize, IsThatOfTheLargestFrame)
+{
+    const std::pair<std::string, uint64_t> files[] = {
+        { std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\x40\0\0\0\x40\1", 24), 16384 * 16385 },
+        { std::string("\xFF\xD8\xFF\xE1\0\6\xFF\xC0\0\0\xFF\xC2\0\x11\x08\x40\0\x30\0", 19), 16384 * 12288 },
+        { std::string("GIF89a\1\0\1\0\x80\0\0\0\0\0\xFF\xFF\xFF!\xF9\1,\0,\0\0\0\0\0\x40\0\x30\0", 34), 16384 * 12288 },
+        { "GIF89a", 1 },
+        { "<html>", 0 },
+    };
+    for (const auto& [file, pixels] : files) EXPECT_EQ(CountPixels(file), pixels) << file;
 }
 
 TEST_F(PageTest, Pictures)

@@ -183,6 +183,33 @@ TEST_F(FontFile, AGiantPictureOfACharacterIsLeftOut)
     EXPECT_FALSE(font->GetGlyph('A', size));
 }
 
+TEST_F(FontFile, ALetterOfEndlessPartsStaysEmpty)
+{
+    constexpr int first = 36, levels = 30; // from "A" on, each letter consists of the next one, twice
+    std::string file = ReadSans();
+    const auto read = [&](size_t place)
+    {
+        uint32_t number = 0;
+        for (const uint8_t byte : file.substr(place, 4)) number = number << 8 | byte;
+        return number;
+    };
+    const size_t outlines = read(file.find("glyf") + 8), places = read(file.find("loca") + 8);
+    for (char glyph = first; glyph < first + levels; ++glyph)
+    {
+        const char next = glyph + 1;
+        const char parts[] = { -1, -1, 0, 0, 0, 0, 9, 0, 9, 0, 0, 0x22, 0, next, 0, 0, 0, 2, 0, next, 0, 0 };
+        file.replace(outlines + read(places + 4 * glyph), sizeof parts, parts, sizeof parts);
+    }
+    Put("nested.ttf", file);
+    PrintLog log;
+    const auto font = LoadFont(u"nested.ttf", LOAD_QUIET);
+    ASSERT_TRUE(font);
+    for (int i = 0; i < 2; ++i) EXPECT_GT(font->GetTextWidth(u"A1", 18), 0);
+    EXPECT_EQ(font->GetGlyph('A', 18), nullptr);
+    EXPECT_EQ(log.Count("Error: Character 65 of font \"nested.ttf\" has too many parts."), 1);
+    EXPECT_GT(font->GetFontHandle(18)->MeasureText(u"A"), 0);
+}
+
 TEST_F(FontFile, AFailedReloadChangesNothing)
 {
     const std::string whole = ReadSans();

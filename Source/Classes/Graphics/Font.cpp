@@ -8,8 +8,11 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace Corvane
 {
@@ -18,7 +21,8 @@ namespace
 {
 
 constexpr int LARGEST_SIZE = 1024;
-constexpr int64_t MOST_IDLE = 4 << 20; // pixels of the sizes that are kept although nobody shows them
+constexpr uint32_t MOST_OUTLINES = 1000; // of one character
+constexpr int64_t MOST_IDLE = 4 << 20;   // pixels of the sizes that are kept although nobody shows them
 
 int RoundFixed(FT_Pos value)
 {
@@ -77,6 +81,8 @@ struct Font::Face
         const auto data = reinterpret_cast<const FT_Byte*>(this->file->Data());
         if (FT_New_Memory_Face(library, data, static_cast<FT_Long>(this->file->GetSize()), 0, &face)) face = nullptr;
         if (face && !face->charmap) symbols = FT_Select_Charmap(face, FT_ENCODING_MS_SYMBOL) == 0;
+        FT_ULong length = 0;
+        hasparts = face && FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &length) == 0;
     }
 
     ~Face()
@@ -105,6 +111,15 @@ struct Font::Face
         return usable && FT_Load_Glyph(face, index, FT_LOAD_RENDER) == 0;
     }
 
+    bool IsEndless(FT_UInt index) { return hasparts && CountOutlines(index) > MOST_OUTLINES; }
+
+    bool HasEndlessLetters()
+    {
+        for (FT_Long index = 0; hasparts && index < face->num_glyphs; ++index)
+            if (IsEndless(index)) return true;
+        return false;
+    }
+
     /// 0 when the font has no such character.
     FT_UInt FindGlyph(int character) const
     {
@@ -117,6 +132,31 @@ struct Font::Face
     FT_Face face = nullptr;
     int size = 0;         // that glyphs are loaded at
     bool symbols = false; // they lie from U+F000 on and are typed as letters
+
+private:
+    /// A glyph may be put together from others, and those again: a few bytes can ask for billions of outlines.
+    uint32_t CountOutlines(FT_UInt index, int depth = 0)
+    {
+        constexpr int deepest = 100;
+        const auto [entry, isnew] = outlines.try_emplace(index, MOST_OUTLINES + 1); // should it hold itself
+        if (!isnew || depth > deepest) return entry->second;
+        std::vector<FT_UInt> parts;
+        const FT_GlyphSlot slot = face->glyph;
+        if (FT_Load_Glyph(face, index, FT_LOAD_NO_RECURSE) == 0 && slot->format == FT_GLYPH_FORMAT_COMPOSITE)
+        {
+            FT_Int part, x, y;
+            FT_UInt flags;
+            FT_Matrix matrix;
+            for (FT_UInt n = 0; n < slot->num_subglyphs; ++n)
+                if (FT_Get_SubGlyph_Info(slot, n, &part, &flags, &x, &y, &matrix) == 0) parts.push_back(part);
+        }
+        uint32_t count = 1;
+        for (const FT_UInt part : parts) count = std::min(count + CountOutlines(part, depth + 1), MOST_OUTLINES + 1);
+        return outlines[index] = count;
+    }
+
+    bool hasparts = false;
+    std::unordered_map<FT_UInt, uint32_t> outlines; // of the glyphs that were asked for
 };
 
 Font::Font() = default;
@@ -175,7 +215,7 @@ const Font::Size& Font::GetSize(int size)
     result.atlas = std::make_shared<GlyphAtlas>(size, glyphs[size]);
     result.linespacing = face->face->size->metrics.height / 96.0f;
     const Glyph* const capital = FindGlyph('E', size);
-    result.height = capital ? face->face->glyph->metrics.height / 64.0f : result.linespacing;
+    result.height = capital && capital->height > 0 ? face->face->glyph->metrics.height / 64.0f : result.linespacing;
     FindGlyph(' ', size); // it stands in for what the font lacks
     return result;
 }
@@ -197,7 +237,13 @@ const Glyph* Font::FindGlyph(int character, int size)
     std::map<int, Glyph>& records = glyphs[size];
     if (const auto known = records.find(character); known != records.end()) return &known->second;
     const FT_UInt index = face->FindGlyph(character);
-    if (!index || !face->SetSize(size) || !face->Draw(index)) return nullptr;
+    if (!index || !face->SetSize(size)) return nullptr;
+    if (face->IsEndless(index))
+    {
+        Print(u"Error: Character " + WString(character) + u" of font " + QuotePath(path) + u" has too many parts.");
+        return &(records[character] = {});
+    }
+    if (!face->Draw(index)) return nullptr;
     DrawnGlyph drawn = TakeGlyph(character, face->face->glyph);
     if (sizes[size].atlas->Add(drawn.glyph, drawn.pixels)) return &records[character];
     Print(u"Error: No texture has room for character " + WString(character) + u" at size " + WString(size) + u".");
@@ -263,7 +309,7 @@ std::shared_ptr<Platform::Font> Font::GetFontHandle(int height)
     {
         Platform::FontSpec spec;
         spec.pixels = height;
-        if (FileType(path, 0) == 1)
+        if (FileType(path, 0) == 1 && !(face && face->HasEndlessLetters()))
             spec.file = CasedPath(path).ToUtf8();
         else if (face && face->face->family_name)
             spec.family = face->face->family_name;

@@ -113,7 +113,7 @@ bool Decode(Bytes frames, Sound& sound)
     if (mpg123_getformat(decoder, &frequency, &channels, nullptr) != MPG123_OK) return false;
 
     // Whatever else the decoder says ends the sound: the data's end, damage, or another format.
-    DecodedSamples samples;
+    DecodedSamples samples(frames.size());
     for (int status = MPG123_OK; status == MPG123_OK;)
     {
         const std::span<char> room = samples.GetRoom();

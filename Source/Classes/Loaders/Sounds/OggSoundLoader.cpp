@@ -32,7 +32,7 @@ size_t ReadBytes(void* destination, size_t size, size_t count, void* source) noe
     }
 }
 
-bool Decode(OggVorbis_File& file, Sound& sound)
+bool Decode(OggVorbis_File& file, uint64_t filesize, Sound& sound)
 {
     const int channels = ov_info(&file, -1)->channels;
     const long frequency = ov_info(&file, -1)->rate;
@@ -41,7 +41,7 @@ bool Decode(OggVorbis_File& file, Sound& sound)
         Print("Error: Unsupported number of channels " + std::to_string(channels) + ".");
         return false;
     }
-    DecodedSamples samples;
+    DecodedSamples samples(filesize);
     for (;;)
     {
         const std::span<char> room = samples.GetRoom();
@@ -68,10 +68,11 @@ bool OggSoundLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     if (!sound || ReadTag(*stream) != "OggS") return false;
     stream->Seek(start);
 
+    const uint64_t size = CountLeft(*stream);
     OggVorbis_File file;
     if (ov_open_callbacks(stream.get(), &file, nullptr, 0, { ReadBytes, nullptr, nullptr, nullptr }) != 0) return false;
     const std::unique_ptr<OggVorbis_File, int (*)(OggVorbis_File*)> closer(&file, ov_clear);
-    return Decode(file, *sound);
+    return Decode(file, size, *sound);
 }
 
 }

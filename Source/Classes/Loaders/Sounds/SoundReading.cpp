@@ -12,12 +12,18 @@ std::string ReadTag(Stream& stream)
     return tag;
 }
 
+/// Music becomes some 50 times as long, silence may become more.
+DecodedSamples::DecodedSamples(uint64_t filesize)
+    : limit(std::min(std::max<uint64_t>(64 << 20, filesize * 200), Sound::MaxBytes))
+{
+}
+
 // A large block costs nothing until it is written, and realloc moves its pages without copying. The first stays below
 // 32 MiB, up to which malloc hands the same pages to the next load; fresh ones cost a third of the decoding.
 std::span<char> DecodedSamples::GetRoom()
 {
     constexpr size_t step = 16384, small = 256 << 10, large = 31 << 20;
-    if (size > Sound::MaxBytes) throw std::length_error("The sound is too long.");
+    if (size > limit) throw std::length_error("The sound is too long.");
     if (capacity - size < step)
     {
         capacity = capacity == 0 ? small : 2 * size + large;
