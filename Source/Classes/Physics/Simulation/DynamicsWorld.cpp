@@ -136,9 +136,10 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     contact.m_combinedRestitution = bounces ? elasticity : 0;
 
     // What leaves by itself is not pushed out as well, or a ball that loses nothing would bounce higher and higher.
-    const bool leaves = approach < -SLOWEST_BOUNCE / 2;
+    const bool leaves = approach < -SLOWEST_BOUNCE / 2, walks = a.IsCharacter() || b.IsCharacter();
     if (bounces) contact.m_distance1 = std::min(contact.m_distance1, 0.f);
-    if ((bounces || leaves) && contact.m_distance1 < 0) contact.m_distance1 *= std::clamp(1 - elasticity, 0.f, 1.f);
+    if ((bounces || leaves) && !walks && contact.m_distance1 < 0)
+        contact.m_distance1 *= std::clamp(1 - elasticity, 0.f, 1.f);
 
     // The solver starts from the last step's push. Taking back that of a bounce, it would leave its friction standing.
     if (leaves) contact.m_appliedImpulse = 0;
@@ -149,8 +150,7 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     if (contact.m_distance1 < 0) contact.m_distance1 /= 1 + slack;
     const float give = bounces ? 0 : slack * std::clamp(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0.f, 1.f);
     contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_CFM | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
-    const float depth =
-        a.IsCharacter() || b.IsCharacter() ? 1 : std::clamp(-contact.m_distance1 / DEEPEST_GIVE, 0.f, 1.f);
+    const float depth = walks ? 1 : std::clamp(-contact.m_distance1 / DEEPEST_GIVE, 0.f, 1.f);
     contact.m_contactERP = std::lerp(GENTLE_RETURN, BRISK_RETURN, depth * depth);
     contact.m_contactCFM = give * GENTLE_RETURN * inversemass / (SPRING_RATE * seconds);
 }
