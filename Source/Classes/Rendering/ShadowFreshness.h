@@ -12,22 +12,23 @@
 /// hears, the culling thread tells the lights that have met them. Then
 ///
 /// 1. the rendering thread calls the map outdated, and passes the request on,
-/// 2. the culling thread lists the casters as soon as a camera sees the light, and once more in a later step,
-/// 3. the rendering thread draws the map from each of these lists. A view that goes without having been drawn is asked
-///    for again.
+/// 2. the culling thread lists the casters as soon as a camera sees the light, and once more in a later step
+///    (`CullingLight::CullShadow`),
+/// 3. the rendering thread draws the map from each of these lists (`RenderingThreadManager::PrepareShadows`). What goes
+///    without having been drawn is asked for again.
 ///
 /// *Lamps* wait for nothing else. Casters that change without a word, by a scrolling mask or by the distance of a
 /// camera, keep the request open.
 ///
-/// A *static lamp* draws its static casters into a cache, and copies that. Lists leave them out from then on. They count
-/// them all the same, each with a number that is another one after every change to its shadow: when the sum differs,
-/// the cache is forgotten and everything is listed.
+/// A *static lamp* draws its static casters into a cache, and copies that. From then on lists leave them out. They
+/// count them all the same, each with a number that is another one after every change to its shadow: when the sum
+/// differs, the cache is forgotten and everything is listed.
 ///
 /// The *cascades* of a sun move with their camera and show all that moves. The finest is listed always and drawn
 /// whenever something has changed; the others take turns, one in each frame. None waits when
 ///
 /// - something may have moved farther than its shadow may lag behind,
-/// - the camera has cut, or the map was left out: where a camera sees nothing it shades nothing, and has no map to show.
+/// - the camera has cut, or the map was left out. Where a camera sees nothing a cascade shades nothing, and has no map.
 
 namespace Corvane::Culling
 {
