@@ -106,18 +106,19 @@ TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTake
         for (const Picture& frame : frames)
             ASSERT_EQ(CountLit(frame, Colors::WHITE, 0.1f), 0) << "frame " << &frame - frames.data();
 
-        uint64_t bytes = 0;
-        ASSERT_TRUE(OnRenderingThread(*this,
-                                      [&]
-                                      {
-                                          for (const auto& lamp : lamps)
-                                          {
-                                              const auto light =
-                                                  std::static_pointer_cast<Render::RenderLight>(lamp->rendernode);
-                                              if (light->shadowMap) bytes += light->CountMapBytes(light->halvings);
-                                          }
-                                      }));
-        EXPECT_LE(bytes, Render::ShadowMaps::Get().room);
+        bool fits = false;
+        const auto count = [&]
+        {
+            uint64_t bytes = 0;
+            for (const auto& lamp : lamps)
+            {
+                const auto light = std::static_pointer_cast<Render::RenderLight>(lamp->rendernode);
+                if (light->shadowMap) bytes += light->CountMapBytes(light->halvings);
+            }
+            fits = bytes <= Render::ShadowMaps::Get().room;
+        };
+        // New caches are counted with the next list.
+        EXPECT_TRUE(RunUntil([&] { return OnRenderingThread(*this, count) && fits; }));
         frames.back().Save("shadow-maps");
     }
 }

@@ -62,7 +62,8 @@ TEST_F(Windows, APausedWorldRestsWhileItIsHidden)
     const auto countlists = [&]
     {
         uint64_t count = 0;
-        EXPECT_TRUE(OnRenderingThread(*this, [&] { count = GameEngine::Get()->renderingmanager->CountListRequests(); }));
+        const auto& renderer = GameEngine::Get()->renderingmanager;
+        EXPECT_TRUE(OnRenderingThread(*this, [&] { count = renderer->CountListRequests(); }));
         return count;
     };
     world->Pause();

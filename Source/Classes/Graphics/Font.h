@@ -58,8 +58,8 @@ public:
     int GetTextWidth(const WString& text, int size);
     std::shared_ptr<Pixmap> GetGlyph(int character, int size);
 
-    /// Of the atlas, for texts that are laid out from now on: another one after it has grown. The size stays for as long
-    /// as others hold it.
+    /// Of the atlas, for texts that are laid out from now on: another one after it has grown. The size stays for as
+    /// long as others hold it.
     std::shared_ptr<Texture> GetTexture(int size);
 
     /// The window system's font of this height, for painting on windows.

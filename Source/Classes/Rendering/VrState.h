@@ -26,7 +26,8 @@ struct VrDeviceModel
     std::vector<VrModel> components;
 };
 
-/// Where an eye shows what lies at a place of the even view: stretched, then shifted, in halves of the picture. y is up.
+/// Where an eye shows what lies at a place of the even view: stretched, then shifted, in halves of the picture with y
+/// upwards.
 struct VrLens
 {
     Vec2 stretch{ 1, 1 }, shift;

@@ -109,7 +109,7 @@ void Hmd::Update(const VrState& state)
     }
 }
 
-/// The player's window is the first that shows the headset's own world. Later ones, such as the next level, follow there.
+/// The player's window is the first that shows the headset's own world. The next levels follow there.
 bool Hmd::IsSeen(const std::shared_ptr<World>& next, const std::shared_ptr<Framebuffer>& target)
 {
     if (window.expired() && (seen.expired() || seen.lock() == next)) window = target;
