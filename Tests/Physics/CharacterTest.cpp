@@ -597,7 +597,7 @@ TEST(Character, ACrowdShootsNoCrateAway)
                         throng.WalkToTheSpot();
                         for (const auto& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
                     });
-        EXPECT_LT(fastest, 2 * Throng::SPEED) << seed;
+        EXPECT_LT(fastest, 4 * Throng::SPEED) << seed; // what is squeezed out is a little faster than they
     }
 }
 

@@ -107,7 +107,8 @@ struct Outline
 
     bool Has(const btVector3& corner) const
     {
-        return std::find(&corners[0], &corners[count], corner) != &corners[count];
+        const auto end = corners.begin() + count;
+        return std::find(corners.begin(), end, corner) != end;
     }
 
     Outline Clip(const btVector3& origin, const btVector3& inward) const
@@ -158,10 +159,10 @@ private:
 
     void MarkHidden()
     {
-        for (Face& face : faces) Examine(face);
+        for (Face& face : faces) MarkHidden(face);
     }
 
-    void Examine(Face& face)
+    void MarkHidden(Face& face)
     {
         const auto turns = [&](const Face& other) { return other.normal.dot(face.normal) < COVER_COSINE; };
         const bool few = faces.size() <= FEW_FACES;
@@ -419,7 +420,8 @@ private:
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
 
-    /// The face of the skin over which the shape is highest. None when it is out of reach.
+    /// The face of the skin over which the shape is highest, of those that it could touch. None when it is out of
+    /// reach, or all of them are hidden.
     std::optional<Face> FindClearestFace()
     {
         faces.reserve(part.skin.size());
@@ -437,10 +439,11 @@ private:
         while (true)
         {
             const auto clearest = std::ranges::max_element(faces, {}, getclearance);
-            if (clearest == faces.end() || clearest->hidden) return std::nullopt;
-            if (clearest->away) return std::ranges::any_of(faces, &Face::hidden) ? std::nullopt : inmost;
+            if (clearest == faces.end()) return std::nullopt;
+            if (clearest->hidden || clearest->away)
+                return std::ranges::any_of(faces, &Face::hidden) ? std::nullopt : inmost;
             if (!inmost) inmost = *clearest;
-            if (!others.empty()) Examine(*clearest);
+            if (!others.empty()) MarkHidden(*clearest);
             if (!clearest->hidden && !clearest->away) return *clearest;
         }
     }
