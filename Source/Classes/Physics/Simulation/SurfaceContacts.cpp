@@ -649,6 +649,7 @@ public:
             return surface.processCollision(a, b, info, result);
         }
         surface.Clear();
+        if (manifold.getNumContacts() == 0 && OnlyGrazes(*a, *b)) return;
         if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
         result->setBody0Wrap(a);
         result->setBody1Wrap(b);
@@ -674,6 +675,19 @@ private:
                                                 const btCollisionObject& b)
     {
         return a.isStaticOrKinematicObject() ? *dispatcher.getNewManifold(&b, &a) : *dispatcher.getNewManifold(&a, &b);
+    }
+
+    /// Whether they share no more than a sliver along an edge. Where loose boxes lie side by side, the next one begins
+    /// there, and its end would stop what slides over them.
+    static bool OnlyGrazes(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
+    {
+        btVector3 low, high;
+        a.getCollisionShape()->getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
+        const btVector3 half = static_cast<const btBoxShape&>(*b.getCollisionShape()).getHalfExtentsWithMargin();
+        int slight = 0;
+        for (int axis = 0; axis < 3; ++axis)
+            slight += std::min(high[axis], half[axis]) - std::max(low[axis], -half[axis]) < SEAM_WIDTH;
+        return slight > 1;
     }
 
     /// Whether one of them reaches over the border of another one that does not yield.
