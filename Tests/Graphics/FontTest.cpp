@@ -206,7 +206,7 @@ TEST_F(FontFile, ALetterOfEndlessPartsStaysEmpty)
     ASSERT_TRUE(font);
     for (int i = 0; i < 2; ++i) EXPECT_GT(font->GetTextWidth(u"A1", 18), 0);
     EXPECT_EQ(font->GetGlyph('A', 18), nullptr);
-    EXPECT_EQ(log.Count("Error: Character 65 of font \"nested.ttf\" has too many parts."), 1);
+    EXPECT_THAT(log.GetErrors(), testing::ElementsAre(testing::HasSubstr("has too many parts.")));
     EXPECT_GT(font->GetFontHandle(18)->MeasureText(u"A"), 0);
 }
 
