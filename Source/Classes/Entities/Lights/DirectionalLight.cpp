@@ -85,9 +85,9 @@ void DirectionalLight::AddCamera(const std::shared_ptr<Camera>& camera)
     light->SetMatrix(matrix);
     light->SetColor(color);
     light->SetRenderLayers(renderlayers);
-    light->SetShadowCascadeDistance(descriptor.cascadeDistance);
     light->SetShadows(castshadows);
     light->SetShadowmapSize(shadowmapsize);
+    ShareDescriptor();
     for (int i = 0; i < CascadeCount; i++)
         light->SetCascadeShadowParameters(cascadeparameters[i].x, cascadeparameters[i].y, i);
 }
@@ -172,8 +172,17 @@ void DirectionalLight::SetShadowCascadeDistance(float distance)
     if (!Differs(descriptor.cascadeDistance, distance)) return;
     descriptor.cascadeDistance = distance;
     SendDescriptor();
-    for (const auto& [camera, light] : cameralights) light->SetShadowCascadeDistance(distance);
     InvalidateShadows();
+}
+
+/// It is the camera lights that shine, so a setting that lamps gain must reach them too.
+void DirectionalLight::ShareDescriptor()
+{
+    for (const auto& [camera, light] : cameralights)
+    {
+        light->descriptor = descriptor;
+        light->SendDescriptor();
+    }
 }
 
 void DirectionalLight::ShareShadowParameters()

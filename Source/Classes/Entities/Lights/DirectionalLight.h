@@ -55,6 +55,7 @@ private:
     Aabb ComputeLocalBounds() const override { return Aabb(); }
     std::vector<std::shared_ptr<Light>> GetLinkedLights() const override;
     void SyncLinkedLights() override;
+    void ShareDescriptor() override;
     void ShareShadowParameters() override;
 
     bool Serves(const Camera& camera) const;

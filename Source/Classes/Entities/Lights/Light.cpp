@@ -76,6 +76,7 @@ void Light::SendDescriptor()
 {
     descriptor.bounds = bounds;
     Post(GetRenderLight(), &RenderLight::SetDescriptor, descriptor);
+    ShareDescriptor();
 }
 
 // The volume

@@ -85,6 +85,7 @@ protected:
     /// The lights that exist for this one's sake and take over its settings.
     virtual std::vector<std::shared_ptr<Light>> GetLinkedLights() const { return {}; }
     virtual void SyncLinkedLights() {} ///< this light moved
+    virtual void ShareDescriptor() {} ///< it has changed
     virtual void ShareShadowParameters() {}
 
     void SendDescriptor();

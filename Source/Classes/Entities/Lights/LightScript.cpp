@@ -86,13 +86,13 @@ void SpotLight::BindClass(lua_State* L)
         .Method("GetConeAngles", &SpotLight::GetConeAngles);
 }
 
-/// To scripts a probe is no light.
 void Probe::ListHoldings(Holdings& holdings) const
 {
     Light::ListHoldings(holdings);
     holdings.Add(specularimages, diffuseimages, faceimages);
 }
 
+/// To scripts a probe is no light.
 void Probe::BindClass(lua_State* L)
 {
     LuaConstants(L, { { "CUBEMAP_POSITIVEX", CUBEMAP_POSITIVEX },
