@@ -278,7 +278,7 @@ TEST_F(Records, TheWorldCountsFramesAndRunsCallbacks)
     world->UpdateClock();
     world->WriteWorldBlock();
     const WorldBlock block = world->WriteWorldBlock();
-    EXPECT_EQ(std::tuple(block.frameCounter, block.interpolation, block.ambientLight),
+    EXPECT_EQ(std::tuple(block.frame, block.interpolation, block.ambientLight),
               std::tuple(1, 0, Vec3(0.1f, 0.2f, 0.3f)));
 
     static int calls;

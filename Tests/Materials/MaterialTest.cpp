@@ -97,9 +97,9 @@ TEST_F(Materials, SettersThatDependOnEachOther)
     EXPECT_THAT(block().emission, ElementsAre(0, 2, 0));
 
     material->SetAlphaCutoff(0.25f);
-    EXPECT_EQ(block().alphacutoff, 0);
+    EXPECT_EQ(block().alphaCutoff, 0);
     material->SetAlphaMask(true);
-    EXPECT_EQ(block().alphacutoff, 0.25f);
+    EXPECT_EQ(block().alphaCutoff, 0.25f);
 
     material->SetTransparent(true);
     EXPECT_TRUE(material->GetShadow());

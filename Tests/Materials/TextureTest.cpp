@@ -212,7 +212,7 @@ TEST_F(Materials, AReloadReachesEverySlotOfAMaterial)
         Sync();
         for (const int slot : { 0, 20 })
             EXPECT_EQ(GetBytes(material->render->textures[slot]->ReadPixels()), GetBytes(image));
-        EXPECT_EQ(material->render->block.handles[0], texture->render->GetHandle());
+        EXPECT_EQ(material->render->block.textures[0], texture->render->GetHandle());
     }
 }
 

@@ -8,6 +8,7 @@
 #include "Tests/Programs/Fixture.h"
 
 #include <numeric>
+#include <set>
 
 namespace Corvane::Render
 {
@@ -24,62 +25,56 @@ struct Member
     size_t offset, page = 0;
 };
 
+// Each has one name for all of them.
+#define IN_WORLD(member) { "WORLD." #member, "World." #member, offsetof(WorldBlock, member) }
+#define IN_NODE(member) { "NODE(0u)." #member, "Nodes[0]." #member, offsetof(NodeRecord, member) }
+#define IN_CAMERA(member) { "CAMERA(0u)." #member, "Cameras[0]." #member, offsetof(CameraRecord, member), 1 }
+#define IN_LIGHT(member) { "LIGHT(0u)." #member, "Lights[0]." #member, offsetof(LightRecord, member), 6 }
+#define IN_PROBE(member) { "PROBE(0u)." #member, "Probes[0]." #member, offsetof(ProbeRecord, member), 11 }
+#define IN_MATERIAL(member) { "MATERIAL(0u)." #member, "Materials[0]." #member, offsetof(MaterialBlock, member) }
+
 const Member Members[] = {
-    { "WORLD.time", "World.time", offsetof(WorldBlock, time) },
-    { "WORLD.ambientLight.x", "World.ambientLight", offsetof(WorldBlock, ambientLight) },
-    { "WORLD.frame", "World.frame", offsetof(WorldBlock, frameCounter) },
-    { "WORLD.iblIntensity", "World.iblIntensity", offsetof(WorldBlock, iblIntensity) },
-    { "NODE(0u).renderLayers", "Nodes[0].renderLayers", offsetof(NodeRecord, renderLayers) },
-    { "NODE(0u).j.x", "Nodes[0].j", offsetof(NodeRecord, j) },
-    { "NODE(0u).decalLayers", "Nodes[0].decalLayers", offsetof(NodeRecord, decalLayers) },
-    { "NODE(0u).k.x", "Nodes[0].k", offsetof(NodeRecord, k) },
-    { "NODE(0u).index", "Nodes[0].index", offsetof(NodeRecord, index) },
-    { "NODE(0u).position.x", "Nodes[0].position", offsetof(NodeRecord, position) },
-    { "NODE(0u).flags", "Nodes[0].flags", offsetof(NodeRecord, flags) },
-    { "NODE(0u).emission.x", "Nodes[0].emission", offsetof(NodeRecord, emission) },
-    { "NODE(0u).textureMapping.x", "Nodes[0].textureMapping", offsetof(NodeRecord, textureMapping) },
-    { "NODE(0u).color.x", "Nodes[0].color", offsetof(NodeRecord, color) },
-    { "NODE(0u).clipRegion.x", "Nodes[0].clipRegion", offsetof(NodeRecord, clipRegion) },
-    { "CAMERA(0u).viewport.x", "Cameras[0].viewport", offsetof(CameraRecord, viewport), 1 },
-    { "CAMERA(0u).range.x", "Cameras[0].range", offsetof(CameraRecord, range), 1 },
-    { "CAMERA(0u).zoom", "Cameras[0].zoom", offsetof(CameraRecord, zoom), 1 },
-    { "CAMERA(0u).gamma", "Cameras[0].gamma", offsetof(CameraRecord, gamma), 1 },
-    { "CAMERA(0u).fogColor.x", "Cameras[0].fogColor", offsetof(CameraRecord, fogColor), 1 },
-    { "CAMERA(0u).fogRange.x", "Cameras[0].fogRange", offsetof(CameraRecord, fogRange), 1 },
-    { "CAMERA(0u).fogAngle.x", "Cameras[0].fogAngle", offsetof(CameraRecord, fogAngle), 1 },
-    { "MATRIX(MATRIX_VIEW)[0].x", nullptr, offsetof(CameraRecord, view) },
-    { "MATRIX(MATRIX_CULLED_VIEW)[0].x", nullptr, offsetof(CameraRecord, culledView) },
-    { "MATRIX(MATRIX_PROJECTION_VIEW)[0].x", nullptr, offsetof(CameraRecord, projectionView) },
-    { "LIGHT(0u).range.x", "Lights[0].range", offsetof(LightRecord, range), 6 },
-    { "LIGHT(0u).shape.x", "Lights[0].shape", offsetof(LightRecord, cone), 6 },
-    { "LIGHT(0u).kind", "Lights[0].kind", offsetof(LightRecord, type), 6 },
-    { "LIGHT(0u).zoom", "Lights[0].zoom", offsetof(LightRecord, coneFactor), 6 },
-    { "LIGHT(0u).falloff", "Lights[0].falloff", offsetof(LightRecord, falloff), 6 },
-    { "LIGHT(0u).shadowMap.x", "Lights[0].shadowMap", offsetof(LightRecord, shadowMap), 6 },
-    { "LIGHT(0u).depthLine.x", "Lights[0].depthLine", offsetof(LightRecord, depthLine), 6 },
-    { "LIGHT(0u).material", "Lights[0].material", offsetof(LightRecord, material), 6 },
-    { "LIGHT(0u).shadowView[0].x", "Lights[0].shadowView", offsetof(LightRecord, shadowView), 6 },
-    { "PROBE(0u).fadePositive.x", "Probes[0].fadePositive", offsetof(ProbeRecord, positiveFade), 11 },
-    { "PROBE(0u).fadeNegative.x", "Probes[0].fadeNegative", offsetof(ProbeRecord, negativeFade), 11 },
-    { "PROBE(0u).diffuseMap.x", "Probes[0].diffuseMap", offsetof(ProbeRecord, diffuseMap), 11 },
-    { "PROBE(0u).specularMap.x", "Probes[0].specularMap", offsetof(ProbeRecord, specularMap), 11 },
-    { "MATERIAL(0u).metalness", "Materials[0].metalness", offsetof(MaterialBlock, metalness) },
-    { "MATERIAL(0u).roughness", "Materials[0].roughness", offsetof(MaterialBlock, roughness) },
-    { "MATERIAL(0u).displacement.x", "Materials[0].displacement", offsetof(MaterialBlock, displacement) },
-    { "MATERIAL(0u).emission.x", "Materials[0].emission", offsetof(MaterialBlock, emission) },
-    { "MATERIAL(0u).flags", "Materials[0].flags", offsetof(MaterialBlock, flags) },
-    { "MATERIAL(0u).scrollSpeed.x", "Materials[0].scrollSpeed", offsetof(MaterialBlock, texturescroll) },
-    { "MATERIAL(0u).alphaCutoff", "Materials[0].alphaCutoff", offsetof(MaterialBlock, alphacutoff) },
-    { "MATERIAL(0u).specular.x", "Materials[0].specular", offsetof(MaterialBlock, specular) },
-    { "MATERIAL(0u).saturation", "Materials[0].saturation", offsetof(MaterialBlock, saturation) },
-    { "MATERIAL(0u).blendSmoothing", "Materials[0].blendSmoothing", offsetof(MaterialBlock, blendsmoothing) },
-    { "MATERIAL(0u).thickness", "Materials[0].thickness", offsetof(MaterialBlock, thickness) },
+    IN_WORLD(time), IN_WORLD(interpolation), IN_WORLD(ambientLight), IN_WORLD(frame), IN_WORLD(iblIntensity),
+
+    IN_NODE(i), IN_NODE(renderLayers), IN_NODE(j), IN_NODE(decalLayers), IN_NODE(k), IN_NODE(index), IN_NODE(position),
+    IN_NODE(flags), IN_NODE(emission), IN_NODE(textureMapping), IN_NODE(color), IN_NODE(clipRegion),
+
+    IN_CAMERA(viewport), IN_CAMERA(range), IN_CAMERA(zoom), IN_CAMERA(gamma), IN_CAMERA(fogColor), IN_CAMERA(fogRange),
+    IN_CAMERA(fogAngle),
+    { "MATRIX(MATRIX_VIEW)", nullptr, offsetof(CameraRecord, view) },
+    { "MATRIX(MATRIX_CULLED_VIEW)", nullptr, offsetof(CameraRecord, culledView) },
+    { "MATRIX(MATRIX_PROJECTION_VIEW)", nullptr, offsetof(CameraRecord, projectionView) },
+
+    IN_LIGHT(range), IN_LIGHT(shape), IN_LIGHT(kind), IN_LIGHT(zoom), IN_LIGHT(falloff), IN_LIGHT(shadowMap),
+    IN_LIGHT(depthLine), IN_LIGHT(material), IN_LIGHT(shadowView),
+
+    IN_PROBE(fadePositive), IN_PROBE(fadeNegative), IN_PROBE(diffuseMap), IN_PROBE(specularMap),
+
+    IN_MATERIAL(color), IN_MATERIAL(metalness), IN_MATERIAL(roughness), IN_MATERIAL(displacement),
+    IN_MATERIAL(emission), IN_MATERIAL(flags), IN_MATERIAL(scrollSpeed), IN_MATERIAL(alphaCutoff),
+    IN_MATERIAL(specular), IN_MATERIAL(saturation), IN_MATERIAL(blendSmoothing), IN_MATERIAL(thickness),
     { "MATERIAL(0u).occlusionNormalScale", "Materials[0].occlusionNormalScale", offsetof(MaterialBlock, occlusion) },
-    { "MATERIAL_TEXTURE(0u, 0).x", "Materials[0].textures[0]", offsetof(MaterialBlock, handles) },
-    { "MATERIAL_TEXTURE(1u, 3).x", nullptr, sizeof(MaterialBlock) + offsetof(MaterialBlock, handles[3]) },
+    { "MATERIAL_TEXTURE(0u, 0)", "Materials[0].textures[0]", offsetof(MaterialBlock, textures) },
+    { "MATERIAL_TEXTURE(1u, 3)", nullptr, sizeof(MaterialBlock) + offsetof(MaterialBlock, textures[3]) },
 };
 
 constexpr uint32_t One = 0x3F800000; // as a float; what is added to it stays a plain number
+
+/// Those of the records' members that have a name.
+std::set<std::string> ListVariables(GLuint program)
+{
+    std::set<std::string> names;
+    GLint count = 0;
+    glGetProgramInterfaceiv(program, GL_BUFFER_VARIABLE, GL_ACTIVE_RESOURCES, &count);
+    for (GLint index = 0; index < count; index++)
+    {
+        char name[128] = {};
+        glGetProgramResourceName(program, GL_BUFFER_VARIABLE, index, sizeof name, nullptr, name);
+        const std::string_view text = name;
+        if (text.find('.') != text.npos && text.find(".unused") == text.npos) names.insert(name);
+    }
+    return names;
+}
 
 }
 
@@ -95,7 +90,12 @@ protected:
         for (const Member& member : Members) words += std::string("Bits(") + member.access + "), ";
         return MakeShader(definitions + R"(#include "Records.glsl"
             uint Bits(float value) { return floatBitsToUint(value); }
+            uint Bits(vec2 value) { return floatBitsToUint(value.x); }
+            uint Bits(vec3 value) { return floatBitsToUint(value.x); }
+            uint Bits(vec4 value) { return floatBitsToUint(value.x); }
+            uint Bits(mat4 value) { return floatBitsToUint(value[0].x); }
             uint Bits(uint value) { return value; }
+            uint Bits(uvec2 value) { return value.x; }
             uint Bits(int value) { return uint(value); }
             void main()
             {
@@ -112,15 +112,18 @@ TEST_F(SceneShaders, TheDriverLaysTheRecordsOutAsTheEngineDoes)
     const auto shader = MakeReader(AsOnHardware);
     ASSERT_TRUE(shader->render->Link()) << testing::PrintToString(TakeRendererLines());
     const GLuint program = shader->render->GetName();
+    std::set<std::string> unlisted = ListVariables(program);
     for (const Member& member : Members)
     {
         if (!member.variable) continue;
+        unlisted.erase(member.variable);
         const GLenum properties[] = { GL_OFFSET, GL_TOP_LEVEL_ARRAY_STRIDE };
         GLint values[2] = { -1, -1 };
         const GLuint index = glGetProgramResourceIndex(program, GL_BUFFER_VARIABLE, member.variable);
         glGetProgramResourceiv(program, GL_BUFFER_VARIABLE, index, 2, properties, 2, nullptr, values);
         EXPECT_EQ(values[0] + member.page * values[1], member.offset) << member.variable;
     }
+    EXPECT_THAT(unlisted, testing::IsEmpty()) << "Say above where these lie.";
 }
 
 TEST_F(SceneShaders, BothWaysOfReadingFindEachMember)

@@ -269,7 +269,7 @@ TEST_P(Handles, MaterialsOnMoreBindingsThanUnitsEachShowTheirOwnTexture)
         pools.Bind();
         for (++draws; first < end; ++first)
         {
-            shader->render->SetHandle(shader->render->GetUniformLocation("handle"), materials[first]->block.handles[0]);
+            shader->render->SetHandle(shader->render->GetUniformLocation("handle"), materials[first]->block.textures[0]);
             Draw(*shader->render);
             ASSERT_THAT(pixels, testing::Each(IsColor(tint(first)))) << first;
         }
@@ -324,7 +324,7 @@ TEST_P(Handles, ClampAndFilterReachAMaterialsHandle)
     material->SetTexture(texture, 3);
     const auto look = [&]
     {
-        SetHandles(*shader->render, { material->block.handles[3] });
+        SetHandles(*shader->render, { material->block.textures[3] });
         Draw(*shader->render);
         return At();
     };
@@ -339,11 +339,11 @@ TEST_F(Programs, AnisotropyGivesMaterialsNewHandles)
 {
     const auto material = std::make_shared<RenderMaterial>();
     material->SetTexture(MakeTexture(TEXTURE_2D, 8, Vec4(), 1, TEXTURE_RGBA, true), 0);
-    const uint64_t plain = material->block.handles[0];
+    const uint64_t plain = material->block.textures[0];
     pools.SetAnisotropy(1000);
-    EXPECT_EQ(material->block.handles[0] != plain, manager.GetCaps().maxanisotropy >= 2);
+    EXPECT_EQ(material->block.textures[0] != plain, manager.GetCaps().maxanisotropy >= 2);
     pools.SetAnisotropy(1);
-    EXPECT_EQ(material->block.handles[0], plain);
+    EXPECT_EQ(material->block.textures[0], plain);
 }
 
 TEST_P(Handles, ShadowMapsAndCubesOfSeveralSizesAreReadBesideOtherTextures)

@@ -46,15 +46,15 @@ struct MaterialBlock
     float displacement[2] = {}; // strength, offset
     float emission[3] = {};
     uint32_t flags = CASTS_SHADOW;
-    float texturescroll[3] = {};
-    float alphacutoff = 0;  // 0: no mask
+    float scrollSpeed[3] = {};
+    float alphaCutoff = 0;  // 0: no mask
     float specular[4] = {}; // the colour, then glossiness
-    float saturation = 1, blendsmoothing = 0.5f, thickness = 0.25f;
+    float saturation = 1, blendSmoothing = 0.5f, thickness = 0.25f;
     uint16_t occlusion = 0, normalscale = 0x3C00; // half floats
-    uint64_t handles[HandleCount] = {};
+    uint64_t textures[HandleCount] = {};
 };
 
 static_assert(sizeof(MaterialBlock) == 224 && offsetof(MaterialBlock, flags) == 44);
-static_assert(offsetof(MaterialBlock, specular) == 64 && offsetof(MaterialBlock, handles) == 96);
+static_assert(offsetof(MaterialBlock, specular) == 64 && offsetof(MaterialBlock, textures) == 96);
 
 }

@@ -46,7 +46,7 @@ struct WorldBlock
     float interpolation = 0;
     uint32_t unused0[2] = {};
     Vec3 ambientLight;
-    int32_t frameCounter = 0;
+    int32_t frame = 0;
     uint32_t unused1[7] = {};
     float iblIntensity = 0;
     int32_t reserved = -1;
@@ -58,7 +58,7 @@ struct WorldBlock
 
 static_assert(sizeof(WorldBlock) == 2 * NodeSlotSize && std::is_trivially_copyable_v<WorldBlock>);
 static_assert(offsetof(WorldBlock, interpolation) == 4 && offsetof(WorldBlock, ambientLight) == 16);
-static_assert(offsetof(WorldBlock, frameCounter) == 28 && offsetof(WorldBlock, iblIntensity) == 60);
+static_assert(offsetof(WorldBlock, frame) == 28 && offsetof(WorldBlock, iblIntensity) == 60);
 static_assert(offsetof(WorldBlock, reserved) == 64 && offsetof(WorldBlock, extraFloat) == 88);
 static_assert(offsetof(WorldBlock, extraInt) == 92);
 
@@ -134,10 +134,10 @@ struct LightRecord
 {
     CameraRecord camera; // its view is the inverse of shadowView
     Vec2 range;          // a probe has its depth in x
-    Vec2 cone;           // spot light: the cosines of the outer and the inner angle; else width and height
+    Vec2 shape;          // spot light: the cosines of the outer and the inner angle; else width and height
     int32_t shadowIndex = -1;
-    int32_t type = 0;
-    float coneFactor = 0; // spot light: 1 / tan(outer angle); else the cascade distance
+    int32_t kind = 0;
+    float zoom = 0; // spot light: 1 / tan(outer angle); else the cascade distance
     int32_t falloff = 0;
     uint64_t shadowMap = 0; // a texture handle
     Vec2 depthLine;         // spot and point light: the map's z is x * w + y
@@ -149,9 +149,9 @@ struct LightRecord
 };
 
 static_assert(sizeof(LightRecord) == 14 * NodeSlotSize && std::is_trivially_copyable_v<LightRecord>);
-static_assert(offsetof(LightRecord, range) == 768 && offsetof(LightRecord, cone) == 776);
-static_assert(offsetof(LightRecord, shadowIndex) == 784 && offsetof(LightRecord, type) == 788);
-static_assert(offsetof(LightRecord, coneFactor) == 792 && offsetof(LightRecord, falloff) == 796);
+static_assert(offsetof(LightRecord, range) == 768 && offsetof(LightRecord, shape) == 776);
+static_assert(offsetof(LightRecord, shadowIndex) == 784 && offsetof(LightRecord, kind) == 788);
+static_assert(offsetof(LightRecord, zoom) == 792 && offsetof(LightRecord, falloff) == 796);
 static_assert(offsetof(LightRecord, shadowMap) == 800 && offsetof(LightRecord, depthLine) == 808);
 static_assert(offsetof(LightRecord, material) == 816);
 static_assert(offsetof(LightRecord, parameter) == 824 && offsetof(LightRecord, flags) == 828);
@@ -161,15 +161,15 @@ struct ProbeRecord
 {
     LightRecord light;
     uint32_t unused0[128] = {};
-    Vec4 positiveFade; // the fade distances of the faces +x, +y and +z
-    Vec4 negativeFade;
+    Vec4 fadePositive; // the fade distances of the faces +x, +y and +z
+    Vec4 fadeNegative;
     uint64_t diffuseMap = 0; // texture handles
     uint64_t specularMap = 0;
     uint32_t unused1[20] = {};
 };
 
 static_assert(sizeof(ProbeRecord) == 24 * NodeSlotSize && std::is_trivially_copyable_v<ProbeRecord>);
-static_assert(offsetof(ProbeRecord, positiveFade) == 1408 && offsetof(ProbeRecord, negativeFade) == 1424);
+static_assert(offsetof(ProbeRecord, fadePositive) == 1408 && offsetof(ProbeRecord, fadeNegative) == 1424);
 static_assert(offsetof(ProbeRecord, diffuseMap) == 1440 && offsetof(ProbeRecord, specularMap) == 1448);
 
 }

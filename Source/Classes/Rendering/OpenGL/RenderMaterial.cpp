@@ -31,7 +31,7 @@ static bool HasFinish(const MaterialBlock& block)
     const float* const specular = block.specular;
     const bool plainspecular =
         specular[0] == specular[1] && specular[1] == specular[2] && isneutral(specular[0]) && isneutral(specular[3]);
-    return isset(block.emission) || isset(block.texturescroll) || !plainspecular || block.saturation != 1 ||
+    return isset(block.emission) || isset(block.scrollSpeed) || !plainspecular || block.saturation != 1 ||
            block.occlusion != 0 || block.flags & (MaterialBlock::NOT_DIRECTIONAL | MaterialBlock::LIT_BACK_FACES);
 }
 
@@ -107,14 +107,14 @@ void RenderMaterial::SetEmission(const Vec3& emission)
 
 void RenderMaterial::SetTextureScrollSpeed(const Vec3& speed)
 {
-    Store(block.texturescroll, { speed.x, speed.y, speed.z });
+    Store(block.scrollSpeed, { speed.x, speed.y, speed.z });
     Invalidate();
     Post(twin, &CullingMaterial::SetScrolling, speed != Vec3());
 }
 
 void RenderMaterial::SetAlphaCutoff(float cutoff)
 {
-    block.alphacutoff = cutoff;
+    block.alphaCutoff = cutoff;
     Reshape();
     if (std::exchange(settings.alphaMask, cutoff > 0) != (cutoff > 0)) SendSettings();
 }
@@ -133,7 +133,7 @@ void RenderMaterial::SetSaturation(float saturation)
 
 void RenderMaterial::SetBlendSmoothing(float smoothing)
 {
-    block.blendsmoothing = smoothing;
+    block.blendSmoothing = smoothing;
     Invalidate();
 }
 
@@ -246,8 +246,8 @@ void RenderMaterial::StoreHandle(int slot)
 {
     if (slot >= MaterialBlock::HandleCount || terrain) return;
     RenderTexture* const texture = textures[slot].get();
-    block.handles[slot] = texture ? texture->GetHandle() : 0;
-    filledslots = block.handles[slot] ? filledslots | 1u << slot : filledslots & ~(1u << slot);
+    block.textures[slot] = texture ? texture->GetHandle() : 0;
+    filledslots = block.textures[slot] ? filledslots | 1u << slot : filledslots & ~(1u << slot);
 
     SetFlag(MaterialBlock::NO_IMAGE << slot, texture && !texture->IsImage());
     const TextureFormat format = texture ? texture->format : TEXTURE_UNKNOWN;

@@ -85,7 +85,7 @@ void CountFrame(RenderWorld& world)
     {
         if (now < world.sampleTime + 1000) return;
         const auto rate = static_cast<int>(std::lround(world.sampleFrames * 1000.0 / (now - world.sampleTime)));
-        world.stats.framerate = std::max(rate, 1); // 0 says that none has been measured
+        world.frameRate = std::max(rate, 1);
     }
     world.sampleTime = now;
     world.sampleFrames = 0;
@@ -362,9 +362,8 @@ void RenderingThreadManager::ReportFrame(int milliseconds)
     if (!world.recordStats) return;
 
     CountFrame(world);
-    report.stats.Add(world.stats);
     report.stats.rendertime = milliseconds;
-    report.stats.framerate = world.stats.framerate;
+    report.stats.framerate = world.frameRate;
 }
 
 void RenderingThreadManager::PostPendingResult()

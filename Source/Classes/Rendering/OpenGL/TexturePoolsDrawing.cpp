@@ -48,7 +48,7 @@ void TexturePools::Pin(uint64_t handle)
 
 void TexturePools::Pin(const RenderMaterial& material)
 {
-    for (const uint64_t handle : material.block.handles) Pin(handle);
+    for (const uint64_t handle : material.block.textures) Pin(handle);
 }
 
 /// False when the draws that were added before must come first.
@@ -75,7 +75,7 @@ bool TexturePools::Add(std::span<const RenderMaterial* const> materials)
 {
     for (const RenderMaterial* material : materials)
         for (uint32_t slots = material ? material->filledslots : 0; slots; slots &= slots - 1)
-            if (!Need(material->block.handles[std::countr_zero(slots)])) return false;
+            if (!Need(material->block.textures[std::countr_zero(slots)])) return false;
     drawempty = false;
     return true;
 }

@@ -390,10 +390,10 @@ LightRecord RenderLight::MakeLightRecord() const
     record.shadowView = shadowMap ? shadowView : GetShadowView(matrix);
     record.camera.view = FiniteOr(record.shadowView.Inverse());
     record.range = FiniteOr(descriptor.range);
-    record.cone = spot ? Vec2(Cosine(cone.x), Cosine(cone.y)) : cone;
-    record.coneFactor = spot ? zoom : FiniteOr(descriptor.cascadeDistance);
+    record.shape = spot ? Vec2(Cosine(cone.x), Cosine(cone.y)) : cone;
+    record.zoom = spot ? zoom : FiniteOr(descriptor.cascadeDistance);
     record.shadowIndex = descriptor.shadowIndex;
-    record.type = descriptor.type;
+    record.kind = descriptor.type;
     record.falloff = descriptor.falloff;
     record.shadowMap = GetHandle(shadowMap);
     record.depthLine = GetDepthLine();
@@ -410,10 +410,10 @@ ProbeRecord RenderLight::MakeProbeRecord() const
 
     ProbeRecord record;
     record.light = MakeLightRecord();
-    record.light.cone = Vec2(matrix.i.xyz().Length(), matrix.j.xyz().Length());
+    record.light.shape = Vec2(matrix.i.xyz().Length(), matrix.j.xyz().Length());
     record.light.range.x = matrix.k.xyz().Length();
-    record.positiveFade = Vec4(fade(0), fade(2), fade(4), 0);
-    record.negativeFade = Vec4(fade(1), fade(3), fade(5), 0);
+    record.fadePositive = Vec4(fade(0), fade(2), fade(4), 0);
+    record.fadeNegative = Vec4(fade(1), fade(3), fade(5), 0);
     record.diffuseMap = GetHandle(probeDiffuse);
     record.specularMap = GetHandle(probeSpecular);
     return record;

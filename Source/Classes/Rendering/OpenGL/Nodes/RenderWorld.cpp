@@ -86,7 +86,6 @@ void RenderWorld::RecordStats(bool enabled)
     if (std::exchange(recordStats, enabled) == enabled) return;
     sampleTime = 0;
     sampleFrames = 0;
-    stats.Reset();
 }
 
 void RenderWorld::AddCallback(int32_t id, Callback function, const std::shared_ptr<Object>& extra, bool keep)
@@ -127,7 +126,7 @@ WorldBlock RenderWorld::WriteWorldBlock()
     block.time = static_cast<int32_t>(Truncate<int64_t>(worldTime - startTime));
     block.interpolation = interpolation;
     block.ambientLight = ambientLight;
-    block.frameCounter = frameCounter++;
+    block.frame = frameCounter++;
     block.iblIntensity = iblIntensity;
     block.extraFloat = extraFloat;
     block.extraInt = extraInt;

@@ -2,7 +2,6 @@
 
 #include "Rendering/Mirror.h"
 #include "Rendering/NodeRecords.h"
-#include "Rendering/Statistics.h"
 
 #include <map>
 #include <vector>
@@ -86,7 +85,7 @@ public:
     double worldTime;               // of this frame, in milliseconds
 
     bool recordStats = false;
-    RenderStats stats;
+    int32_t frameRate = 0;   // as last measured; 0 before
     uint64_t sampleTime = 0; // when the frames began to be counted for the frame rate
     int32_t sampleFrames = 0;
 

@@ -62,7 +62,7 @@ void DrawTiles(std::span<const RenderRect> tiles, RenderBuffer& target, const iV
         if (!tile.mesh) continue;
         const bool clipped = !std::isnan(tile.clipregion.x), blended = tile.material && tile.material->transparent;
         const bool textured = tile.material && !(tile.material->block.flags & MaterialBlock::NO_IMAGE << SLOT_BASE);
-        const uint64_t handle = textured ? tile.material->block.handles[SLOT_BASE] : 0;
+        const uint64_t handle = textured ? tile.material->block.textures[SLOT_BASE] : 0;
         SetEnabled(GL_BLEND, blended);
         shader->SetUniform(clipregion, clipped ? tile.clipregion : everywhere);
         shader->SetUniform(flags, blended ? flipped | RENDERFLAG_BLENDED : flipped);
