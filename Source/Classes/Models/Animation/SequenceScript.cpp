@@ -32,13 +32,11 @@ void DropKeyFrame(void* pointer)
 
 /// A view of a sequence's key frames through which no write gets past `SetKeyFrames`.
 constexpr LuaListType KEYFRAME_VIEW{
-    [](const void* sequence) { return static_cast<const Sequence*>(sequence)->keyframes.size(); },
-    [](lua_State* L, void* sequence, size_t position) { return LuaPushValue(L, GetKeyFrames(sequence)[position]); },
-    SetKeyFrame,
-    DropKeyFrame,
-    [](void*, size_t) -> void* { return nullptr; },
-    nullptr,
-    nullptr,
+    .size = [](const void* sequence) { return static_cast<const Sequence*>(sequence)->keyframes.size(); },
+    .push = [](lua_State* L, void* sequence, size_t position)
+    { return LuaPushValue(L, GetKeyFrames(sequence)[position]); },
+    .set = SetKeyFrame,
+    .drop = DropKeyFrame,
 };
 
 LuaObject ViewKeyFrames(std::shared_ptr<Sequence> sequence, lua_State* L)

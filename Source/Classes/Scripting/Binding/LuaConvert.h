@@ -380,13 +380,18 @@ struct LuaConvert<quillmere::table>
 /// How to reach into one kind of `std::vector` or `std::array`. Positions count from 0.
 struct LuaListType
 {
-    size_t (*size)(const void* list);
-    int (*push)(lua_State* L, void* list, size_t position);
-    bool (*set)(lua_State* L, void* list, size_t position, int value); // false when there is no such place
-    void (*drop)(void* list);                                          // the last item; null for a fixed length
-    void* (*find)(void* list, size_t position);                        // address of a value such as `Vec3`, else null
-    const LuaType* itemtype;                                           // of such values
-    LuaLister list;                                                    // for items that hold engine objects
+    size_t (*size)(const void* list) = nullptr;
+    int (*push)(lua_State* L, void* list, size_t position) = nullptr;
+
+    // Of one that can be written. `set` is false when there is no such place, `drop` null for a fixed length.
+    bool (*set)(lua_State* L, void* list, size_t position, int value) = nullptr;
+    void (*drop)(void* list) = nullptr; // the last item
+
+    // Of values such as `Vec3`.
+    void* (*find)(void* list, size_t position) = nullptr; // its address
+    const LuaType* itemtype = nullptr;
+
+    LuaLister list = nullptr; // for items that hold engine objects
 };
 
 /// Pushes a list value: indexed from 1, with `#`, `ipairs` and `pairs`. Without an owner, the list belongs to the value
@@ -473,10 +478,13 @@ struct LuaConvert<V, std::enable_if_t<LuaIsList<V>>>
             return nullptr;
     }
 
-    static constexpr LuaListType type{ GetSize,          PushItem,
-                                       SetItem,          growing ? DropItem : nullptr,
-                                       FindItem,         isvalue ? &LuaTypeRecord<Item> : nullptr,
-                                       LuaGetLister<V>() };
+    static constexpr LuaListType type{ .size = GetSize,
+                                       .push = PushItem,
+                                       .set = SetItem,
+                                       .drop = growing ? DropItem : nullptr,
+                                       .find = FindItem,
+                                       .itemtype = isvalue ? &LuaTypeRecord<Item> : nullptr,
+                                       .list = LuaGetLister<V>() };
 };
 
 /// Holds a C++ value as a script value:
