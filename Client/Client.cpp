@@ -105,7 +105,7 @@ std::shared_ptr<Panel> AddPanel(int x, const Vec4& color)
     return panel;
 }
 
-/// In the order in which they lie on each other. The pages of the content follow the side panel's entries.
+/// In the order in which they lie on each other.
 void BuildPages()
 {
     const auto& background = root->background;
@@ -118,10 +118,15 @@ void BuildPages()
     ContentPanel = AddPanel(260, Dark);
     ContentPanel->SetHidden(true);
     const iVec2 size = ContentPanel->ClientSize();
-    Pages.install->BuildUI(0, 0, size.x, size.y, ContentPanel);
-    Pages.community->BuildUI(0, 0, size.x, size.y, ContentPanel);
-    Pages.learn->BuildUI(0, 0, size.x, size.y, ContentPanel);
-    Pages.settings->BuildUI(0, 0, size.x, size.y, ContentPanel);
+    const auto add = [&](const WString& caption, const auto& page)
+    {
+        page->BuildUI(0, 0, size.x, size.y, ContentPanel);
+        Pages.side->AddEntry(caption);
+    };
+    add(u"Updates", Pages.install);
+    add(u"Community", Pages.community);
+    add(u"Learn", Pages.learn);
+    add(u"Settings", Pages.settings);
 }
 
 /// Everything was made for scale 1. The window is no larger than the screen, or its edges would be out of reach.

@@ -81,8 +81,6 @@ void SidePanel::BuildUI(int, int, int width, int height, const std::shared_ptr<W
     accountlabel = CreateLabel(u"", 80, 50, 150, 40, container);
     accountlabel->SetFontScale(1.1f);
 
-    for (const char16_t* caption : { u"Updates", u"Community", u"Learn", u"Settings" }) AddEntry(caption);
-
     const auto build =
         CreateLabel("Client build " + ClientVersion, 4, container->size.y - 16, width - 4, 20, container);
     build->SetLayout(1, 0, 0, 1);

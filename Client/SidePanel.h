@@ -19,6 +19,9 @@ public:
 
     virtual void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
+    /// For the next page of the content. Its icon has the caption as its name.
+    void AddEntry(const WString& caption);
+
     /// Shows a profile as the web service gives it; null removes the photo only. The photo follows once it is there.
     virtual void UpdateProfile(const nlohmann::json& user);
 
@@ -36,7 +39,6 @@ private:
     void ShowPhoto(const std::shared_ptr<Pixmap>& pixmap);
     void RequestPhoto(const WString& address);
     void CollectPhoto();
-    void AddEntry(const WString& caption);
     void SelectPage(int index);
 
     std::future<std::shared_ptr<Pixmap>> comingphoto;
