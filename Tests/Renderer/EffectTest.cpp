@@ -64,6 +64,7 @@ TEST_F(Effects, ThePictureArrivesWhateverTheLastPassIs)
         { "adding nothing", Subpass(WriteFragment("image = vec4(0);"), R"("blend": [1, 1])") },
         { "with unknown blend factors", Subpass(Add("0, 0, 0"), R"("samplers": ["PREVPASS"], "blend": [5, 6])") },
     };
+    expectserrors = true;
     for (float red = 0.1f; const auto& [name, last] : lastpasses)
     {
         camera->ClearPostEffects();

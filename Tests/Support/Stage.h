@@ -16,8 +16,8 @@ namespace Corvane
 ///         picture.Save("red-box");
 ///     }
 ///
-/// A printed line that begins with "Error: " fails the test; one that expects such lines checks them, then clears
-/// `log`.
+/// A printed line that begins with "Error: " fails the test and ends its waiting. One that expects such lines checks
+/// them, then clears `log`.
 class Stage : public testing::Test, public Viewer
 {
 protected:
@@ -33,6 +33,10 @@ protected:
     testing::AssertionResult Script(const std::string& code);
 
     PrintLog log;
+    bool expectserrors = false; // before a picture
+
+private:
+    bool HasFailed() const override { return !expectserrors && !log.GetErrors().empty(); }
 };
 
 }

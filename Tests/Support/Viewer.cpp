@@ -25,7 +25,7 @@ bool Viewer::RunUntil(const std::function<bool()>& condition)
     const uint64_t end = Millisecs() + patience;
     while (!condition())
     {
-        if (Millisecs() > end) return false;
+        if (Millisecs() > end || HasFailed()) return false;
         Frame();
     }
     return true;

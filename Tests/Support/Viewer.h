@@ -21,10 +21,11 @@ class Viewer
 {
 public:
     explicit Viewer(int width = 320, int height = 240, int samples = 1);
+    virtual ~Viewer() = default;
 
     void Frame(); ///< one round of a game's loop
 
-    /// Runs the loop until the condition holds. False when the patience has run out first.
+    /// Runs the loop until the condition holds. False when the patience has run out first, or something has failed.
     bool RunUntil(const std::function<bool()>& condition);
 
     /// The same for a condition on the window's content. `picture` is the last one that was looked at.
@@ -44,6 +45,9 @@ public:
     Picture picture;
     int frequency = 60;         // of the loop
     uint64_t patience = 300000; // milliseconds; a software renderer compiles its shaders slowly
+
+protected:
+    virtual bool HasFailed() const { return false; } ///< what is waited for will not come any more
 };
 
 }
