@@ -14,12 +14,13 @@ using Command = std::function<void()>;
 
 /// A worker thread that is driven by commands.
 ///
-/// The owner never touches what the worker works on. It records calls, submits them as one batch, and takes results:
+/// The owner never touches what the worker works on. It records calls and submits them as one batch:
 ///
+///     const auto manager = Core::CreateThreadManager();
 ///     manager->Post(body, &Body::Push, force);
 ///     manager->Submit();
 ///     ...
-///     auto step = manager->WaitResult();
+///     manager->Finish(); // waits until all has run
 ///
 /// Each command holds shared pointers to what it touches. The worker keeps its manager alive, so the owner ends it with
 /// `Finish`. An exception out of a command is printed as an error, and the next command runs.

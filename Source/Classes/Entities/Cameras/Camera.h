@@ -37,7 +37,7 @@ struct UniformValue;
 ///
 ///     auto camera = CreateCamera(world);
 ///     camera->SetFov(70);
-///     camera->AddPostEffect(LoadPostEffect(u"Effects/Bloom.fx"));
+///     camera->AddPostEffect(LoadPostEffect(u"Effects/Refraction.fx"));
 ///     const PickInfo hit = camera->Pick(framebuffer, mouse.x, mouse.y);
 ///
 /// Screen points are pixels from a target's top left corner, with the depth along the camera's axis as z.

@@ -18,7 +18,7 @@ class RenderPostEffect;
 
 /// Full-screen passes that a camera runs over its picture.
 ///
-///     camera->AddPostEffect(LoadPostEffect(u"Effects/Bloom.fx"));
+///     camera->AddPostEffect(LoadPostEffect(u"Effects/Refraction.fx"));
 class PostEffect : public Asset
 {
 public:
