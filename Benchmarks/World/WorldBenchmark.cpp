@@ -4,6 +4,7 @@
 #include "Entities/Pivot.h"
 #include "Files/System.h"
 #include "Graphics/Materials/TextureBuffer.h"
+#include "Rendering/Statistics.h"
 #include "Tests/World/Dancer.h"
 #include "World/World.h"
 

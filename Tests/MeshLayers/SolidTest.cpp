@@ -2,6 +2,7 @@
 #include "Entities/Pivot.h"
 #include "Files/Stream.h"
 #include "Physics/Collider.h"
+#include "Rendering/Statistics.h"
 #include "Tests/MeshLayers/Forest.h"
 
 #include <gtest/gtest.h>

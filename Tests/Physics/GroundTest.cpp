@@ -1,5 +1,6 @@
 #include "Brushes/Brush.h"
 #include "Models/Mesh.h"
+#include "Rendering/Statistics.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Physics/Simulation.h"
 

@@ -7,6 +7,7 @@
 #include "Physics/Simulation/PhysicsShape.h"
 #include "Physics/Simulation/PhysicsThreadManager.h"
 #include "PluginSDK/half.h"
+#include "Rendering/Statistics.h"
 #include "World/World.h"
 
 #include <gtest/gtest.h>

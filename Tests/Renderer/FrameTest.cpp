@@ -5,6 +5,7 @@
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/OpenGLRenderer.h"
+#include "Rendering/Statistics.h"
 #include "Tests/Renderer/Props.h"
 #include "World/OctreeNode.h"
 

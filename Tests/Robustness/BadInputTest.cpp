@@ -5,6 +5,7 @@
 #include "Files/System.h"
 #include "Models/Model.h"
 #include "Models/Primitives.h"
+#include "Rendering/Statistics.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Robustness/Caller.h"

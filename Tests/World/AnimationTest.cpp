@@ -1,3 +1,4 @@
+#include "Rendering/Statistics.h"
 #include "Tests/World/Dancer.h"
 #include "Tests/World/Fixture.h"
 

@@ -2,6 +2,7 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Files/Buffer.h"
 #include "Graphics/Materials/Texture.h"
+#include "Rendering/Statistics.h"
 #include "Tests/Support/Stage.h"
 #include "Tests/World/Dancer.h"
 #include "Tests/World/Fixture.h"

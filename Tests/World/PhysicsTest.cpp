@@ -2,6 +2,7 @@
 #include "Physics/Collider.h"
 #include "Physics/Joint.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
+#include "Rendering/Statistics.h"
 #include "Tests/World/Fixture.h"
 
 #include <atomic>

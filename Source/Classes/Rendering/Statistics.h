@@ -11,7 +11,6 @@ namespace Corvane
 
 struct AnimationStats
 {
-    void Add(const AnimationStats& other) { time += other.time; }
     void Reset() { *this = { .smoothedtime = smoothedtime }; }
 
     LuaObject Debug(lua_State* L) const;
@@ -26,8 +25,6 @@ struct AnimationStats
 
 struct PhysicsStats
 {
-    void Reset() { *this = {}; }
-
     LuaObject Debug(lua_State* L) const;
     static void BindClass(lua_State* L);
 
@@ -44,10 +41,6 @@ struct PhysicsStats
 
 struct RenderStats
 {
-    // Both leave the frame rate alone.
-    void Add(const RenderStats& other);
-    void Reset();
-
     LuaObject Debug(lua_State* L) const;
     static void BindClass(lua_State* L);
 

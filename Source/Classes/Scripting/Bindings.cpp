@@ -52,6 +52,7 @@
 #include "Navigation/NavMesh.h"
 #include "Physics/Collider.h"
 #include "Physics/Joint.h"
+#include "Rendering/Statistics.h"
 #include "Rendering/VR/VrDevice.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"

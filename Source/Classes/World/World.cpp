@@ -5,6 +5,7 @@
 #include "Entities/Entity.h"
 #include "Physics/Simulation/PhysicsThreadManager.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
+#include "Rendering/Statistics.h"
 
 namespace Corvane
 {
@@ -21,9 +22,17 @@ std::shared_ptr<World> CreateWorld()
     return world;
 }
 
+struct World::Statistics
+{
+    PhysicsStats physics;
+    RenderStats render;
+    AnimationStats animation;
+};
+
 World::World()
-    : renderworld(Render::CreateRenderWorld()), physicsmanager(std::make_shared<Physics::PhysicsThreadManager>()),
-      clock(CreateClock(60))
+    : statistics(std::make_unique<Statistics>()), physicsstats(statistics->physics), renderstats(statistics->render),
+      animationstats(statistics->animation), renderworld(Render::CreateRenderWorld()),
+      physicsmanager(std::make_shared<Physics::PhysicsThreadManager>()), clock(CreateClock(60))
 {
 }
 

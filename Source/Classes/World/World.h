@@ -8,7 +8,6 @@
 #include "Math/Geometry/Aabb.h"
 #include "Math/Vectors/Vec4.h"
 #include "Physics/Collision.h"
-#include "Rendering/Statistics.h"
 #include "World/EntityIndex.h"
 
 #include <array>
@@ -30,6 +29,9 @@ class PostEffect;
 class Terrain;
 class Texture;
 class Tween;
+struct AnimationStats;
+struct PhysicsStats;
+struct RenderStats;
 
 namespace Animation
 {
@@ -154,9 +156,11 @@ public:
     void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
 
-    PhysicsStats physicsstats;
-    RenderStats renderstats;
-    AnimationStats animationstats;
+    struct Statistics;
+    const std::unique_ptr<Statistics> statistics; // apart, as few need to know the figures
+    PhysicsStats& physicsstats;
+    RenderStats& renderstats;
+    AnimationStats& animationstats;
 
     /// What a new camera starts with. A map sets it while it loads.
     struct CameraDefaults

@@ -3,6 +3,7 @@
 #include "Core/GameEngine.h"
 #include "Models/Animation/AnimationThreadManager.h"
 #include "Models/Animation/Skeleton.h"
+#include "Rendering/Statistics.h"
 
 #include <algorithm>
 #include <cmath>

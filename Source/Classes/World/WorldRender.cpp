@@ -14,6 +14,7 @@
 #include "Models/Mesh.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/VR/Hmd.h"
+#include "Rendering/Statistics.h"
 #include "World/OctreeNode.h"
 
 #include <algorithm>

@@ -9,6 +9,7 @@
 #include "Graphics/Materials/PostEffect.h"
 #include "Graphics/Materials/Texture.h"
 #include "Models/Mesh.h"
+#include "Rendering/Statistics.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -131,9 +132,9 @@ void World::BindClass(lua_State* L)
         .Method("SetShadowQuality", &World::SetShadowQuality)
         .Method("SetTessellation", &World::SetTessellation)
         .Method("RecordStats", &World::RecordStats)
-        .Field("renderstats", &World::renderstats)
-        .Field("physicsstats", &World::physicsstats)
-        .Field("animationstats", &World::animationstats);
+        .Field("renderstats", +[](World& world) -> RenderStats& { return world.renderstats; })
+        .Field("physicsstats", +[](World& world) -> PhysicsStats& { return world.physicsstats; })
+        .Field("animationstats", +[](World& world) -> AnimationStats& { return world.animationstats; });
 }
 
 }

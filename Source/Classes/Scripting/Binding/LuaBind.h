@@ -3,6 +3,7 @@
 #include "Scripting/Binding/LuaConvert.h"
 
 #include <cstring>
+#include <functional>
 #include <initializer_list>
 #include <utility>
 #include <vector>
@@ -296,11 +297,14 @@ public:
     template<class M, class C>
     LuaClass& Field(const char* name, M C::*member)
     {
-        const auto field = static_cast<M T::*>(member);
-        const LuaForm get(CallOnSelf<GetMember<M, true>>, LuaInvoke<void, T>::GetParameters(), 1, field);
-        const LuaForm set(CallOnSelf<SetMember<M>>, LuaInvoke<void, T, M>::GetParameters(), 2, field);
-        AddField(name, get, &set, { GetMember<M, true>, SetMember<M> });
-        return *this;
+        return AddField<M>(name, static_cast<M T::*>(member));
+    }
+
+    /// The same for one that lies elsewhere.
+    template<class M>
+    LuaClass& Field(const char* name, M& (*find)(T&))
+    {
+        return AddField<M>(name, find);
     }
 
     /// A data member that scripts read but never change.
@@ -308,8 +312,8 @@ public:
     LuaClass& ReadField(const char* name, M C::*member)
     {
         const auto field = static_cast<M T::*>(member);
-        const LuaForm get(CallOnSelf<GetMember<M, false>>, LuaInvoke<void, T>::GetParameters(), 1, field);
-        AddField(name, get, nullptr, { GetMember<M, false> });
+        const LuaForm get(CallOnSelf<GetMember<M, M T::*, false>>, LuaInvoke<void, T>::GetParameters(), 1, field);
+        LuaClassBase::AddField(name, get, nullptr, { GetMember<M, M T::*, false> });
         return *this;
     }
 
@@ -317,18 +321,17 @@ public:
     template<LuaLambda C, LuaLambda I>
     LuaClass& List(const char* name, C, I)
     {
-        static constexpr LuaListType list{ [](const void* self) -> size_t { return C()(*static_cast<const T*>(self)); },
-                                           [](lua_State* L, void* self, size_t position)
-                                           {
-                                               const auto item = I()(*static_cast<T*>(self), position);
-                                               return LuaConvert<LuaPlain<decltype(item)>>::Push(L, item);
-                                           },
-                                           nullptr,
-                                           nullptr,
-                                           nullptr,
-                                           nullptr,
-                                           [](const void* self, Holdings& holdings)
-                                           { holdings.objects.push_back(static_cast<const T*>(self)); } };
+        static constexpr LuaListType list{
+            .size = [](const void* self) -> size_t { return C()(*static_cast<const T*>(self)); },
+            .push =
+                [](lua_State* L, void* self, size_t position)
+            {
+                const auto item = I()(*static_cast<T*>(self), position);
+                return LuaConvert<LuaPlain<decltype(item)>>::Push(L, item);
+            },
+            .list = [](const void* self, Holdings& holdings)
+            { holdings.objects.push_back(static_cast<const T*>(self)); },
+        };
         const auto get = [](lua_State* L, const LuaForm&)
         {
             const auto self = LuaConvert<std::shared_ptr<T>>::Get(L, 1);
@@ -414,10 +417,20 @@ private:
         return access(L, &LuaConvert<T>::Get(L, 1), form);
     }
 
-    template<class M, bool writable>
+    /// `F` finds the member: its own pointer, or a function.
+    template<class M, class F>
+    LuaClass& AddField(const char* name, F find)
+    {
+        const LuaForm get(CallOnSelf<GetMember<M, F, true>>, LuaInvoke<void, T>::GetParameters(), 1, find);
+        const LuaForm set(CallOnSelf<SetMember<M, F>>, LuaInvoke<void, T, M>::GetParameters(), 2, find);
+        LuaClassBase::AddField(name, get, &set, { GetMember<M, F, true>, SetMember<M, F> });
+        return *this;
+    }
+
+    template<class M, class F, bool writable>
     static int GetMember(lua_State* L, void* self, const LuaForm& form)
     {
-        M& member = static_cast<T*>(self)->*form.GetTarget<M T::*>();
+        M& member = std::invoke(form.GetTarget<F>(), *static_cast<T*>(self));
         if constexpr (LuaIsList<M>)
             LuaPushList(L, LuaConvert<M>::type, &member, writable);
         else if constexpr (writable && requires { typename LuaConvert<M>::IsValue; })
@@ -427,10 +440,10 @@ private:
         return 1;
     }
 
-    template<class M>
+    template<class M, class F>
     static int SetMember(lua_State* L, void* self, const LuaForm& form)
     {
-        static_cast<T*>(self)->*form.GetTarget<M T::*>() = LuaConvert<M>::Get(L, lua_gettop(L));
+        std::invoke(form.GetTarget<F>(), *static_cast<T*>(self)) = LuaConvert<M>::Get(L, lua_gettop(L));
         return 0;
     }
 };
