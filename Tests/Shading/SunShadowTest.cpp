@@ -134,7 +134,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         if (i % 4 == 3) thing->AddMesh(CreateCone(nullptr, 0.6f, 2)->GetMesh(0), thing->AddLod());
         things.push_back(Keep(thing, Place()));
     }
-    for (int i = 0; i < 4; i++) things[i]->Staticize(); // one of each kind
+    for (int i = 0; i < 4; i++) things[i]->Staticize();      // one of each kind
     for (const LightType type : { LIGHT_SPOT, LIGHT_POINT }) // which keep the shadows of those apart
     {
         const auto lamp = Keep(CreateLight(world, type), Vec3(type == LIGHT_SPOT ? -3 : 3, 6, 4));

@@ -27,7 +27,7 @@ public:
     bool Add(Glyph glyph, const std::vector<uint8_t>& pixels);
     void Update(); ///< shows what was added since the last call
 
-    std::shared_ptr<Texture> GetTexture(); ///< for the records as they are now
+    std::shared_ptr<Texture> GetTexture();                              ///< for the records as they are now
     const std::shared_ptr<Pixmap>& GetPixmap() const { return pixmap; } ///< a new one after it has grown
     bool IsShown() const { return texture.use_count() > 1; }
 

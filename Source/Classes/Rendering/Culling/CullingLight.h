@@ -57,7 +57,7 @@ private:
     std::optional<Volume> volume;
     bool volumeDirty = true;
     bool soundShape = false;
-    bool owned = false; // still so when that camera is gone
+    bool owned = false;                      // still so when that camera is gone
     std::vector<RangedCaster> rangedCasters; // as they were when the shadow was last culled
 };
 

@@ -64,8 +64,7 @@ bool WaitsForPhase(const Culling::CameraVisibilityList& view, int phase)
 {
     const auto& light = static_cast<const RenderLight&>(*view.camera);
     const int own = light.descriptor.cascadeIndex;
-    if (view.everyFrame || own < 1 || own > 3 || own == phase || !light.shadowMap || light.age.IsUrgent())
-        return false;
+    if (view.everyFrame || own < 1 || own > 3 || own == phase || !light.shadowMap || light.age.IsUrgent()) return false;
     const auto camera = light.followCamera.lock();
     return camera && camera->realtime && GameEngine::Get()->multithreaded;
 }

@@ -60,7 +60,7 @@ public:
     void SetVSync(bool enabled) { vsync = enabled; }
     void SetFrame(std::shared_ptr<RenderWorld> world, int maxframerate, iVec2 clientsize,
                   bool unseen); ///< nobody would notice it: only a capture has it drawn
-    void Pause(); ///< windows keep their pictures until the next frame
+    void Pause();               ///< windows keep their pictures until the next frame
 
     // Commands that hand over what the engine loads once.
     void SetDefaultMaterial(std::shared_ptr<RenderMaterial> material) { defaultmaterial = std::move(material); }

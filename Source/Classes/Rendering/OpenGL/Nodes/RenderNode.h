@@ -85,8 +85,8 @@ public:
     void SetTerrainCell(int x, int y);
 
     // For the rendering thread.
-    void Changed();        ///< has the record written before the world's next frame
-    bool IsHidden() const; ///< itself or by a parent
+    void Changed();                ///< has the record written before the world's next frame
+    bool IsHidden() const;         ///< itself or by a parent
     void Carry(const Mat4& place); ///< moves it with all below it; the twins wait for the main thread's word
     uint32_t GetRenderLayers() const { return renderLayers; }
     bool IsValid() const { return !released; }
