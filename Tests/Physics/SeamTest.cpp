@@ -277,3 +277,26 @@ TEST(Seams, ASceneEndsAlikeWhereverAndHoweverItIsBuilt)
         }
     }
 }
+
+TEST(Seams, CratesSlideOverWhatIsLooseToo)
+{
+    for (const int rate : { 30, 60, 120 })
+        for (const bool joined : { false, true })
+        {
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            std::vector<std::shared_ptr<Collider>> deck;
+            for (int n = 0; n < 14; ++n)
+                if (joined)
+                    deck.push_back(CreateBoxCollider(4, 1, 2, 0, 0, n * 2.f));
+                else
+                    simulation.Add(CreateBoxCollider(4, 1, 2), 2000, { 0, 0.5f, n * 2.f });
+            if (joined) simulation.Add(CreateCompoundCollider(deck), 20000, { 0, 0.5f, 0 });
+            const auto crate = simulation.Add(CreateBoxCollider(0.8f, 0.8f, 0.8f), 2, { 0.1f, 1.4f, 0 });
+            crate->SetFriction(0, 0);
+            crate->SetVelocity(0, 0, 8);
+            simulation.Pass(3);
+            EXPECT_NEAR(crate->GetVelocity().z, 8, 0.05f) << (joined ? "joined" : "loose") << " at " << rate;
+            EXPECT_NEAR(crate->GetPosition().y, 1.4f, 0.02f) << (joined ? "joined" : "loose") << " at " << rate;
+        }
+}

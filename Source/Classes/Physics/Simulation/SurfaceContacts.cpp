@@ -633,8 +633,7 @@ class BoxAlgorithm : public btBoxBoxCollisionAlgorithm
 public:
     BoxAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper& a,
                  const btCollisionObjectWrapper& b)
-        : BoxAlgorithm(info, a, b,
-                       CreateManifold(*info.m_dispatcher1, *a.getCollisionObject(), *b.getCollisionObject()))
+        : BoxAlgorithm(info, a, b, CreateManifold(*info.m_dispatcher1, a, b))
     {
     }
 
@@ -670,11 +669,12 @@ private:
     {
     }
 
-    /// Bullet knows a contact again by its place on the first body. On one that slides it stays where it was.
-    static btPersistentManifold& CreateManifold(btDispatcher& dispatcher, const btCollisionObject& a,
-                                                const btCollisionObject& b)
+    /// Bullet knows a contact again by its place on the first body. On the one that slides it stays where it was.
+    static btPersistentManifold& CreateManifold(btDispatcher& dispatcher, const btCollisionObjectWrapper& a,
+                                                const btCollisionObjectWrapper& b)
     {
-        return a.isStaticOrKinematicObject() ? *dispatcher.getNewManifold(&b, &a) : *dispatcher.getNewManifold(&a, &b);
+        const bool swaps = RateSurface(a) > RateSurface(b);
+        return *dispatcher.getNewManifold((swaps ? b : a).getCollisionObject(), (swaps ? a : b).getCollisionObject());
     }
 
     /// Whether they share no more than a sliver along an edge. Where loose boxes lie side by side, the next one begins
