@@ -262,7 +262,8 @@ TEST_F(Plugins, ModelsGoOutThroughItAndComeBack)
     Put("a.nothing", "old");
     EXPECT_FALSE(model->Save(u"a.nothing") || model->Save(u"nowhere/a.echo"));
     EXPECT_EQ(Get("a.nothing"), "old");
-    EXPECT_THAT(log.GetErrors(), ElementsAre("Error: Failed to write file \"nowhere/a.echo\"."));
+    EXPECT_THAT(log.GetErrors(), ElementsAre("Error: The plugin makes no file of model \"a.nothing\".",
+                                             "Error: Failed to write file \"nowhere/a.echo\"."));
 
     ASSERT_TRUE(Start(R"("saveModelExtensions": "echo", "collapseSavedModels": true)"));
     ASSERT_TRUE(model->Save(u"b.echo"));

@@ -1,5 +1,7 @@
 #include "Brushes/Brush.h"
+#include "Entities/Lights/PointLight.h"
 #include "Entities/Pivot.h"
+#include "Models/Animation/Skeleton.h"
 #include "Models/Primitives.h"
 #include "Tests/Gltf/ModelFiles.h"
 #include "Tests/Support/Script.h"
@@ -244,10 +246,46 @@ TEST_F(Export, AFailedSaveLeavesTheOldFiles)
             for (const char* name : { path, side }) std::filesystem::remove(name);
         }
     }
+    TakeErrors();
     EXPECT_FALSE(model->Save(u"nowhere/a.glb"));
+    EXPECT_THAT(TakeErrors(),
+                ElementsAre("Error: Cannot save model \"nowhere/a.glb\": its files cannot be written."));
     model->GetMesh(0)->vertices.Edit()[1].position.x = NAN;
-    EXPECT_FALSE(model->Save(u"a.glb") || model->Save(u"a.obj"));
+    for (const char* path : { "a.glb", "a.obj", "a.mdl" })
+    {
+        EXPECT_FALSE(model->Save(path));
+        EXPECT_THAT(TakeErrors(), ElementsAre(testing::ContainsRegex("Cannot save model \"a.*: a pos.* not finite")));
+    }
     EXPECT_THAT(List(), ElementsAre());
+}
+
+TEST_F(Export, OneWarningNamesWhatAFormatDoesNotKeep)
+{
+    const auto model = CreateBox(nullptr);
+    for (const char* path : { "a.glb", "a.obj", "a.mdl" }) ASSERT_TRUE(model->Save(path));
+    EXPECT_EQ(log.Count("Warning"), 0);
+
+    const auto skeleton = CreateSkeleton(nullptr);
+    CreateBone(skeleton, nullptr, 0)->AddAnimation(CreateSequence(u"walk", 1, std::vector<KeyFrame>(2)));
+    model->SetSkeleton(skeleton);
+    model->AddMesh(CreateMesh(MESH_LINES, std::vector<Vertex>(2)));
+    model->GetMesh(0)->SetMaterial(CreateMaterial(), 1);
+    model->GetMesh(0)->SetVertexTexCoords(0, Vec2(1, 1), 1);
+    CreateBoxBrush(nullptr)->SetParent(model);
+    CreatePointLight(nullptr)->SetParent(model);
+    const std::pair<std::string, std::string> cases[] = {
+        { "a.glb", "animations, bones, lights, lines, second materials, second texture coordinates" },
+        { "a.obj", "animations, bones, brushes, lights, lines, second materials, second texture coordinates" },
+        { "a.mdl", "brushes, lights, second materials" },
+    };
+    for (const auto& [path, omissions] : cases)
+    {
+        ASSERT_TRUE(model->Save(WString(path), SAVE_QUIET));
+        EXPECT_EQ(log.Count("Warning"), 0);
+        ASSERT_TRUE(model->Save(WString(path)));
+        EXPECT_EQ(log.Count("Warning: Left out of model \"" + path + "\": " + omissions + "."), 1) << path;
+        log.Clear();
+    }
 }
 
 TEST_F(Export, AtEveryMomentTheTextFindsItsData)

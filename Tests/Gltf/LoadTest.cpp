@@ -234,6 +234,18 @@ TEST_F(GltfLoad, MaterialsTakeFactorsSwitchesAndTextures)
     EXPECT_FALSE(Load(document, LOAD_SKIP_TEXTURES)->GetMesh(0)->GetMaterial()->textures[SLOT_BASE]);
 }
 
+TEST_F(GltfLoad, ALoadWithTexturesMayFollowOneWithout)
+{
+    Put("a.glb", MakePainted(R"({"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}}})").ToGlb());
+    std::vector<std::shared_ptr<Model>> models;
+    std::vector<unsigned> colors;
+    for (const int flags : { LOAD_SKIP_TEXTURES, LOAD_SKIP_TEXTURES, LOAD_DEFAULT, LOAD_DEFAULT })
+        models.push_back(LoadModel(nullptr, u"a.glb", flags));
+    for (const auto& model : models) colors.push_back(GetColor(model->GetMesh(0)->GetMaterial()->GetTexture()));
+    EXPECT_THAT(colors, ElementsAre(0, 0, RED, RED));
+    EXPECT_EQ(log.Count("Loading model"), 2);
+}
+
 TEST_F(GltfLoad, EachSamplerHasItsOwnTextureAndCachedOnesStayAsTheyAre)
 {
     Put("red.png", ToPng(*MakePixmap(RED)));

@@ -64,6 +64,17 @@ TEST_F(Obj, ALineGoesOnBehindABackslash)
         }
 }
 
+TEST_F(Obj, ACommentEndsWithItsLine)
+{
+    const std::string comment = "# C:\\Models\\";
+    for (const std::string end : { "\n", "\r\n", "\r" })
+    {
+        Put("a.obj", comment + end + POSITIONS + comment + end + "f 1 \\" + end + "2 \\" + end + "3 " + comment + end +
+                         "f 2 3 4\n");
+        EXPECT_EQ(Load("a.obj")->GetMesh(0)->CountPrimitives(), 2);
+    }
+}
+
 TEST_F(Obj, MaterialsAndObjectsSplitTheMeshes)
 {
     Put("in/my map.png", ToPng(*MakePixmap(BLUE)));

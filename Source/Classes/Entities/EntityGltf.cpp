@@ -4,6 +4,8 @@
 #include "Files/System.h"
 #include "Loaders/Models/Gltf/GltfFormat.h"
 #include "Loaders/Models/Gltf/GltfMaterialWriter.h"
+#include "Loaders/Models/ModelLoading.h"
+#include "Loaders/Models/ModelSaving.h"
 
 #include <nlohmann/json.hpp>
 
@@ -57,7 +59,7 @@ bool AddContainer(Core::ExportFiles& files, const WString& name, std::string tex
     stream.Align(4);
     constexpr uint64_t HEADERS = 28;
     const uint64_t total = HEADERS + text.size() + stream.GetSize();
-    if (total > UINT32_MAX) return false;
+    if (total > UINT32_MAX) Core::RefuseModel("it is too large for this format");
 
     const uint32_t first[] = { Gltf::GLB_MAGIC, Gltf::GLB_VERSION, uint32_t(total), uint32_t(text.size()),
                                Gltf::JSON_CHUNK };
@@ -84,6 +86,30 @@ bool CommitPair(Core::ExportFiles& files, const WString& path, json& document, G
     return true;
 }
 
+bool WriteGltf(Entity& entity, const WString& path, int flags)
+{
+    const bool container = ExtractExt(path).Lower() == "glb";
+    const auto stream = std::make_shared<Gltf::ExportStream>(StripAll(path) + u".bin");
+    json document = { { "asset", { { "generator", Gltf::GENERATOR }, { "version", "2.0" } } },
+                      { "scene", 0 },
+                      { "scenes", json::array({ { { "nodes", json::array({ 0 }) } } }) },
+                      { "nodes", json::array() } };
+    if (!entity.SaveGltfNodes(document, flags, stream, document))
+        Core::RefuseModel("a position, a texture coordinate or a transform is not finite");
+
+    Core::ExportFiles files(path);
+    Gltf::WriteMaterials(document, *stream, files, container);
+    if (document.contains("buffers"))
+    {
+        json& buffer = document["buffers"][0];
+        buffer["byteLength"] = stream->GetSize();
+        if (container) buffer.erase("uri");
+    }
+
+    if (container) return AddContainer(files, StripDir(path), ToText(document), *stream) && files.Commit();
+    return CommitPair(files, path, document, *stream);
+}
+
 }
 
 void Entity::SaveGltfNode(json& node)
@@ -104,25 +130,8 @@ bool Entity::SaveGltfNodes(json& document, int flags, std::shared_ptr<Stream> st
 
 bool Entity::SaveGltf(const WString& path, int flags)
 {
-    const bool container = ExtractExt(path).Lower() == "glb";
-    const auto stream = std::make_shared<Gltf::ExportStream>(StripAll(path) + u".bin");
-    json document = { { "asset", { { "generator", Gltf::GENERATOR }, { "version", "2.0" } } },
-                      { "scene", 0 },
-                      { "scenes", json::array({ { { "nodes", json::array({ 0 }) } } }) },
-                      { "nodes", json::array() } };
-    if (!SaveGltfNodes(document, flags, stream, document)) return false;
-
-    Core::ExportFiles files(path);
-    Gltf::WriteMaterials(document, *stream, files, container);
-    if (document.contains("buffers"))
-    {
-        json& buffer = document["buffers"][0];
-        buffer["byteLength"] = stream->GetSize();
-        if (container) buffer.erase("uri");
-    }
-
-    if (container) return AddContainer(files, StripDir(path), ToText(document), *stream) && files.Commit();
-    return CommitPair(files, path, document, *stream);
+    const auto write = [&] { return WriteGltf(*this, path, flags); };
+    return Core::SaveGuarded(*this, path, Core::FORMAT_GLTF, flags, write);
 }
 
 }

@@ -69,6 +69,7 @@ bool ModelBase::Load(std::shared_ptr<Stream> stream, int flags)
             package = stream->GetPackage();
             path = stream->path;
             secondpath = stream->packagepath;
+            withouttextures = flags & LOAD_SKIP_TEXTURES;
             return true;
         }
         stream->Seek(start);
@@ -84,6 +85,7 @@ bool ModelBase::Reload(int flags)
     model = fresh->model;
     occlusionhint = fresh->occlusionhint;
     fileversion = fresh->fileversion;
+    withouttextures = fresh->withouttextures;
     secondpath = fresh->secondpath;
     LoadColliderFile();
     std::static_pointer_cast<Model>(model)->BuildMeshColliders();
@@ -131,7 +133,8 @@ std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& pa
     {
         const auto base = std::dynamic_pointer_cast<ModelBase>(cached);
         if (!base) return nullptr;
-        if (!HoldsModel(*base) && !base->Reload(flags)) PrintFailure(base->path, flags);
+        const bool fits = HoldsModel(*base) && (!base->withouttextures || flags & LOAD_SKIP_TEXTURES);
+        if (!fits && !base->Reload(flags)) PrintFailure(base->path, flags);
         return base->Instantiate(std::move(world));
     }
 

@@ -38,12 +38,13 @@ public:
     std::shared_ptr<Entity> model;
     Core::WeakList<Model> instances;
     bool occlusionhint = false; // heavy enough for its instances to be tested for occlusion
+    bool withouttextures = false; // read with LOAD_SKIP_TEXTURES: a load without that flag reads the file again
     int fileversion = 0;
 
 private:
     void LoadColliderFile();
 
-    std::shared_ptr<Collider> meshcollider, convexcollider;
+    std::shared_ptr<Collider> meshcollider, convexcollider; // of the model, until it is read anew
 };
 
 }

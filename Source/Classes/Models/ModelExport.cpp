@@ -15,7 +15,7 @@ bool Model::Save(const WString& path, int flags, std::shared_ptr<Object> extra)
     const WString extension = ExtractExt(path).Lower();
     if (extension == "glb" || extension == "gltf") return SaveGltf(path, flags);
     if (extension == "mdl") return Core::SaveModelFile(self, path, flags);
-    if (extension == "obj") return Core::SaveObjFile(*this, path);
+    if (extension == "obj") return Core::SaveObjFile(*this, path, flags);
     return Core::SaveModelWithPlugin(self, path, flags, extra);
 }
 

@@ -10,6 +10,7 @@
 #include "Loaders/Models/ExportFiles.h"
 #include "Loaders/Models/ModelFileLayout.h"
 #include "Loaders/Models/ModelRecords.h"
+#include "Loaders/Models/ModelSaving.h"
 #include "Models/Animation/Skeleton.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
@@ -96,19 +97,14 @@ bool ModelFileWriter::Save(const std::shared_ptr<Model>& model, const WString& t
 {
     path = RealPath(target);
     files = FileTransaction(path);
-    if (!model || FileType(path, 0) == 2 || FileType(ExtractDir(path) + u"/", 0) != 2) return false;
-    try
+    const auto write = [&]
     {
+        if (FileType(path, 0) == 2 || FileType(ExtractDir(path) + u"/", 0) != 2) return false;
         ReserveMaterialFiles(*model, 0);
         WriteModel(*model);
-    }
-    catch (const std::exception& error)
-    {
-        Print(u"Error: Cannot save model " + QuotePath(RelativePath(path)) + u": " + error.what() + u".");
-        return false;
-    }
-
-    if (!AddMaterials(flags) || !files.Add(path, *stream->data) || !files.Commit()) return false;
+        return AddMaterials(flags) && files.Add(path, *stream->data) && files.Commit();
+    };
+    if (!model || !SaveGuarded(*model, path, FORMAT_MDL, flags, write)) return false;
     SaveMetaFile();
     return true;
 }

@@ -74,6 +74,13 @@ WString DescribeModelFile(const WString& path)
     return path.empty() ? WString(u"from memory") : QuotePath(RelativePath(path));
 }
 
+void PrintOmissions(const WString& path, const std::set<std::string>& features)
+{
+    std::string list;
+    for (const std::string& feature : features) list += (list.empty() ? "" : ", ") + feature;
+    if (!list.empty()) Print(u"Warning: Left out of model " + DescribeModelFile(path) + u": " + list + u".");
+}
+
 bool StartsWith(Stream& stream, std::string_view bytes)
 {
     const uint64_t start = stream.GetPosition();

@@ -5,6 +5,7 @@
 #include <nlohmann/json_fwd.hpp>
 
 #include <functional>
+#include <set>
 #include <stdexcept>
 
 /// What the loaders of model files share. A loader's `Load` reads:
@@ -36,6 +37,9 @@ constexpr int MAX_NESTING = 256; // of nodes, bones and chunks in a file
 bool NestsDeeper(const nlohmann::json& value, int levels);
 
 WString DescribeModelFile(const WString& path); ///< for messages: in quotes, or "from memory"
+
+/// One warning for all that a format or the engine has no place for, if there is anything.
+void PrintOmissions(const WString& path, const std::set<std::string>& features);
 
 /// Whether these bytes stand at the position, which stays where it is.
 bool StartsWith(Stream& stream, std::string_view bytes);

@@ -35,7 +35,7 @@ constexpr std::pair<std::string_view, int> TEXTURE_KEYWORDS[] = {
     { "map_Kd", SLOT_BASE }, { "map_Ke", SLOT_EMISSION }, { "map_Bump", SLOT_NORMAL }, { "map_Kn", SLOT_NORMAL }
 };
 
-constexpr std::string_view LINE_ENDS("\n\r\0", 3);
+constexpr std::string_view COMMENT_OR_LINE_END("#\n\r\0", 4), LINE_ENDS = COMMENT_OR_LINE_END.substr(1);
 
 /// Calls the function with the words of each line that has any. The text ends with a line end.
 template<class Function>
@@ -53,12 +53,19 @@ void SplitLines(std::string_view text, Function& function)
     }
 }
 
-/// A line that ends with a backslash goes on in the next one.
-void JoinLines(std::string& text, size_t first)
+/// A line that ends with a backslash goes on in the next one, but for a comment: it may end with a folder's path. Up to
+/// `plain` the last line is known to have no comment.
+void JoinLines(std::string& text, size_t first, size_t& plain)
 {
     for (size_t i = text.find('\\', first); i < text.size() - 1; i = text.find('\\', i + 1))
-        if (text[i + 1] == '\n' || text[i + 1] == '\r')
-            std::fill_n(text.begin() + i, text.compare(i + 1, 2, "\r\n") == 0 ? 3 : 2, ' ');
+    {
+        if (text[i + 1] != '\n' && text[i + 1] != '\r') continue;
+        const std::string_view line = std::string_view(text).substr(plain, i - plain);
+        const size_t mark = line.find_last_of(COMMENT_OR_LINE_END);
+        if (mark != line.npos && line[mark] == '#') continue;
+        std::fill_n(text.begin() + i, text.compare(i + 1, 2, "\r\n") == 0 ? 3 : 2, ' ');
+        plain = i;
+    }
 }
 
 /// Block by block: the text is much larger than the model that it describes.
@@ -70,6 +77,7 @@ void ForEachLine(Stream& stream, Function function)
     if (StartsWith(stream, BYTE_ORDER_MARK)) stream.Seek(stream.GetPosition() + BYTE_ORDER_MARK.size());
 
     std::string text;
+    size_t plain = 0;
     for (uint64_t left = stream.GetSize() - std::min(stream.GetPosition(), stream.GetSize()); left > 0;)
     {
         const size_t kept = text.size();
@@ -81,12 +89,13 @@ void ForEachLine(Stream& stream, Function function)
         };
         read(std::min(left, BLOCK));
         if (left > 0 && text.back() == '\r') read(1); // the two characters of a line end stay together
-        JoinLines(text, std::max<size_t>(kept, 1) - 1);
+        JoinLines(text, std::max<size_t>(kept, 1) - 1, plain);
         if (left == 0) text += '\n';
         const size_t last = std::string_view(text).substr(kept).find_last_of(LINE_ENDS);
         if (last == text.npos) continue;
         SplitLines(std::string_view(text).substr(0, kept + last + 1), function);
         text.erase(0, kept + last + 1);
+        plain -= std::min(plain, kept + last + 1);
     }
 }
 

@@ -5,6 +5,8 @@
 #include "Graphics/Materials/Texture.h"
 #include "Loaders/Loader.h"
 #include "Loaders/Models/ExportFiles.h"
+#include "Loaders/Models/ModelLoading.h"
+#include "Loaders/Models/ModelSaving.h"
 #include "Math/Math.h"
 #include "Models/Model.h"
 
@@ -149,7 +151,7 @@ bool ObjWriter::Write(const std::vector<std::shared_ptr<Mesh>>& meshes)
     const auto isfinite = [](const Vertex& vertex) { return IsFinite(vertex.position); };
     for (const auto& mesh : meshes)
     {
-        if (!std::ranges::all_of(mesh->vertices, isfinite)) return false;
+        if (!std::ranges::all_of(mesh->vertices, isfinite)) RefuseModel("a position is not finite");
         for (const auto& [slot, keyword] : TEXTURE_KEYWORDS)
             if (const auto& material = mesh->materials[0]; material && material->textures[slot])
                 files.Reserve(*material->textures[slot]);
@@ -172,11 +174,15 @@ bool ObjWriter::Write(const std::vector<std::shared_ptr<Mesh>>& meshes)
 
 }
 
-bool SaveObjFile(Model& model, const WString& path)
+bool SaveObjFile(Model& model, const WString& path, int flags)
 {
-    const auto copy = std::static_pointer_cast<Model>(model.Instantiate(nullptr, true, false));
-    copy->Collapse();
-    return ObjWriter(path).Write(copy->lods[0]->meshes);
+    const auto write = [&]
+    {
+        const auto copy = std::static_pointer_cast<Model>(model.Instantiate(nullptr, true, false));
+        copy->Collapse();
+        return ObjWriter(path).Write(copy->lods[0]->meshes);
+    };
+    return SaveGuarded(model, path, FORMAT_OBJ, flags, write);
 }
 
 }

@@ -7,6 +7,7 @@
 #include "Files/System.h"
 #include "Graphics/Materials/Material.h"
 #include "Loaders/Models/ExportFiles.h"
+#include "Loaders/Models/ModelSaving.h"
 #include "Loaders/Plugin.h"
 #include "Models/Model.h"
 #include "PluginSDK/Gmf.h"
@@ -151,7 +152,10 @@ bool SaveModelWithPlugin(const std::shared_ptr<Model>& model, const WString& pat
         return CreateStaticBuffer(const_cast<char*>(bytes.data()), bytes.size())->Save(path) ||
                fail(u"Error: Failed to write file " + QuotePath(path) + u".");
     };
-    return plugin.SaveModel(ToText(object), { data.GetData(), data.GetSize() }, path, flags, write).value_or(false);
+    const auto written = plugin.SaveModel(ToText(object), { data.GetData(), data.GetSize() }, path, flags, write);
+    if (!written) return fail(u"Error: The plugin makes no file of model " + QuotePath(path) + u".");
+    if (*written) WarnOfOmissions(*saved, path, FORMAT_PLUGIN, flags);
+    return *written;
 }
 
 }

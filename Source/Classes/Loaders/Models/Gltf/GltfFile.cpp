@@ -253,10 +253,7 @@ void File::Charge(uint64_t elements)
 
 void File::ReportOmissions() const
 {
-    if (omissions.empty() || flags & LOAD_QUIET) return;
-    std::string list;
-    for (const std::string& feature : omissions) list += (list.empty() ? "" : ", ") + feature;
-    Print(u"Warning: Left out of model " + Core::DescribeModelFile(path) + u": " + list + u".");
+    if (!(flags & LOAD_QUIET)) Core::PrintOmissions(path, omissions);
 }
 
 }
