@@ -1,3 +1,4 @@
+#include "Graphics/Materials/Texture.h"
 #include "Models/Primitives.h"
 #include "Physics/Collider.h"
 #include "Tests/Brushes/Solids.h"
@@ -15,8 +16,8 @@ std::vector<Vec3> GetWorldVertices(const Brush& brush)
     return points;
 }
 
-/// Each face of a part but its cap has the texture that it had on the whole.
-void ExpectTexturesInPlace(const Brush& whole, const Brush& part)
+/// Each face of a part but its cap has the texture that it had on the whole, which was built in that space.
+void ExpectTexturesInPlace(const Brush& whole, const Mat4& space, const Brush& part)
 {
     for (int i = 0; i + 1 < part.CountFaces(); i++)
     {
@@ -24,7 +25,7 @@ void ExpectTexturesInPlace(const Brush& whole, const Brush& part)
         for (const Vertex& vertex : part.faces[i]->GetPatch())
             for (const int axis : { 0, 1 })
                 ASSERT_NEAR(vertex.texcoords[axis],
-                            source.texturemappingplane[axis].DistanceToPoint(whole.matrix * vertex.position), 1e-3f);
+                            source.texturemappingplane[axis].DistanceToPoint(space * vertex.position), 1e-3f);
     }
 }
 
@@ -46,6 +47,8 @@ TEST(Slice, RandomCutsGiveClosedPartsThatAddUp)
             face->SetTextureMappingPlane(Plane(dice.Point(1), dice.Point(1).Normalize()), dice.Pick(2));
         }
         whole->Build();
+        const Mat4 space = whole->matrix;
+        if (dice.Pick(2)) whole->SetMatrix(Mat4(dice.Point(5), dice.Point(180), dice.Point(0.5f) + 1));
 
         // Through none to three of its corners.
         const std::vector<Vec3> corners = GetWorldVertices(*whole);
@@ -66,10 +69,38 @@ TEST(Slice, RandomCutsGiveClosedPartsThatAddUp)
             ASSERT_TRUE(IsClosed(*part->hull, 0.02f));
             ASSERT_TRUE(part->faces == part->hull->faces && part->GetCollider());
             for (const Vec3& vertex : GetWorldVertices(*part)) ASSERT_LT(side.DistanceToPoint(vertex), 2e-3f);
-            ExpectTexturesInPlace(*whole, *part);
+            ExpectTexturesInPlace(*whole, space, *part);
         }
     }
     EXPECT_GT(cuts, 400);
+}
+
+TEST(Slice, ACutBesideACornerLeavesNoFaceTurnedOrAskew)
+{
+    const auto cut = [](Brush& whole, const Plane& plane)
+    {
+        const auto back = CreateBrush(nullptr), front = CreateBrush(nullptr);
+        whole.Slice(plane, back, front);
+        return GetVolume(back->meshes) > GetVolume(front->meshes) ? back : front;
+    };
+    Dice dice;
+    for (int i = 0; i < 3000; i++)
+    {
+        const auto first = cut(*CreateBoxBrush(nullptr, 8, 8, 8), Plane(dice.Point(3), dice.Point(1).Normalize()));
+        const Vec3 normal = dice.Point(1).Normalize();
+        const Vec3 beside = first->GetVertexPosition(dice.Pick(first->CountVertices())) + normal * dice.Number(0, 0.003f);
+        const auto part = cut(*first, Plane(beside, normal));
+        if (part->CountVertices() == 0) continue; // the plane has only touched the corner
+        ASSERT_TRUE(IsClosed(*part->hull, 0.005f)) << i;
+        Vec3 center;
+        for (const Vec3& vertex : part->hull->vertices) center += vertex / static_cast<float>(part->CountVertices());
+        for (const auto& [a, b, c] : GetTriangles(part->meshes))
+        {
+            const Vec3 area = (b.position - a.position).Cross(c.position - a.position);
+            ASSERT_TRUE(area.Length() < 0.02f || area.Dot(a.normal) > 0) << i;
+            ASSERT_TRUE(area.Length() < 0.02f || a.normal.Dot(a.position - center) > 0) << i;
+        }
+    }
 }
 
 TEST(Slice, TheCapLooksLikeItsPatternButHasItsOwnProjection)
@@ -141,6 +172,22 @@ TEST(Copies, EqualTheirSourceEvenAfterItHasMoved)
     const auto model = std::dynamic_pointer_cast<Model>(source->ConvertToModel(world));
     EXPECT_EQ(model->lods[0]->meshes, source->meshes);
     EXPECT_EQ(dynamic_cast<Model&>(*model->kids.at(0)).CountMeshes(), 1);
+}
+
+TEST(Copies, HaveTheLookThatSetMaterialGave)
+{
+    const auto source = CreateShowpiece(nullptr, nullptr);
+    const auto material = CreateMaterial();
+    material->SetTexture(CreateTexture(TEXTURE_2D, 256, 64));
+    source->SetMaterial(material);
+    const auto copy = std::dynamic_pointer_cast<Brush>(source->Copy());
+    ExpectEqual(*source, *copy);
+    copy->Build();
+    ExpectEqual(*source, *copy);
+
+    // Only the next `Build` fits the coordinates to a texture that the material gets later.
+    material->SetTexture(CreateTexture(TEXTURE_2D, 512, 512));
+    ExpectEqual(*source, dynamic_cast<Brush&>(*source->Copy()));
 }
 
 TEST(Copies, AreSolidWhereTheyAreDrawn)

@@ -282,6 +282,7 @@ TEST_F(Files, TheTexturesOfAPrefabStayOnATurnedAndStretchedBrush)
     const auto room = CreateBoxBrush(world);
     source->SetParent(room);
     source->SetRotation(0, 30, 20);
+    source->SetScale(1.5f, 1, 1);
     source->Build();
     ASSERT_TRUE(room->SaveAsScene(Path("room.pfb")));
     const auto instance = LoadPrefab(world, Path("room.pfb"));

@@ -120,6 +120,24 @@ TEST(Transform, PlanesAndDirectionsStayWithTheirPoints)
     }
 }
 
+TEST(Transform, APlaneKeepsItsPointsUnderAnyScaleAndComesBack)
+{
+    RandomValues random;
+    for (int n = 0; n < COUNT; ++n)
+    {
+        const Vec3 scale(random.Number(-3, -0.3f), random.Number(0.3f, 3), random.Number(0.3f, 3));
+        const Mat4 space(random.Point(-5, 5), random.Rotation(), scale), world;
+        const Vec3 point = random.Point(-2, 2), normal = random.Point(-1, 1).Normalize(),
+                   within = point + normal.Cross(random.Point(-1, 1));
+        const Plane plane(point, normal), carried = TransformPlane(plane, space, world);
+        ASSERT_NEAR(carried.DistanceToPoint(space * within), 0, 1e-4);
+        ASSERT_GT(carried.DistanceToPoint(space * (within + normal)), 0);
+
+        const Plane back = TransformPlane(carried, world, space);
+        ASSERT_LT((back.GetNormal() - normal).Length() + std::abs(back.d - plane.d), 1e-4);
+    }
+}
+
 TEST(Plane, NormalizeKeepsThePlane)
 {
     Plane plane(0, 0, 2, -4);

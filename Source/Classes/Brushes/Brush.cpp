@@ -261,6 +261,12 @@ void Brush::BuildMeshes()
         for (const auto& face : faces) face->mesh.reset();
 }
 
+/// The space whose textures it shows.
+const Mat4& Brush::GetMappedSpace() const
+{
+    return meshes.empty() ? matrix : mappedmatrix;
+}
+
 void Brush::UpdateTextureCoordinates()
 {
     ProjectTextures(matrix);
@@ -326,13 +332,11 @@ void Brush::UpdateBounds(int flags)
 
 // Copies
 
-/// A picture that is missing does not tell its size, to which the coordinates were fitted.
+/// The texture to whose size the coordinates were fitted may be missing by now, or be another one.
 static void KeepCoordinates(const Face& source, const Face& copy)
 {
-    const Material* const material = source.materials[0].get();
     const std::span<Vertex> from = source.GetPatch(), to = copy.GetPatch();
-    const bool missing = material && (material->lost || !material->losttextures.empty());
-    if (!missing || from.size() != to.size()) return;
+    if (!std::ranges::equal(from, to, {}, &Vertex::position, &Vertex::position)) return;
     for (size_t i = 0; i < to.size(); i++)
     {
         to[i].texcoords = from[i].texcoords;
@@ -356,7 +360,7 @@ void Brush::CopyTo(const std::shared_ptr<Brush>& target)
         face.index = i;
         face.mesh = faces[i]->mesh; // for its painted values
     }
-    target->RebuildMeshes(meshes.empty() ? matrix : mappedmatrix);
+    target->RebuildMeshes(GetMappedSpace());
     for (int i = 0; i < CountFaces(); i++) KeepCoordinates(*faces[i], *target->faces[i]);
     CopyProperties(target);
     target->collideroutdated = false;

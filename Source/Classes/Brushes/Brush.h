@@ -154,7 +154,7 @@ public:
     std::vector<std::shared_ptr<Face>> faces;          // the same as the hull's
     std::vector<std::shared_ptr<Mesh>> meshes;         // one for each kind of primitive and set of materials
     std::vector<std::shared_ptr<Mesh>> materialmeshes; // of GetMaterialMesh
-    std::shared_ptr<Collider> pickcollider;            // made by the first pick
+    std::shared_ptr<Collider> pickcollider;            // made by the first pick after vertices or meshes have changed
     std::vector<uint8_t> vertexflags, edgeflags;       // what is missing at the end is automatic
     float facescalevalue = 400;
     float smoothingangle = 45;
@@ -168,13 +168,16 @@ private:
     void RebuildMeshes(const Mat4& space);
     void AdoptMeshes();
     void ProjectTextures(const Mat4& space);
+    const Mat4& GetMappedSpace() const;
     void Settle(); ///< bounds, place, collider and shadows, once the meshes stand
     void MoveVertices(const Vec3& scale, const Vec3& offset);
     bool IntersectsFace(const Brush& other, const Face& face, float tolerance) const;
     bool PickFaces(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius);
     std::shared_ptr<Entity> Duplicate(std::shared_ptr<World> world, CopyMode mode, bool recursive, bool start);
 
-    Mat4 mappedmatrix;             // where it stood when its texture coordinates were made
+    // Where it stood when its texture coordinates were made. Those also depend on its vertices, on the mapping of its
+    // faces and on the size of their textures: `Build` renews them, and `SetMaterial` fits them to other textures.
+    Mat4 mappedmatrix;
     bool collideroutdated = false; // vertices have changed since it was made
 };
 

@@ -61,6 +61,7 @@ void Brush::SetMaterial(std::shared_ptr<Material> material, bool recursive)
 {
     for (const auto& face : faces) face->SetMaterial(material);
     for (const auto& mesh : meshes) mesh->SetMaterial(material);
+    if (!meshes.empty()) ProjectTextures(mappedmatrix); // whose scale depends on the texture's size
     QueueShadowUpdate();
     Entity::SetMaterial(std::move(material), recursive);
 }

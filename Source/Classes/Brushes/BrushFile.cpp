@@ -271,9 +271,13 @@ public:
     {
         if (!ReadVertices(object) || !ReadMeshes(Member(object, "meshes"))) return false;
         if (!ReadFaces(Member(object, "faces")) || !ReadEdges(object)) return false;
+        const auto material = ReadMaterial(Member(object, "material")); // older maps
+        if (material) brush.SetMaterial(material);
         for (const auto& mesh : meshes)
+        {
+            if (mesh && material) mesh->SetMaterial(material);
             if (mesh) brush.AddMesh(mesh);
-        if (const auto material = ReadMaterial(Member(object, "material"))) brush.SetMaterial(material); // older maps
+        }
         return true;
     }
 
@@ -510,8 +514,7 @@ bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
     if (prefabmember)
     {
         // Its textures go with it. Not from where it stood a moment ago: an ancestor may have moved it already.
-        TransformMappingPlanes(Mat4(), mappedmatrix);
-        TransformMappingPlanes(space, Mat4());
+        if (space != mappedmatrix) TransformMappingPlanes(space * mappedmatrix.Inverse(), Mat4());
         ProjectTextures(space);
     }
     else if (const Json& own = Member(object, "brush"); own.is_object())

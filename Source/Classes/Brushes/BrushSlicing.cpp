@@ -120,7 +120,8 @@ bool Brush::Slice(const Plane& plane, const std::shared_ptr<Brush>& back, const 
         if (!target) continue;
         target->SetMatrix(place, true);
         AddCapFace(local, Part(*this, side, tolerance, *target).rim, target, cap);
-        target->Build();
+        target->RebuildMeshes(GetMappedSpace());
+        target->Settle();
     }
     return true;
 }

@@ -92,15 +92,15 @@ public:
     void ClearMaterialMeshes();
     int FindMaterialMesh(const std::shared_ptr<Material>& material) const; ///< -1 when there is none
 
-    Aabb bounds;
+    Aabb bounds; // of the vertices, like the faces' planes since the last `Update`
     std::vector<Vec3> vertices;
     std::vector<std::shared_ptr<Face>> faces;
-    std::vector<std::shared_ptr<Edge>> edges;
+    std::vector<std::shared_ptr<Edge>> edges; // of the faces, unless `edgesoutdated`
     int markedfaces = 0;
 
     std::shared_ptr<Mesh> pointmesh;  // every vertex
     std::shared_ptr<Mesh> mergedmesh; // the visible faces
-    std::vector<std::shared_ptr<Mesh>> materialmeshes;
+    std::vector<std::shared_ptr<Mesh>> materialmeshes; // of the faces' own meshes, until a material changes
 
 private:
     std::shared_ptr<ConvexHull> Shared() { return std::static_pointer_cast<ConvexHull>(Self()); }

@@ -6,7 +6,6 @@
 #include "Models/RequireIndex.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace Corvane
 {
@@ -14,26 +13,29 @@ namespace Corvane
 namespace
 {
 
-/// Through the first corners whose sides make an angle with at least that sine. In double precision: the sides of a
-/// view volume are long and very thin at one end.
-std::optional<Plane> SpanPlane(const std::vector<Vec3>& vertices, const std::vector<int>& indices, double sine)
+/// Through the middle of the corners and at right angles to their whole area, however short some of the sides are. In
+/// double precision: the sides of a view volume are long and very thin at one end. All zero when they lie in a line.
+Plane SpanPlane(const std::vector<Vec3>& vertices, const std::vector<int>& indices)
 {
     const auto corner = [&](size_t position)
     {
         const Vec3& vertex = vertices[indices[position]];
         return dVec3(vertex.x, vertex.y, vertex.z);
     };
-    size_t second = 1;
-    while (second + 1 < indices.size() && corner(second) == corner(0)) second++;
-    const dVec3 origin = corner(second), back = corner(0) - origin;
-    for (size_t third = second + 1; third < indices.size(); third++)
+    const dVec3 origin = corner(0);
+    dVec3 normal, sum;
+    double longest = 0;
+    for (size_t i = 1; i < indices.size(); i++)
     {
-        const dVec3 ahead = corner(third) - origin, normal = ahead.Cross(back);
-        const double area = normal.Length();
-        if (area > sine * ahead.Length() * back.Length())
-            return Plane(normal.x / area, normal.y / area, normal.z / area, -origin.Dot(normal) / area);
+        const dVec3 side = corner(i) - origin;
+        normal += (corner(i - 1) - origin).Cross(side);
+        sum += side;
+        longest = std::max(longest, side.Dot(side));
     }
-    return std::nullopt;
+    const double area = normal.Length();
+    if (!(area > 1e-6 * longest)) return {};
+    const dVec3 middle = origin + sum / dVec3(double(indices.size()));
+    return Plane(normal.x / area, normal.y / area, normal.z / area, -middle.Dot(normal) / area);
 }
 
 }
@@ -78,14 +80,8 @@ int Face::GetIndex()
 
 void Face::UpdatePlane()
 {
-    plane = Plane();
     const auto owner = hull.lock();
-    if (!owner || indices.size() < 3) return;
-
-    // Corners that are nearly in a line give a normal made of rounding errors: they are the last resort.
-    auto spanned = SpanPlane(owner->vertices, indices, 1e-2);
-    if (!spanned) spanned = SpanPlane(owner->vertices, indices, 1e-6);
-    if (spanned) plane = *spanned;
+    plane = owner && indices.size() >= 3 ? SpanPlane(owner->vertices, indices) : Plane();
 }
 
 /// The side on which the hull reaches farther is the inner one, so a neighbour that bulges a little turns no face.

@@ -50,7 +50,7 @@ public:
     int GetLocalIndex(int vertex) const; ///< its position among the corners, or -1
     int GetIndex();                      ///< among the hull's faces, or -1
 
-    void UpdatePlane(); ///< from the first corners that span one; all zero when there are none
+    void UpdatePlane(); ///< from its corners; all zero when they span none
     bool HasPlane() const { return plane.x != 0 || plane.y != 0 || plane.z != 0; }
     void FixOrientation();
     void Flip();
@@ -104,12 +104,12 @@ public:
     static void BindClass(lua_State* L);
 
     // What the hull's tests read stands first.
-    Plane plane;              // points out of the hull
+    Plane plane;              // points out of the hull; of its vertices, as the hull's last update found them
     std::vector<int> indices; // of the hull's vertices, in order around the polygon
     std::weak_ptr<Core::ConvexHull> hull;
     std::weak_ptr<Brush> brush;
     int index = -1;
-    Aabb bounds; // a brush keeps it
+    Aabb bounds; // of its vertices; a brush keeps it in `UpdateBounds`
 
     Materials materials; // written by SetMaterial alone
     uint32_t smoothgroups = 0;
@@ -118,7 +118,8 @@ public:
     float scalevalue = 2.56f; // only kept for the application
     bool bevel = false, hidden = false;
 
-    // All planes are in world space.
+    // All planes are in world space. From `mappingaxis` on they follow from the mapping above, the normal, the matrix and
+    // the size of the texture, as the last `UpdateTextureMapping` found them.
     MappingPlanes mappingplane;      // the base planes
     bool mappingset = false;         // else the next update chooses those base planes that were not given
     MappingPlanes localmappingplane; // the base planes with unit normals; maps keep them
@@ -137,7 +138,7 @@ public:
     iVec2 builtsubdivision{ 0, 0 };
     bool builtedged = false;
 
-    // Its own mesh, and where the hull's meshes repeat it.
+    // Its own mesh, until its corners change, and where the hull's meshes repeat it.
     std::shared_ptr<Mesh> polygonmesh;
     int facemeshstart = -1;
     int materialmeshindex = -1, materialmeshstart = -1;

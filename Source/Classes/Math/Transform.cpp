@@ -43,12 +43,20 @@ Q CarryRotation(const Q& rotation, const M& source, const M& destination)
     return (WithoutTranslation(destination.Inverse()) * m).GetQuaternion();
 }
 
+template<class M, class V>
+V CarrySurfaceNormal(const V& normal, const M& space)
+{
+    const V i = space.i.xyz(), j = space.j.xyz(), k = space.k.xyz();
+    const V carried = (j.Cross(k) * V(normal.x) + k.Cross(i) * V(normal.y) + i.Cross(j) * V(normal.z)).Normalize();
+    return i.Dot(j.Cross(k)) < 0 ? V() - carried : carried;
+}
+
 template<class M, class P>
 P CarryPlane(const P& plane, const M& source, const M& destination)
 {
     const auto normal = plane.GetNormal();
     const auto point = normal * decltype(normal)(-plane.d);
-    return { CarryPoint(point, source, destination), CarryVector(normal, source, destination).Normalize() };
+    return { CarryPoint(point, source, destination), CarrySurfaceNormal(normal, destination.Inverse() * source) };
 }
 
 template<class M, class B>
@@ -131,9 +139,7 @@ Vec3 TransformNormal(float x, float y, float z, const Mat4& source, const Mat4& 
 
 Vec3 TransformSurfaceNormal(const Vec3& normal, const Mat4& space)
 {
-    const Vec3 i = space.i.xyz(), j = space.j.xyz(), k = space.k.xyz();
-    const Vec3 carried = (j.Cross(k) * normal.x + k.Cross(i) * normal.y + i.Cross(j) * normal.z).Normalize();
-    return i.Dot(j.Cross(k)) < 0 ? -carried : carried;
+    return CarrySurfaceNormal(normal, space);
 }
 
 float TransformRadius(float radius, const Mat4& space)

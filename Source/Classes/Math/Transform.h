@@ -40,7 +40,7 @@ dQuat TransformRotation(const dQuat& rotation, const dMat4& source, const dMat4&
 dVec3 TransformRotation(const dVec3& rotation, const dMat4& source, const dMat4& destination);
 dVec3 TransformRotation(double x, double y, double z, const dMat4& source, const dMat4& destination);
 
-Plane TransformPlane(const Plane& plane, const Mat4& source, const Mat4& destination);
+Plane TransformPlane(const Plane& plane, const Mat4& source, const Mat4& destination); ///< keeps its points
 Plane TransformPlane(float x, float y, float z, float d, const Mat4& source, const Mat4& destination);
 dPlane TransformPlane(const dPlane& plane, const dMat4& source, const dMat4& destination);
 dPlane TransformPlane(double x, double y, double z, double d, const dMat4& source, const dMat4& destination);

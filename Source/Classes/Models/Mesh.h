@@ -195,12 +195,12 @@ public:
     Core::SharedList<Vertex> vertices;
     Core::SharedList<uint32_t> indices;
     std::vector<uint8_t> edgeflags; // for each primitive; what is missing at the end counts as 15
-    Aabb bounds;
+    Aabb bounds; // of the vertices, as the last frame or `UpdateBounds` found them
     std::array<std::shared_ptr<Material>, MATERIAL_SLOTS> materials; // written by SetMaterial alone
     WString guessedname; // of the first one, which was found by its last part alone: a save keeps the name and the file
     WString name;
     std::shared_ptr<Object> extra;
-    std::shared_ptr<MeshCollider> collider; // made by the first pick
+    std::shared_ptr<MeshCollider> collider; // made by the first pick after the geometry has changed
     std::shared_ptr<Render::RenderMesh> rendermesh;
     Core::WeakSet<Entity> users; // the models and sprites that draw it
     bool submitted = false;      // ever

@@ -88,7 +88,7 @@ public:
     Vec3 position;
     float scale = 1;
     Quat quaternion;
-    Mat4 matrix;
+    Mat4 matrix; // of this pose and its parents', as `UpdateMatrix` last found it
     std::vector<Attachment> attachments;
 
     int id = -1; // its place in the skeleton's bones and in vertices; -1 for none
@@ -97,7 +97,7 @@ public:
     std::vector<std::shared_ptr<Sequence>> animations; // the same number is the same animation on every bone
     Mat4 inversebindmatrix;
     KeyFrame restpose;
-    Mat4 restmatrix;
+    Mat4 restmatrix; // the matrix since the last `SetBindPose`
 
     /// Whether something other than an animation has posed it since the skeleton's bind pose. It may do so again.
     bool IsPosed() const { return farthest >= 0; }
