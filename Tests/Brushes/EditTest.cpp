@@ -88,8 +88,8 @@ TEST(Slice, ACutBesideACornerLeavesNoFaceTurnedOrAskew)
     {
         const auto first = cut(*CreateBoxBrush(nullptr, 8, 8, 8), Plane(dice.Point(3), dice.Point(1).Normalize()));
         const Vec3 normal = dice.Point(1).Normalize();
-        const Vec3 beside = first->GetVertexPosition(dice.Pick(first->CountVertices())) + normal * dice.Number(0, 0.003f);
-        const auto part = cut(*first, Plane(beside, normal));
+        const Vec3 corner = first->GetVertexPosition(dice.Pick(first->CountVertices()));
+        const auto part = cut(*first, Plane(corner + normal * dice.Number(0, 0.003f), normal));
         if (part->CountVertices() == 0) continue; // the plane has only touched the corner
         ASSERT_TRUE(IsClosed(*part->hull, 0.005f)) << i;
         Vec3 center;

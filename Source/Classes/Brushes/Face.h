@@ -118,8 +118,8 @@ public:
     float scalevalue = 2.56f; // only kept for the application
     bool bevel = false, hidden = false;
 
-    // All planes are in world space. From `mappingaxis` on they follow from the mapping above, the normal, the matrix and
-    // the size of the texture, as the last `UpdateTextureMapping` found them.
+    // All planes are in world space. From `mappingaxis` on, all follows from the mapping above, the normal, the matrix
+    // and the size of the texture, as the last `UpdateTextureMapping` found them.
     MappingPlanes mappingplane;      // the base planes
     bool mappingset = false;         // else the next update chooses those base planes that were not given
     MappingPlanes localmappingplane; // the base planes with unit normals; maps keep them

@@ -64,13 +64,14 @@ void Survey::Add(const Model& model)
 
 void Survey::Add(const Mesh& mesh)
 {
-    const auto any = [&](auto differs) { return std::ranges::any_of(mesh.vertices, differs); };
     Note(mesh.type == MESH_POINTS, "points", FORMAT_MDL | FORMAT_PLUGIN);
     Note(mesh.type == MESH_LINES, "lines", FORMAT_MDL | FORMAT_PLUGIN);
     Note(std::any_of(mesh.materials.begin() + 1, mesh.materials.end(), std::identity()), "second materials", 0);
     if (format & (FORMAT_MDL | FORMAT_PLUGIN)) return; // which keep whole vertices
-    Note(any([](const Vertex& v) { return v.texcoords.z != 0 || v.texcoords.w != 0; }), "second texture coordinates", 0);
-    Note(any([](const Vertex& v) { return v.color != Vec4(1, 1, 1, 1); }), "vertex colors", 0);
+    const auto mapstwice = [](const Vertex& vertex) { return vertex.texcoords.z != 0 || vertex.texcoords.w != 0; };
+    const auto iscolored = [](const Vertex& vertex) { return vertex.color != Vec4(1, 1, 1, 1); };
+    Note(std::ranges::any_of(mesh.vertices, mapstwice), "second texture coordinates", 0);
+    Note(std::ranges::any_of(mesh.vertices, iscolored), "vertex colors", 0);
 }
 
 }
