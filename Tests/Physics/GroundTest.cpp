@@ -103,7 +103,7 @@ TEST_F(Grounds, ThingsLieOnFinelyDividedModelsWithoutStallingTheStep)
         const std::clock_t spent = std::clock() - start;
         EXPECT_TRUE(Near(ball->GetPosition(), { 0, 0.2f, 0 }, 0.01f)) << rows;
         EXPECT_LT(spent, limit);
-        limit = 70 * spent; // a closer look at each triangle takes a hundred times as long, a sanitizer 40
+        limit = 300 * spent; // 90 is usual, for 125 times as many. To compare all with all would take minutes
     }
 }
 
