@@ -1,6 +1,8 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
 #include "Files/System.h"
+#include "Graphics/Materials/Texture.h"
+#include "Graphics/Pixmap.h"
 #include "Rendering/Culling/CullingNode.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
@@ -376,4 +378,29 @@ TEST_F(Frames, ResultsThatNobodyFetchesBecomeOne)
         EXPECT_LE(result.worlds.size(), 1u);
         for (const WString& line : result.errors) EXPECT_EQ(line, WString(++lines));
     }
+}
+
+TEST_F(Frames, NewPicturesDoNotPileUpWhileTheRendererIsHeldUp)
+{
+    constexpr int Count = 40;
+    constexpr uint64_t Megabyte = 1 << 20; // each picture has four
+    ASSERT_TRUE(Capture());
+    const auto ended = std::make_shared<std::atomic<bool>>(false);
+    GameEngine::Get()->renderingmanager->SubmitAlone(
+        [ended]
+        {
+            for (const uint64_t end = Millisecs() + 3000; !*ended && Millisecs() < end;) Sleep(1);
+        });
+
+    const auto pixmap = CreatePixmap(1024, 1024);
+    const uint64_t before = Core::Weight::GetSum(Core::Resource::MEMORY);
+    uint64_t most = before;
+    for (int i = 0; i < Count; ++i)
+    {
+        CreateTexture(TEXTURE_2D, 1024, 1024, TEXTURE_RGBA, { pixmap });
+        world->Render(framebuffer, false);
+        most = std::max(most, Core::Weight::GetSum(Core::Resource::MEMORY));
+    }
+    *ended = true;
+    EXPECT_LT(most, before + 80 * Megabyte);
 }
