@@ -52,9 +52,9 @@ std::shared_ptr<Panel> DialogBackdrop;
 namespace
 {
 
-constexpr uint64_t LargestPicture = 4 << 20; // bytes of its file
+constexpr uint64_t LARGEST_PICTURE = 4 << 20; // bytes of its file
 
-const Vec4 Dark(0.12f, 0.12f, 0.12f, 1);
+const Vec4 DARK(0.12f, 0.12f, 0.12f, 1);
 
 std::shared_ptr<Interface> root; // the window holds it weakly
 
@@ -115,7 +115,7 @@ void BuildPages()
     BackgroundPanel->SetPixmap(LoadClientPixmap(u"UI/background.dds"), PIXMAP_COVER, TEXTUREFILTER_LINEAR);
     Pages.side->BuildUI(0, 0, 240, background->size.y, background);
 
-    ContentPanel = AddPanel(260, Dark);
+    ContentPanel = AddPanel(260, DARK);
     ContentPanel->SetHidden(true);
     const iVec2 size = ContentPanel->ClientSize();
     const auto add = [&](const WString& caption, const auto& page)
@@ -160,7 +160,7 @@ bool OpenMainWindow(const std::shared_ptr<Display>& display)
     MainWindow->SetMinSize(MainWindow->GetSize());
     SetDarkTitleBar(MainWindow);
     root = CreateInterface(MainWindow);
-    root->SetColor(Dark, WIDGETCOLOR_BACKGROUND);
+    root->SetColor(DARK, WIDGETCOLOR_BACKGROUND);
     BuildPages();
     FitWindow(display);
     ListenEvent(EVENT_WINDOWDPICHANGED, MainWindow, OnDisplayScaleChanged, root);
@@ -206,7 +206,7 @@ static bool FetchPicture(const WString& address)
         uint64_t time = Millisecs() + PicturePatience;
     };
     const auto isinlimits = [](uint64_t received, std::shared_ptr<Object> extra)
-    { return received <= LargestPicture && Millisecs() < std::static_pointer_cast<Limit>(extra)->time; };
+    { return received <= LARGEST_PICTURE && Millisecs() < std::static_pointer_cast<Limit>(extra)->time; };
     const std::string path = Core::GetWebCachePath(address);
     return FileType(address, 0) == 1 ||
            (CreateDir(ExtractDir(path), true) && DownloadFile(address, path, isinlimits, std::make_shared<Limit>()));
@@ -215,23 +215,23 @@ static bool FetchPicture(const WString& address)
 /// A small file may hold a huge picture, and drawing that would hold the window.
 static std::shared_ptr<Pixmap> Shrink(const std::shared_ptr<Pixmap>& pixmap)
 {
-    constexpr double MostPixels = 2048 * 2048;
-    const double factor = std::sqrt(MostPixels / pixmap->size.x / pixmap->size.y);
+    constexpr double MOST_PIXELS = 2048 * 2048;
+    const double factor = std::sqrt(MOST_PIXELS / pixmap->size.x / pixmap->size.y);
     const auto fit = [factor](int length) { return std::max(1, static_cast<int>(length * factor)); };
     return factor >= 1 ? pixmap : pixmap->Resize(fit(pixmap->size.x), fit(pixmap->size.y));
 }
 
 std::shared_ptr<Pixmap> LoadWebPixmap(const WString& address)
 {
-    constexpr uint64_t MostDecoded = 8192 * 4096; // pixels; whatever loads them takes up to eight bytes for each
+    constexpr uint64_t MOST_DECODED = 8192 * 4096; // pixels; whatever loads them takes up to eight bytes for each
     const auto file = !address.empty() && FetchPicture(address) ? ReadFile(address) : nullptr;
     if (!file) return nullptr;
-    std::string bytes(std::min(file->GetSize(), LargestPicture), '\0');
+    std::string bytes(std::min(file->GetSize(), LARGEST_PICTURE), '\0');
     file->Read(bytes.data(), bytes.size());
     file->Seek(0);
     const uint64_t pixels = CountPixels(bytes);
     const auto pixmap = std::make_shared<Pixmap>();
-    if (pixels > 0 && pixels <= MostDecoded && pixmap->Load(file, LOAD_QUIET)) return Shrink(pixmap);
+    if (pixels > 0 && pixels <= MOST_DECODED && pixmap->Load(file, LOAD_QUIET)) return Shrink(pixmap);
     DeleteFile(Core::GetWebCachePath(address)); // the host may give the picture next time
     return nullptr;
 }

@@ -23,7 +23,7 @@ namespace Hub
 namespace
 {
 
-constexpr std::array Roots = { "HKEY_CLASSES_ROOT", "HKEY_CURRENT_CONFIG", "HKEY_CURRENT_USER", "HKEY_LOCAL_MACHINE",
+constexpr std::array ROOTS = { "HKEY_CLASSES_ROOT", "HKEY_CURRENT_CONFIG", "HKEY_CURRENT_USER", "HKEY_LOCAL_MACHINE",
                                "HKEY_USERS" };
 
 bool SaveText(const WString& path, const String& text)
@@ -54,7 +54,7 @@ template<class T>
 bool ReadRegistry(const WString& path, T& value, std::optional<T> (*get)(const nlohmann::json&, const char*))
 {
     const String key = path.ToUtf8(), root = key.Left(std::max(0, key.Find("\\")));
-    if (std::find(Roots.begin(), Roots.end(), root) == Roots.end()) return false;
+    if (std::find(ROOTS.begin(), ROOTS.end(), root) == ROOTS.end()) return false;
     const auto found = get(LoadJson(GetProductFolder() + u"/registry.json"), key.c_str());
     if (found) value = *found;
     return found.has_value();

@@ -71,10 +71,10 @@ std::shared_ptr<Pixmap> LoadPicture(int id, const json& entry)
     return picture;
 }
 
-constexpr std::pair<const char16_t*, const char*> Lists[] = { { u"Most Recent", "updated" },
+constexpr std::pair<const char16_t*, const char*> LISTS[] = { { u"Most Recent", "updated" },
                                                               { u"Highest Rated", "popular" } };
 
-constexpr size_t MostAddOns = 100; // of a row, which ends far beyond the window
+constexpr size_t MOST_ADD_ONS = 100; // of a row, which ends far beyond the window
 
 /// Widgets are made for scale 1. Gives the window's scale to the kids from an index on, and to theirs.
 void AdoptScale(const std::shared_ptr<Widget>& parent, size_t first)
@@ -113,13 +113,13 @@ struct DownloadsPanel::AddOn
 static std::shared_ptr<DownloadsPanel::Listing> FetchLists(const String& token)
 {
     const auto listing = std::make_shared<DownloadsPanel::Listing>();
-    for (const auto& [heading, order] : Lists)
+    for (const auto& [heading, order] : LISTS)
     {
         const json reply = WebApiGet(String("/downloads/files?sortBy=") + order + "&sortDir=desc", token);
         const json* results = FindMember(reply, "results");
         auto& addons = listing->emplace_back();
         for (const json& entry : results && results->is_array() ? *results : json::array())
-            if (addons.size() < MostAddOns && ReadInteger(entry, "id") && ReadText(entry, "title"))
+            if (addons.size() < MOST_ADD_ONS && ReadInteger(entry, "id") && ReadText(entry, "title"))
                 addons.push_back({ entry, nullptr });
     }
     const uint64_t end = Millisecs() + PicturePatience;
@@ -175,7 +175,7 @@ void DownloadsPanel::ShowList()
     for (size_t i = 0; lists && i < lists->size(); ++i)
     {
         const int y = static_cast<int>(i) * 280;
-        CreateLabel(Lists[i].first, 0, y + 80, 300, 30, page)->SetFontScale(1.4f);
+        CreateLabel(LISTS[i].first, 0, y + 80, 300, 30, page)->SetFontScale(1.4f);
         int x = 0;
         for (const AddOn& addon : lists->at(i))
         {

@@ -19,8 +19,8 @@ namespace Hub
 using nlohmann::json;
 
 // What a box can show without a delay
-constexpr size_t MostChannels = 1000;
-constexpr int LongestName = 1000;
+constexpr size_t MOST_CHANNELS = 1000;
+constexpr int LONGEST_NAME = 1000;
 
 /// A worker's entry function: asks the service for its channels.
 static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
@@ -35,7 +35,7 @@ static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
     {
         const json* member = FindMember(entry, "name");
         const String name = member ? String(*member) : String();
-        if (info->channels.size() < MostChannels && name.GetSize() <= LongestName)
+        if (info->channels.size() < MOST_CHANNELS && name.GetSize() <= LONGEST_NAME)
             info->channels.push_back({ name, ReadUnsigned(entry, "time").value_or(0) });
     }
     return info;
@@ -69,9 +69,9 @@ bool InstallPanel::StartChannelsRequest()
 
 void InstallPanel::RefreshChannels()
 {
-    constexpr uint64_t ShortestInterval = 3000; // milliseconds
+    constexpr uint64_t SHORTEST_INTERVAL = 3000; // milliseconds
     const uint64_t now = Millisecs();
-    const bool istoosoon = lastversionsrequest != 0 && now - lastversionsrequest < ShortestInterval;
+    const bool istoosoon = lastversionsrequest != 0 && now - lastversionsrequest < SHORTEST_INTERVAL;
     if (versionsthread || istoosoon) return;
     lastversionsrequest = now;
     RequestChannels();

@@ -34,7 +34,7 @@ namespace
 
 using Job = InstallPanel::DownloadInfo;
 
-constexpr int64_t Second = 1'000'000'000; // in the nanoseconds of file times
+constexpr int64_t SECOND = 1'000'000'000; // in the nanoseconds of file times
 
 /// Sets how much of the job is done, unless the page has dropped it. False once it has.
 bool ReportProgress(uint64_t bytes, std::shared_ptr<Object> extra)
@@ -80,14 +80,14 @@ String GetEntryName(const Archive& archive, zip_uint64_t entry)
 /// Of all files together, as the archive tells: at the most a petabyte. Nothing when one of them cannot be unpacked.
 std::optional<uint64_t> GetUnpackedSize(const Archive& archive)
 {
-    constexpr zip_uint64_t Limit = 1ull << 50;
+    constexpr zip_uint64_t LIMIT = 1ull << 50;
     uint64_t size = 0;
     for (zip_int64_t i = 0; archive && i < zip_get_num_entries(archive.get(), 0); ++i)
     {
         zip_stat_t status;
         if (zip_stat_index(archive.get(), i, 0, &status) != 0 || status.encryption_method != ZIP_EM_NONE)
             return std::nullopt;
-        size = std::min(size + std::min(status.size, Limit), Limit);
+        size = std::min(size + std::min(status.size, LIMIT), LIMIT);
     }
     return archive ? std::optional(size) : std::nullopt;
 }
@@ -240,7 +240,7 @@ bool Installer::PrepareFolder()
 {
     if (FileType(plan.installpath, 0) != 2) return Fail(u"The folder to install into does not exist any more.");
     for (const std::string& name : Platform::ListFolder(folder.parent_path())) // of a client that was killed
-        if (name.ends_with(Platform::TemporaryEnding)) DeleteFile((folder.parent_path() / name).string());
+        if (name.ends_with(Platform::TEMPORARY_ENDING)) DeleteFile((folder.parent_path() / name).string());
     RemoveLinks();
     uint64_t missing = 0;
     for (const ListedFile& file : files) missing += IsFetched(file) ? 0 : file.size;
@@ -273,7 +273,7 @@ void Installer::RemoveLinks() const
 bool Installer::IsCurrent(const ListedFile& file) const
 {
     const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
-    const int64_t time = info.time / Second, listed = static_cast<int64_t>(file.time);
+    const int64_t time = info.time / SECOND, listed = static_cast<int64_t>(file.time);
     return info.kind == Platform::FileKind::FILE && (time > listed || (time == listed && info.size == file.size));
 }
 
@@ -281,7 +281,7 @@ bool Installer::IsCurrent(const ListedFile& file) const
 bool Installer::IsFetched(const ListedFile& file) const
 {
     const Platform::FileInfo info = Platform::GetFileInfo(folder / file.localname.c_str());
-    const int64_t time = static_cast<int64_t>(file.time) * Second;
+    const int64_t time = static_cast<int64_t>(file.time) * SECOND;
     return info.kind == Platform::FileKind::FILE && info.time == time && info.size == file.size;
 }
 
@@ -318,8 +318,8 @@ bool Installer::Download(const ListedFile& file)
 /// False when the job was cancelled.
 bool Installer::Pause(int milliseconds) const
 {
-    constexpr int Step = 20;
-    for (; milliseconds > 0 && !job->cancel; milliseconds -= Step) Sleep(std::min(milliseconds, Step));
+    constexpr int STEP = 20;
+    for (; milliseconds > 0 && !job->cancel; milliseconds -= STEP) Sleep(std::min(milliseconds, STEP));
     return !job->cancel;
 }
 
@@ -344,8 +344,8 @@ void Installer::AddFile(const ListedFile& file)
 /// An archive that is no newer than the installed build has been unpacked before.
 bool Installer::AddArchive(const ListedFile& file)
 {
-    constexpr uint64_t Plenty = 1 << 30, MostTimes = 100; // empty pictures are packed to a thousandth
-    constexpr uint64_t LongestHeader = 8192;              // of an entry, on its way from one program to the next
+    constexpr uint64_t PLENTY = 1 << 30, MOST_TIMES = 100; // empty pictures are packed to a thousandth
+    constexpr uint64_t LONGEST_HEADER = 8192;              // of an entry, on its way from one program to the next
     if (file.time <= job->lastupdatetime) return true;
     const fs::path path = folder / file.localname.c_str();
     const WString failure = u"Installation failed.\n\n\"" + WString(StripDir(file.localname));
@@ -354,14 +354,14 @@ bool Installer::AddArchive(const ListedFile& file)
     std::error_code error;
     if (!size) fs::remove(path, error); // the next try fetches it again
     if (!size) return Fail(failure + u"\" cannot be unpacked.");
-    if (*size > std::max(Plenty, MostTimes * file.size))
+    if (*size > std::max(PLENTY, MOST_TIMES * file.size))
         return Fail(failure + u"\" holds far more than the service has announced.");
     unpackedsize += *size;
 
     const zip_uint64_t count = zip_get_num_entries(archive.get(), 0);
     const bool keeptimes = file.localname.StartsWith("Templates/");
     plan.files.push_back({ file.localname, keeptimes ? InstallPlan::UNPACK_WITH_TIMES : InstallPlan::UNPACK,
-                           *size + (count + 100) * LongestHeader });
+                           *size + (count + 100) * LONGEST_HEADER });
     const String place = ExtractDir(file.localname) + "/";
     for (zip_uint64_t i = 0; i < count; ++i)
     {

@@ -277,8 +277,9 @@ void InstallPanel::CancelJob()
 
 void InstallPanel::Launch()
 {
-    constexpr uint64_t StartTime = 2000; // milliseconds that the editor takes to show itself: a click meanwhile is idle
-    if (launchtime != 0 && Millisecs() - launchtime < StartTime) return;
+    constexpr uint64_t START_TIME =
+        2000; // milliseconds that the editor takes to show itself: a click meanwhile is idle
+    if (launchtime != 0 && Millisecs() - launchtime < START_TIME) return;
     launchtime = Millisecs();
     const WString folder = GetInstallFolder(), program = (folder.empty() ? AppDir() : folder) + u"/Editor.exe";
     if (!RunFile(program)) Notify(u"Failed to start \"" + program + u"\".", u"Error", true);
@@ -286,11 +287,11 @@ void InstallPanel::Launch()
 
 void InstallPanel::Quit()
 {
-    constexpr int Patience = 5000; // milliseconds
+    constexpr int PATIENCE = 5000; // milliseconds
     MainWindow->SetHidden(true);
     const auto thread = jobthread;
     CancelDownload();
-    if (thread) thread->Wait(Patience);
+    if (thread) thread->Wait(PATIENCE);
     SaveClientSettings();
     EndProcess(0);
 }

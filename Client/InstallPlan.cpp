@@ -18,9 +18,9 @@ using nlohmann::json;
 namespace
 {
 
-constexpr uint64_t LastTime = 9'000'000'000; // that a file can have: the year 2255
-constexpr double LargestSize = 1e15;
-constexpr int LongestName = 4096; // of a path on any disk
+constexpr uint64_t LAST_TIME = 9'000'000'000; // that a file can have: the year 2255
+constexpr double LARGEST_SIZE = 1e15;
+constexpr int LONGEST_NAME = 4096; // of a path on any disk
 
 bool IsForThisMachine(const String& name)
 {
@@ -34,7 +34,7 @@ WString Describe(const WString& name)
 
 // What every install script does. Names reach these functions as arguments, never as text of the script nor from a file
 // that an archive could replace. Few processes serve many files.
-constexpr char Tools[] = R"sh(
+constexpr char TOOLS[] = R"sh(
 umask 022
 
 # New files gather here. Until all of them are there, the installed program stays as it is.
@@ -154,7 +154,7 @@ bool IsSafeName(const String& name)
 {
     const auto isunsafe = [](unsigned char character)
     { return character < ' ' || character == 0x7F || character == '\\'; };
-    if (name.GetSize() > LongestName || std::any_of(name.begin(), name.end(), isunsafe)) return false;
+    if (name.GetSize() > LONGEST_NAME || std::any_of(name.begin(), name.end(), isunsafe)) return false;
     const std::vector<String> parts = name.Split("/");
     return std::none_of(parts.begin(), parts.end(),
                         [](const String& part) { return part.empty() || part == "." || part == ".."; });
@@ -169,13 +169,13 @@ bool ReadFileList(const json& list, std::vector<ListedFile>& files, WString& mes
         const String name = ReadText(entry, "name").value_or("");
         if (!type || *type != 1 || !size || !size->is_number() || !IsForThisMachine(name)) continue;
         const double bytes = size->get<double>();
-        if (!IsSafeName(name) || bytes < 0 || bytes > LargestSize)
+        if (!IsSafeName(name) || bytes < 0 || bytes > LARGEST_SIZE)
         {
             message = u"The file list has an entry that cannot be installed: " + Describe(name);
             return false;
         }
         ListedFile file{ name, name.substr(name.find('/') + 1) };
-        file.time = std::min(ReadUnsigned(entry, "time").value_or(0), LastTime);
+        file.time = std::min(ReadUnsigned(entry, "time").value_or(0), LAST_TIME);
         file.size = *ReadUnsigned(entry, "size");
         const auto [place, isnew] = places.emplace(file.localname, files.size());
         if (isnew)
@@ -203,7 +203,7 @@ String InstallPlan::WriteScript() const
     }
     String script = "#!/bin/sh\n# Directory where temporary files are stored\n";
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n\n# Directory where program will be installed\n";
-    script += WriteCommonTools(installpath) + Tools;
+    script += WriteCommonTools(installpath) + TOOLS;
     if (!record.empty()) // a second run finds it replaced
         script += "[ ! -e " + QuoteForShell(newrecord) + " ] || " + WriteCalls("check_record", { record, recordhash });
     script += "\n# Create directory structure\n";

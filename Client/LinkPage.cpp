@@ -16,27 +16,27 @@ namespace Hub
 namespace
 {
 
-constexpr int FadeTime = 100; // milliseconds
-constexpr int TileWidth = 300, TileHeight = 200, TileGap = 20;
+constexpr int FADE_TIME = 100; // milliseconds
+constexpr int TILE_WIDTH = 300, TILE_HEIGHT = 200, TILE_GAP = 20;
 
-const Vec4 Orange(217 / 255.0f, 80 / 255.0f, 0, 1), Green(0, 0.7f, 0.3f, 1), Violet(0.5f, 0, 1, 1),
-    Cyan(0, 0.75f, 0.75f, 1);
+const Vec4 ORANGE(217 / 255.0f, 80 / 255.0f, 0, 1), GREEN(0, 0.7f, 0.3f, 1), VIOLET(0.5f, 0, 1, 1),
+    CYAN(0, 0.75f, 0.75f, 1);
 
-const LinkPage::Tile CommunityTiles[] = {
-    { u"forums", u"Forums", "/community", Orange },
-    { u"blogs", u"Blogs", "/community/blogs", Green },
-    { u"gallery", u"Gallery", "/community/gallery", Violet },
-    { u"videos", u"Videos", "/community/video", Cyan },
+const LinkPage::Tile COMMUNITY_TILES[] = {
+    { u"forums", u"Forums", "/community", ORANGE },
+    { u"blogs", u"Blogs", "/community/blogs", GREEN },
+    { u"gallery", u"Gallery", "/community/gallery", VIOLET },
+    { u"videos", u"Videos", "/community/video", CYAN },
 };
 
-const LinkPage::Tile LearnTiles[] = {
-    { u"intro", u"Introduction", "/learn", Cyan },
-    { u"editor", u"Editor", "/learn/editor", Orange },
-    { u"code", u"Programming", "/learn/Programming", Green },
-    { u"component", u"Components", "/learn/Component", Violet },
+const LinkPage::Tile LEARN_TILES[] = {
+    { u"intro", u"Introduction", "/learn", CYAN },
+    { u"editor", u"Editor", "/learn/editor", ORANGE },
+    { u"code", u"Programming", "/learn/Programming", GREEN },
+    { u"component", u"Components", "/learn/Component", VIOLET },
 };
 
-void Light(const LinkPage::ImageBox& tile, bool light, int duration = FadeTime)
+void Light(const LinkPage::ImageBox& tile, bool light, int duration = FADE_TIME)
 {
     const float text = light ? 1 : 0.75f;
     tile.overlay->SetColor(1, 1, 1, light ? 0.15f : 0, WIDGETCOLOR_BACKGROUND, duration);
@@ -53,7 +53,7 @@ void LinkPage::Build(const WString& heading, std::span<const Tile> links, int wi
     page->SetLayout(1, 1, 1, 1);
     CreateLabel(heading, 0, 20, 200, 40, page)->SetFontScale(1.8f);
     for (size_t i = 0; i < links.size(); ++i)
-        AddTile(links[i], i % 2 * (TileWidth + TileGap), 80 + i / 2 * (TileHeight + TileGap));
+        AddTile(links[i], i % 2 * (TILE_WIDTH + TILE_GAP), 80 + i / 2 * (TILE_HEIGHT + TILE_GAP));
     for (const ImageBox& tile : tiles) Light(tile, false, 0);
     page->SetHidden(true);
     Listen(EVENT_WINDOWSIZE, MainWindow);
@@ -63,8 +63,8 @@ void LinkPage::Build(const WString& heading, std::span<const Tile> links, int wi
 void LinkPage::UpdateLayout()
 {
     const float scale = page->GetInterface()->GetScale();
-    const int gap = static_cast<int>(TileGap * scale);
-    const int width = std::min(static_cast<int>(TileWidth * scale), page->size.x / 2 - gap);
+    const int gap = static_cast<int>(TILE_GAP * scale);
+    const int width = std::min(static_cast<int>(TILE_WIDTH * scale), page->size.x / 2 - gap);
     for (size_t i = 0; i < tiles.size(); ++i)
     {
         const auto& panel = tiles[i].panel;
@@ -74,7 +74,7 @@ void LinkPage::UpdateLayout()
 
 void LinkPage::AddTile(const Tile& link, int x, int y)
 {
-    const auto panel = CreatePanel(x, y, TileWidth, TileHeight, page, PANEL_BORDER);
+    const auto panel = CreatePanel(x, y, TILE_WIDTH, TILE_HEIGHT, page, PANEL_BORDER);
     panel->SetColor(0.2f, 0.2f, 0.2f, 1);
     panel->SetCursor(CURSOR_HAND);
 
@@ -121,12 +121,12 @@ bool LinkPage::ProcessEvent(const Event& event)
 
 void CommunityPanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
 {
-    Build(u"Community", CommunityTiles, width, height, parent);
+    Build(u"Community", COMMUNITY_TILES, width, height, parent);
 }
 
 void LearnPanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent)
 {
-    Build(u"Learn", LearnTiles, width, height, parent);
+    Build(u"Learn", LEARN_TILES, width, height, parent);
 }
 
 }

@@ -30,9 +30,9 @@ using nlohmann::json;
 namespace
 {
 
-constexpr int FormWidth = 300, FieldWidth = 260;
-constexpr int SpinnerSize = 64;
-constexpr float SpinnerScale = 0.75f;
+constexpr int FORM_WIDTH = 300, FIELD_WIDTH = 260;
+constexpr int SPINNER_SIZE = 64;
+constexpr float SPINNER_SCALE = 0.75f;
 
 /// What the sign-in worker gets and what it brings back.
 struct LoginInfo : public Object
@@ -90,21 +90,21 @@ void LoginPanel::BuildUI(int, int, int, int, const std::shared_ptr<Widget>& pare
 
 void LoginPanel::BuildForm(const std::shared_ptr<Widget>& parent)
 {
-    form = CreatePanel(0, 0, FormWidth, parent->ClientSize().y, parent);
+    form = CreatePanel(0, 0, FORM_WIDTH, parent->ClientSize().y, parent);
     form->SetLayout(1, 0, 1, 1);
-    const int center = form->ClientSize().x / 2, x = center - FieldWidth / 2;
+    const int center = form->ClientSize().x / 2, x = center - FIELD_WIDTH / 2;
 
     const auto addfield = [&](const WString& caption, int y, int style)
     {
         const auto field =
-            CreateTextField(x, y, FieldWidth, 26, form, TEXTFIELD_DEFAULT | TEXTFIELD_ACTIONONCHANGE | style);
-        CreateLabel(caption, x, y - 20, FieldWidth, 20, form);
+            CreateTextField(x, y, FIELD_WIDTH, 26, form, TEXTFIELD_DEFAULT | TEXTFIELD_ACTIONONCHANGE | style);
+        CreateLabel(caption, x, y - 20, FIELD_WIDTH, 20, form);
         return field;
     };
     emailfield = addfield(u"Email address:", 120, 0);
     passwordfield = addfield(u"Password:", 184, TEXTFIELD_PASSWORD);
-    lostpasswordlink = CreateLinkLabel(u"Lost password?", x, 228, FieldWidth, 26, form, LABEL_CENTER);
-    createaccountlink = CreateLinkLabel(u"Create account", x, 260, FieldWidth, 26, form, LABEL_CENTER);
+    lostpasswordlink = CreateLinkLabel(u"Lost password?", x, 228, FIELD_WIDTH, 26, form, LABEL_CENTER);
+    createaccountlink = CreateLinkLabel(u"Create account", x, 260, FIELD_WIDTH, 26, form, LABEL_CENTER);
     loginbutton = CreateButton(u"Log in", center - 60, 300, 120, 32, form, BUTTON_OK);
     loginbutton->Disable();
 
@@ -124,9 +124,9 @@ void LoginPanel::BuildOverlay(const std::shared_ptr<Widget>& root)
     for (size_t i = 0; i < spinnericons.size(); ++i)
         spinnericons[i] = LoadClientIcon(u"UI/Icons/spinner/" + WString(i + 1) + u".svg");
     spinnertimer = CreateTimer(100);
-    spinner = CreatePanel(0, 0, SpinnerSize, SpinnerSize, root);
+    spinner = CreatePanel(0, 0, SPINNER_SIZE, SPINNER_SIZE, root);
     spinner->SetColor(0, 0, 0, 0);
-    spinner->SetIcon(spinnericons[0], PIXMAP_CENTER, SpinnerScale);
+    spinner->SetIcon(spinnericons[0], PIXMAP_CENTER, SPINNER_SCALE);
     spinner->SetHidden(true);
     PlaceSpinner();
 }
@@ -144,7 +144,7 @@ void LoginPanel::TurnSpinner()
     const uint64_t now = Millisecs(), last = std::exchange(lastspinnertick, now);
     if (last != 0 && now - last > 150) return; // after a stall it goes on where it was
     spinnerframe = (spinnerframe + 1) % static_cast<int>(spinnericons.size());
-    spinner->SetIcon(spinnericons[spinnerframe], PIXMAP_CENTER, SpinnerScale);
+    spinner->SetIcon(spinnericons[spinnerframe], PIXMAP_CENTER, SPINNER_SCALE);
 }
 
 void LoginPanel::ShowProgress(bool show)

@@ -23,13 +23,13 @@ uint64_t GetBigEndian(std::string_view file, size_t place, int bytes)
 
 uint64_t CountJpegPixels(std::string_view file)
 {
-    constexpr uint64_t Frame = 0xC0, Restart = 0xD0, Scan = 0xDA, Comment = 0xFE; // the markers' order
+    constexpr uint64_t FRAME = 0xC0, RESTART = 0xD0, SCAN = 0xDA, COMMENT = 0xFE; // the markers' order
     uint64_t most = 1;
     for (size_t place = file.find('\xFF'); place != file.npos; place = file.find('\xFF', place))
     {
         const uint64_t marker = GetByte(file, ++place);
-        if (marker < Frame || marker > Comment || (marker >= Restart && marker < Scan)) continue;
-        const bool isframe = marker < Restart && (marker == Frame || marker % 4 != 0);
+        if (marker < FRAME || marker > COMMENT || (marker >= RESTART && marker < SCAN)) continue;
+        const bool isframe = marker < RESTART && (marker == FRAME || marker % 4 != 0);
         if (isframe) most = std::max(most, GetBigEndian(file, place + 4, 2) * GetBigEndian(file, place + 6, 2));
         place += 1 + GetBigEndian(file, place + 1, 2);
     }
@@ -38,7 +38,7 @@ uint64_t CountJpegPixels(std::string_view file)
 
 uint64_t CountGifPixels(std::string_view file)
 {
-    constexpr uint64_t Extension = 0x21, Frame = 0x2C;
+    constexpr uint64_t EXTENSION = 0x21, FRAME = 0x2C;
     const auto getarea = [&](size_t place)
     {
         return (GetByte(file, place) | GetByte(file, place + 1) << 8) *
@@ -53,9 +53,9 @@ uint64_t CountGifPixels(std::string_view file)
     for (size_t place = 13 + skippalette(10);; ++place)
     {
         const uint64_t kind = GetByte(file, place);
-        if (kind != Extension && kind != Frame) return most;
-        if (kind == Frame) most = std::max(most, getarea(place + 5));
-        place += kind == Frame ? 11 + skippalette(place + 9) : 2;
+        if (kind != EXTENSION && kind != FRAME) return most;
+        if (kind == FRAME) most = std::max(most, getarea(place + 5));
+        place += kind == FRAME ? 11 + skippalette(place + 9) : 2;
         while (const uint64_t length = GetByte(file, place)) place += 1 + length;
     }
 }

@@ -10,7 +10,7 @@ namespace Hub
 
 using namespace Corvane;
 
-inline constexpr int KeySize = 32; // bytes
+inline constexpr int KEY_SIZE = 32; // bytes
 
 String MakeKey();
 String Seal(const String& text, const String& key);

@@ -25,7 +25,7 @@ uint64_t LastSessionCheck = 0;
 namespace
 {
 
-constexpr uint64_t CheckInterval = 3000; // milliseconds
+constexpr uint64_t CHECK_INTERVAL = 3000; // milliseconds
 
 /// One question whether the session is still the account's own.
 struct CheckSessionIDInfo : public Object
@@ -63,7 +63,7 @@ bool StartSession(const String& token)
 bool StartSessionCheck(const Event&, std::shared_ptr<Object>)
 {
     const uint64_t now = Millisecs();
-    if (LastSessionCheck != 0 && now - LastSessionCheck < CheckInterval) return false;
+    if (LastSessionCheck != 0 && now - LastSessionCheck < CHECK_INTERVAL) return false;
     LastSessionCheck = now;
     if (SessionThread || GetStoredToken().empty()) return false;
     const auto info = std::make_shared<CheckSessionIDInfo>();

@@ -27,7 +27,7 @@ json UserData;
 namespace
 {
 
-constexpr char KeyName[] = "user data";
+constexpr char KEY_NAME[] = "user data";
 
 json storedsettings; // ClientSettings as this client has last read or written them
 String storeduser;   // the same of the user's file, which differs after each save
@@ -62,19 +62,19 @@ bool SavePrivateFile(const WString& path, const String& bytes)
 String DecodeKey(const std::string& text)
 {
     const String key = Base64Decode(text);
-    return key.GetSize() == KeySize ? key : String();
+    return key.GetSize() == KEY_SIZE ? key : String();
 }
 
 String FindKey()
 {
     const String key = DecodeKey(LoadString(GetKeyFile()));
-    return key.empty() ? DecodeKey(Platform::FindSecret(KeyName).value_or("")) : key;
+    return key.empty() ? DecodeKey(Platform::FindSecret(KEY_NAME).value_or("")) : key;
 }
 
 String CreateKey()
 {
     const String key = MakeKey(), text = Base64Encode(key.data(), static_cast<uint32_t>(key.size()));
-    const bool stored = Platform::StoreSecret(KeyName, "Taldric Client", text) || SavePrivateFile(GetKeyFile(), text);
+    const bool stored = Platform::StoreSecret(KEY_NAME, "Taldric Client", text) || SavePrivateFile(GetKeyFile(), text);
     return stored ? key : String();
 }
 
@@ -130,10 +130,10 @@ void MergeClientSettings()
 /// Keeps other clients of this home from writing between our look at the file and our own version of it.
 static std::unique_ptr<Platform::FolderLock> LockSettings()
 {
-    constexpr int Patience = 2000; // milliseconds; a client holds it for one or two
+    constexpr int PATIENCE = 2000; // milliseconds; a client holds it for one or two
     const std::string folder = Core::GetDiskPath(GetProductFolder());
     auto lock = std::make_unique<Platform::FolderLock>(folder);
-    for (int time = 0; lock->IsRefused() && time < Patience; ++time)
+    for (int time = 0; lock->IsRefused() && time < PATIENCE; ++time)
     {
         Sleep(1);
         lock = std::make_unique<Platform::FolderLock>(folder);

@@ -21,7 +21,7 @@ struct Box
     bool standard; // while the setting is no boolean
 };
 
-constexpr Box Boxes[] = {
+constexpr Box BOXES[] = {
     { u"Create desktop shortcut", &SettingsPanel::shortcutbox, "addshortcut", true },
     { u"Allow usage analytics", &SettingsPanel::analyticsbox, "analyticsEnabled", true },
     { u"Run install scripts manually", &SettingsPanel::runscriptsbox, "manualRunScripts", false },
@@ -37,7 +37,7 @@ void SettingsPanel::BuildUI(int, int, int width, int height, const std::shared_p
     CreateLabel(u"Settings", 0, 20, 200, 40, container)->SetFontScale(1.8f);
     signoutbutton = CreateButton(u"Sign out", 0, 200, 110, 32, container);
     int y = 80;
-    for (const Box& box : Boxes)
+    for (const Box& box : BOXES)
     {
         auto& button = this->*box.widget = CreateButton(box.caption, 0, y, 200, 30, container, BUTTON_CHECKBOX);
         button->SetColor(1, 1, 1, 1, WIDGETCOLOR_BORDER);
@@ -52,7 +52,7 @@ void SettingsPanel::BuildUI(int, int, int width, int height, const std::shared_p
 
 bool SettingsPanel::ProcessEvent(const Event& event)
 {
-    for (const Box& box : Boxes)
+    for (const Box& box : BOXES)
         if (event.source == this->*box.widget) ClientSettings[box.setting] = event.data == 1;
     return true;
 }

@@ -17,7 +17,7 @@ int LockPatience = 60;
 // Perl, which every Debian has. "place" puts the new files of an install in their places: all of them, or none. Each
 // step can be taken back: "steps" lists them, and "old" keeps what gave way. "restore" does so, also after a run that
 // was killed.
-constexpr char Exchange[] = R"perl(
+constexpr char EXCHANGE[] = R"perl(
 use strict;
 use POSIX ();
 my ($task, $install, $work) = @ARGV;
@@ -87,7 +87,7 @@ sub restore {
 $task eq "place" ? place() : restore();
 )perl";
 
-constexpr char CommonTools[] = R"sh(
+constexpr char COMMON_TOOLS[] = R"sh(
 # The user's variables could change what programs do, and a PATH with "." would find them in the program's own folder.
 # A watched script has a session of its own, so that all it runs can be stopped together.
 if [ "${1:-}" != clean ]; then
@@ -162,12 +162,12 @@ String QuoteForShell(const String& text)
 
 String WriteCalls(const String& command, const std::vector<String>& names)
 {
-    constexpr size_t MaxLength = 64 * 1024; // of one call
+    constexpr size_t MAX_LENGTH = 64 * 1024; // of one call
     String calls;
     size_t length = 0;
     for (const String& name : names)
     {
-        const bool isfull = length + name.size() > MaxLength;
+        const bool isfull = length + name.size() > MAX_LENGTH;
         if (length == 0 || isfull) calls += (isfull ? "\n" : "") + command;
         calls += (length == 0 || isfull ? " " : " \\\n    ") + QuoteForShell(name);
         length = (isfull ? 0 : length) + name.size();
@@ -183,8 +183,8 @@ String DescribeLock(const String& folder)
 String WriteCommonTools(const String& installpath)
 {
     return "INSTALLPATH=" + QuoteForShell(installpath) + "\nPATIENCE=" + std::to_string(LockPatience) +
-           "\nLOCKED=" + QuoteForShell(DescribeLock(installpath)) + "\nEXCHANGE=" + QuoteForShell(Exchange) +
-           CommonTools;
+           "\nLOCKED=" + QuoteForShell(DescribeLock(installpath)) + "\nEXCHANGE=" + QuoteForShell(EXCHANGE) +
+           COMMON_TOOLS;
 }
 
 String WritePause()

@@ -25,8 +25,8 @@ using nlohmann::json;
 namespace
 {
 
-constexpr int EntryHeight = 36;
-constexpr int FadeTime = 50; // milliseconds
+constexpr int ENTRY_HEIGHT = 36;
+constexpr int FADE_TIME = 50; // milliseconds
 
 /// An entry's background: full under the mouse, weaker when it is only selected.
 Vec4 GetShade(float strength)
@@ -92,10 +92,10 @@ void SidePanel::BuildUI(int, int, int width, int height, const std::shared_ptr<W
 void SidePanel::AddEntry(const WString& caption)
 {
     const bool first = entries.empty();
-    const int y = 100 + EntryHeight * static_cast<int>(entries.size());
-    const auto entry = CreatePanel(30, y, 210, EntryHeight, container);
+    const int y = 100 + ENTRY_HEIGHT * static_cast<int>(entries.size());
+    const auto entry = CreatePanel(30, y, 210, ENTRY_HEIGHT, container);
     entry->SetColor(first ? GetShade(0.5f) : container->GetParent()->GetColor());
-    const auto picture = CreatePanel(0, 0, EntryHeight, EntryHeight, entry);
+    const auto picture = CreatePanel(0, 0, ENTRY_HEIGHT, ENTRY_HEIGHT, entry);
     picture->SetInteractive(false);
     picture->SetColor(0, 0, 0, 0);
     picture->SetIcon(LoadClientIcon(u"UI/Icons/Client/" + caption + u".svg"), PIXMAP_CENTER);
@@ -104,7 +104,7 @@ void SidePanel::AddEntry(const WString& caption)
     label->SetFontScale(1.1f);
     entries.push_back(entry);
 
-    const auto marker = CreatePanel(20, y, 4, EntryHeight, container);
+    const auto marker = CreatePanel(20, y, 4, ENTRY_HEIGHT, container);
     marker->SetColor(marker->GetColor(WIDGETCOLOR_SELECTION));
     marker->SetHidden(!first);
     markers.push_back(marker);
@@ -178,9 +178,9 @@ bool SidePanel::ProcessEvent(const Event& event)
     if (entry == entries.end()) return true;
     const int index = static_cast<int>(entry - entries.begin());
     if (event.id == EVENT_MOUSEDOWN) SelectPage(index);
-    if (event.id == EVENT_MOUSEENTER) entries[index]->SetColor(GetShade(1), WIDGETCOLOR_BACKGROUND, FadeTime);
+    if (event.id == EVENT_MOUSEENTER) entries[index]->SetColor(GetShade(1), WIDGETCOLOR_BACKGROUND, FADE_TIME);
     if (event.id == EVENT_MOUSELEAVE)
-        entries[index]->SetColor(GetShade(index == selected ? 0.75f : 0), WIDGETCOLOR_BACKGROUND, FadeTime);
+        entries[index]->SetColor(GetShade(index == selected ? 0.75f : 0), WIDGETCOLOR_BACKGROUND, FADE_TIME);
     return false;
 }
 

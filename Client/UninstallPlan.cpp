@@ -15,12 +15,12 @@ namespace Hub
 namespace
 {
 
-constexpr char16_t AllowedCharacters[] = u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
+constexpr char16_t ALLOWED_CHARACTERS[] = u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
 
 /// The message for a name that no script may hold; empty for all others.
 WString FindProblem(const WString& name)
 {
-    const size_t place = name.find_first_not_of(AllowedCharacters);
+    const size_t place = name.find_first_not_of(ALLOWED_CHARACTERS);
     if (place == WString::npos) return {};
     const bool ispair = (name[place] & 0xFC00) == 0xD800; // two units that make one character
     return u"Illegal character \"" + name.substr(place, ispair ? 2 : 1) + u"\" detected in uninstall file(" + name +
@@ -38,7 +38,7 @@ String WriteCallsInside(const String& command, const std::vector<String>& names)
     return calls;
 }
 
-constexpr char Tools[] = R"sh(
+constexpr char TOOLS[] = R"sh(
 trap '[ $? -eq 0 ] || exit 1' EXIT
 lock
 cd -P "$INSTALLPATH"
@@ -98,7 +98,7 @@ String UninstallPlan::WriteScript() const
             for (String folder = ExtractDir(name); !folder.empty(); folder = ExtractDir(folder)) parents.insert(folder);
 
     String script = "#!/bin/sh\n# Directory where program is installed\n";
-    script += WriteCommonTools(installpath) + Tools;
+    script += WriteCommonTools(installpath) + TOOLS;
     if (!record.empty()) script += WriteCalls("check_record", { record, recordhash });
     script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
     script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);

@@ -30,8 +30,8 @@ int ReplyPatience = 500;
 namespace
 {
 
-constexpr size_t LongestReply = 8 << 20; // bytes; a build's list of files has a hundredth
-constexpr char BuildsPath[] = "/appdata/taldric/";
+constexpr size_t LONGEST_REPLY = 8 << 20; // bytes; a build's list of files has a hundredth
+constexpr char BUILDS_PATH[] = "/appdata/taldric/";
 
 template<class T, void (*CLEANUP)(T*)>
 struct Cleanup
@@ -79,7 +79,7 @@ Transfer OpenUpload(const String& address)
 
 size_t CurlWriteToString(char* bytes, size_t size, size_t count, std::string* reply)
 {
-    if (reply->size() + size * count > LongestReply) return CURL_WRITEFUNC_ERROR;
+    if (reply->size() + size * count > LONGEST_REPLY) return CURL_WRITEFUNC_ERROR;
     reply->append(bytes, size * count);
     return size * count;
 }
@@ -230,7 +230,7 @@ String UrlEscape(const String& text)
 
 String GetBuildsAddress(const String& action, const Parameters& parameters)
 {
-    String address = GetSiteAddress(BuildsPath);
+    String address = GetSiteAddress(BUILDS_PATH);
     if (address.empty()) return {};
     address += "?action=" + action;
     for (const auto& [key, value] : parameters) address += String("&") + key + "=" + EscapeValue(value);

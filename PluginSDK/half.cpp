@@ -64,8 +64,8 @@ bool SurvivesHalf(float value)
 
 }
 
-constexpr std::array<uint16_t, 512> HalfExponents = MakeExponents();
-constexpr std::array<uint32_t, 65536> HalfFloats = MakeFloats();
+constexpr std::array<uint16_t, 512> HALF_EXPONENTS = MakeExponents();
+constexpr std::array<uint32_t, 65536> HALF_FLOATS = MakeFloats();
 
 uint16_t FloatToUncommonHalf(uint32_t bits)
 {

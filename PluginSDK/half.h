@@ -12,8 +12,8 @@
 namespace Corvane
 {
 
-extern const std::array<uint16_t, 512> HalfExponents; // by a float's top nine bits; 0 sends it the long way
-extern const std::array<uint32_t, 65536> HalfFloats;  // the bits of every half's float
+extern const std::array<uint16_t, 512> HALF_EXPONENTS; // by a float's top nine bits; 0 sends it the long way
+extern const std::array<uint32_t, 65536> HALF_FLOATS;  // the bits of every half's float
 
 uint16_t FloatToUncommonHalf(uint32_t bits); // zeros, subnormals, infinities and NaNs
 
@@ -21,7 +21,7 @@ uint16_t FloatToUncommonHalf(uint32_t bits); // zeros, subnormals, infinities an
 inline uint16_t FloatToHalf(float value)
 {
     const auto bits = std::bit_cast<uint32_t>(value);
-    if (const uint32_t exponent = HalfExponents[bits >> 23])
+    if (const uint32_t exponent = HALF_EXPONENTS[bits >> 23])
         return static_cast<uint16_t>(exponent + (((bits & 0x7FFFFF) + 0x1000) >> 13));
     return FloatToUncommonHalf(bits);
 }
@@ -29,7 +29,7 @@ inline uint16_t FloatToHalf(float value)
 /// Exact for every half.
 inline float HalfToFloat(uint16_t half)
 {
-    return std::bit_cast<float>(HalfFloats[half]);
+    return std::bit_cast<float>(HALF_FLOATS[half]);
 }
 
 /// A half that text streams show as its number.

@@ -12,9 +12,9 @@ using namespace Corvane;
 namespace
 {
 
-const std::string Marker = "<!-- MakeReference writes all that follows. -->\n";
+const std::string MARKER = "<!-- MakeReference writes all that follows. -->\n";
 
-const std::map<std::string, std::string> Operators = {
+const std::map<std::string, std::string> OPERATORS = {
     { "__add", "+" },
     { "__sub", "-" },
     { "__mul", "*" },
@@ -97,7 +97,7 @@ std::string Describe(const std::string& name, const LuaCatalog::Class& entry)
     for (const auto& [property, member] : entry.properties)
         Append(member->set.forms.empty() ? readonly : writable, "`" + property + "`");
     for (const auto& [event, forms] : entry.operators)
-        if (Operators.contains(event)) Append(operators, "`" + Operators.at(event) + "`");
+        if (OPERATORS.contains(event)) Append(operators, "`" + OPERATORS.at(event) + "`");
 
     std::string facts;
     for (const auto& [label, list] : { std::pair("Is also: ", bases), std::pair("Fields: ", writable),
@@ -137,9 +137,9 @@ int main(int count, char** arguments)
 
     GameEngine::Get();
     const std::string page = LoadString(WString(arguments[1]));
-    const size_t marker = page.find(Marker);
-    if (marker == std::string::npos) return std::printf("The page lacks the line %s", Marker.c_str()), 1;
-    const std::string fresh = page.substr(0, marker + Marker.size()) + WriteReference();
+    const size_t marker = page.find(MARKER);
+    if (marker == std::string::npos) return std::printf("The page lacks the line %s", MARKER.c_str()), 1;
+    const std::string fresh = page.substr(0, marker + MARKER.size()) + WriteReference();
     if (fresh == page) return 0;
     if (check) return std::printf("The reference is stale. To renew it: %s %s\n", arguments[0], arguments[1]), 1;
 

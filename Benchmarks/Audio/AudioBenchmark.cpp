@@ -20,8 +20,8 @@ using namespace Corvane;
 namespace
 {
 
-constexpr int Flags = LOAD_UNMANAGED | LOAD_QUIET, Rate = 44100;
-constexpr size_t SongBytes = 180 * Rate * 4;
+constexpr int FLAGS = LOAD_UNMANAGED | LOAD_QUIET, RATE = 44100;
+constexpr size_t SONG_BYTES = 180 * RATE * 4;
 
 /// Three minutes of stereo, 30 MB as a WAV file, and a device that is never asked for its mix.
 struct Files
@@ -30,7 +30,7 @@ struct Files
     {
         InitSoundDevice(
             alcLoopbackOpenDeviceSOFT(nullptr),
-            { ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT, ALC_FREQUENCY, Rate });
+            { ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT, ALC_FREQUENCY, RATE });
         std::ofstream(song + "wav") << MakeToneWav(180, 2);
         std::ofstream(click) << MakeToneWav(0.01f);
         const std::string command = "oggenc -Q " + song + "wav && lame --quiet " + song + "wav " + song + "mp3";
@@ -49,7 +49,7 @@ const Files& GetFiles()
 size_t ReadWav(const std::string& path, char* samples)
 {
     FILE* file = std::fopen(path.c_str(), "rb");
-    const size_t size = std::fread(samples, 1, SongBytes, file);
+    const size_t size = std::fread(samples, 1, SONG_BYTES, file);
     std::fclose(file);
     return size;
 }
@@ -69,7 +69,7 @@ size_t ReadMp3(const std::string& path, char* samples)
     mpg123_handle* decoder = mpg123_new(nullptr, nullptr);
     size_t size = 0;
     mpg123_open_fixed(decoder, path.c_str(), MPG123_STEREO, MPG123_ENC_SIGNED_16);
-    mpg123_read(decoder, samples, SongBytes, &size);
+    mpg123_read(decoder, samples, SONG_BYTES, &size);
     mpg123_delete(decoder);
     return size;
 }
@@ -85,21 +85,21 @@ void Loading(benchmark::State& state, const char* extension, size_t (*read)(cons
     const std::string path = GetFiles().song + extension;
     const auto load = [&]
     {
-        auto sound = LoadSound(path, Flags);
+        auto sound = LoadSound(path, FLAGS);
         sound->path.clear();
         return sound;
     };
     const auto bare = [&]
     {
-        const auto samples = std::make_unique_for_overwrite<char[]>(SongBytes + 16384);
+        const auto samples = std::make_unique_for_overwrite<char[]>(SONG_BYTES + 16384);
         const Audio::SampleBuffer buffer;
-        alBufferData(buffer.name, AL_FORMAT_STEREO16, samples.get(), static_cast<int>(read(path, samples.get())), Rate);
+        alBufferData(buffer.name, AL_FORMAT_STEREO16, samples.get(), static_cast<int>(read(path, samples.get())), RATE);
     };
     Compare(state, limit, load, bare);
 
     const size_t before = GetHeap();
     const auto sound = load();
-    state.counters["memory"] = static_cast<double>(GetHeap() - before) / SongBytes;
+    state.counters["memory"] = static_cast<double>(GetHeap() - before) / SONG_BYTES;
 }
 
 void SoundingEntities(benchmark::State& state)

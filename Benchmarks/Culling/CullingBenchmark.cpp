@@ -109,9 +109,9 @@ static void PlainLightsAgainstCells(benchmark::State& state)
     field.AddLamps(0);
     const auto& camera = static_cast<const CullingCamera&>(*field.camera->culling);
     const auto corner = [&camera](int x, int y, int z)
-    { return camera.Unproject(Vec3(x / 16.0f, y / 8.0f, std::pow(z / 24.0f, 1 / LightGrid::DepthWarp))); };
+    { return camera.Unproject(Vec3(x / 16.0f, y / 8.0f, std::pow(z / 24.0f, 1 / LightGrid::DEPTH_WARP))); };
     std::vector<Aabb> cells;
-    for (int n = 0; n < LightGrid::Cells; n++)
+    for (int n = 0; n < LightGrid::CELLS; n++)
     {
         const int x = n % 16, y = n / 16 % 8, z = n / 128;
         Aabb& box = cells.emplace_back(corner(x, y, z), corner(x, y, z));

@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 namespace
 {
 
-constexpr int SmallFiles = 5000;
+constexpr int SMALL_FILES = 5000;
 
 double Time(const std::function<void()>& work)
 {
@@ -62,14 +62,14 @@ struct Folder
         std::ofstream("large.bin", std::ios::binary) << bytes;
         std::ofstream("sparse.bin").put(0);
         fs::resize_file("sparse.bin", uintmax_t(6) << 30);
-        for (int i = 0; i < SmallFiles; ++i) std::ofstream(GetName(i)) << i;
+        for (int i = 0; i < SMALL_FILES; ++i) std::ofstream(GetName(i)) << i;
 
         const auto entry = CreateBuffer(4 << 20);
         std::copy_n(bytes.begin(), entry->GetSize(), entry->Data());
         const auto package = CreatePackage(u"test.zip");
         package->AddFile(u"stored", entry, 0);
         package->AddFile(u"packed", entry);
-        for (int i = 0; i < SmallFiles; ++i) package->AddFile(GetName(i), entry ? MakeSmall(i) : nullptr);
+        for (int i = 0; i < SMALL_FILES; ++i) package->AddFile(GetName(i), entry ? MakeSmall(i) : nullptr);
         package->Close();
         Sleep(100); // until the folders' times are settled
     }
@@ -152,7 +152,7 @@ void ReadSmallEntries(benchmark::State& state)
     zip_t* zip = zip_open("test.zip", ZIP_RDONLY, nullptr);
     std::vector<std::string> names;
     std::vector<WString> paths;
-    for (int i = 0; i < SmallFiles; ++i) paths.emplace_back(names.emplace_back(Folder::GetName(i)));
+    for (int i = 0; i < SMALL_FILES; ++i) paths.emplace_back(names.emplace_back(Folder::GetName(i)));
     Compare(
         state,
         [&]
@@ -169,7 +169,7 @@ void ReadSmallEntries(benchmark::State& state)
 void FindInWrongCase(benchmark::State& state)
 {
     std::vector<WString> right, wrong;
-    for (int i = 0; i < SmallFiles; ++i) wrong.push_back(right.emplace_back(Folder::GetName(i)).Upper());
+    for (int i = 0; i < SMALL_FILES; ++i) wrong.push_back(right.emplace_back(Folder::GetName(i)).Upper());
     const auto read = [](const std::vector<WString>& paths)
     {
         for (const WString& path : paths) benchmark::DoNotOptimize(ReadFile(path)->ReadByte());
@@ -202,7 +202,7 @@ void CreateManyFiles(benchmark::State& state)
     {
         fs::remove_all("New");
         fs::create_directory("New");
-        for (int i = 0; i < SmallFiles; ++i) make("New/File" + std::to_string(i));
+        for (int i = 0; i < SMALL_FILES; ++i) make("New/File" + std::to_string(i));
     };
     Compare(
         state, [&] { create([](const std::string& name) { CreateFile(name); }); },

@@ -14,18 +14,18 @@ using namespace Corvane;
 namespace
 {
 
-constexpr iVec2 Size(4096, 4096);
+constexpr iVec2 SIZE(4096, 4096);
 
 /// Soft shapes with a little grain, as in a photograph.
 std::shared_ptr<Pixmap> MakePicture(TextureFormat format)
 {
     static const auto picture = []
     {
-        auto pixmap = CreatePixmap(Size);
+        auto pixmap = CreatePixmap(SIZE);
         std::mt19937 random(1);
         auto channel = reinterpret_cast<uint8_t*>(pixmap->pixels->Data());
-        for (int y = 0; y < Size.y; ++y)
-            for (int x = 0; x < Size.x; ++x)
+        for (int y = 0; y < SIZE.y; ++y)
+            for (int x = 0; x < SIZE.x; ++x)
                 for (int i = 0; i < 4; ++i)
                     *channel++ = static_cast<uint8_t>(128 + 100 * std::sin((x + y * (i + 1)) * 0.01f) + random() % 4);
         return pixmap;
@@ -36,7 +36,7 @@ std::shared_ptr<Pixmap> MakePicture(TextureFormat format)
 /// Blocks of random bits, for formats that nothing here encodes.
 std::shared_ptr<Pixmap> MakeBlocks(TextureFormat format)
 {
-    auto pixmap = CreatePixmap(Size, format);
+    auto pixmap = CreatePixmap(SIZE, format);
     std::mt19937 random(1);
     for (uint64_t i = 0; i < pixmap->pixels->GetSize(); i += 4) pixmap->pixels->PokeInt(i, static_cast<int>(random()));
     return pixmap;
@@ -83,7 +83,7 @@ void Convert(benchmark::State& state, TextureFormat from, TextureFormat to)
 {
     const auto encoded = from != TEXTURE_BC2 && from != TEXTURE_BC6H && from != TEXTURE_BC7;
     const auto source = encoded ? MakePicture(from) : MakeBlocks(from);
-    const auto result = CreatePixmap(Size, to);
+    const auto result = CreatePixmap(SIZE, to);
     const auto& decoded = IsBlockFormat(to) ? source : result;
     Compare(state, decoded->pixels->GetSize(), [&] { source->Convert(to, result); });
 }
@@ -97,7 +97,7 @@ void BuildMipchain(benchmark::State& state)
 void ResizeToHalf(benchmark::State& state)
 {
     const auto picture = MakePicture(TEXTURE_RGBA);
-    Compare(state, picture->pixels->GetSize(), [&] { picture->Resize(Size.x / 2, Size.y / 2); });
+    Compare(state, picture->pixels->GetSize(), [&] { picture->Resize(SIZE.x / 2, SIZE.y / 2); });
 }
 
 /// A first text at a size, of all ASCII characters.

@@ -82,7 +82,7 @@ void PushBound(lua_State* L)
     LuaConvert<std::shared_ptr<Counter>>::Push(L, std::make_shared<Counter>());
 }
 
-constexpr int Rounds = 100000;
+constexpr int ROUNDS = 100000;
 
 /// Many rounds of a line of script that may use `counter`.
 class Loop
@@ -100,7 +100,7 @@ public:
         push(L);
         lua_setglobal(L, "counter");
         const std::string code =
-            "local counter = counter for i = 1, " + std::to_string(Rounds) + " do " + line + " end";
+            "local counter = counter for i = 1, " + std::to_string(ROUNDS) + " do " + line + " end";
         luaL_loadstring(L, code.c_str());
     }
 
@@ -121,7 +121,7 @@ void RunLine(benchmark::State& state, void (*push)(lua_State*), const char* line
 {
     Loop loop(push, line);
     for (auto _ : state) loop.Run(state);
-    state.SetItemsProcessed(state.iterations() * Rounds);
+    state.SetItemsProcessed(state.iterations() * ROUNDS);
 }
 
 void UseMember(benchmark::State& state, const char* line, const char* linebyhand)

@@ -6,7 +6,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr int Steps = 600; // ten seconds of play
+constexpr int STEPS = 600; // ten seconds of play
 
 /// A level of moving things, in which each step also runs a line of script.
 class Play
@@ -32,7 +32,7 @@ public:
 
     void Run()
     {
-        if (!CallLuaFunction(*LuaRead<LuaFunction>(GetLuaState(), play), { LuaWrap(GetLuaState(), Steps) }))
+        if (!CallLuaFunction(*LuaRead<LuaFunction>(GetLuaState(), play), { LuaWrap(GetLuaState(), STEPS) }))
             std::abort();
     }
 

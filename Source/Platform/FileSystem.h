@@ -136,7 +136,7 @@ private:
 };
 
 /// The file names of replacements that are still being written end like this.
-inline constexpr char TemporaryEnding[] = ".part~";
+inline constexpr char TEMPORARY_ENDING[] = ".part~";
 
 enum class FolderChange
 {

@@ -32,7 +32,7 @@ struct GamePadState
     std::int16_t leftx = 0, lefty = 0, rightx = 0, righty = 0; // up and right are positive
 };
 
-inline constexpr int MaximumGamePads = 4;
+inline constexpr int MAXIMUM_GAME_PADS = 4;
 
 /// A pad keeps its index until it is unplugged.
 GamePadState ReadGamePad(int index);

@@ -25,8 +25,8 @@ struct Heard
 class Listening : public FolderTest
 {
 protected:
-    static constexpr int Rate = 44100;
-    static constexpr float Silence = 1e-4f;
+    static constexpr int RATE = 44100;
+    static constexpr float SILENCE = 1e-4f;
 
     Listening() { OpenDevice(); }
 
@@ -34,7 +34,7 @@ protected:
     {
         InitSoundDevice(
             alcLoopbackOpenDeviceSOFT(nullptr),
-            { ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT, ALC_FREQUENCY, Rate });
+            { ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT, ALC_FREQUENCY, RATE });
     }
 
     ~Listening() override
@@ -49,7 +49,7 @@ protected:
     static Heard Hear(float seconds = 0.1f)
     {
         Mix(1024);
-        const std::vector<float> mix = Mix(static_cast<int>(seconds * Rate));
+        const std::vector<float> mix = Mix(static_cast<int>(seconds * RATE));
         double left = 0, right = 0, crossings = 0;
         for (size_t i = 2; i < mix.size(); i += 2)
         {

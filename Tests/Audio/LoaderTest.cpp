@@ -47,7 +47,7 @@ TEST_F(SoundFiles, SoundLikeTheToneThatTheyHold)
         { "8 bits", MakeWav(MakeFormat(2, 8) + MakeChunk("data", MakeTone(0.5f, 2, 8))), SOUND_STEREO8 },
         { "padded", MakeWav(list + '\0' + MakeFormat(1, 8, 22050) + odd + '\0' + list), SOUND_MONO8 },
         { "not padded", MakeWav(list + odd + MakeFormat(1, 8, 22050) + "abc"), SOUND_MONO8 },
-        { "extensible", MakeWav(MakeFormat(1, 16, Rate, 0xFFFE, pcmguid) + tone), SOUND_MONO16 },
+        { "extensible", MakeWav(MakeFormat(1, 16, RATE, 0xFFFE, pcmguid) + tone), SOUND_MONO16 },
         { "streamed", MakeWav(MakeFormat() + "data" + ToBytes(-1) + MakeTone(0.5f) + "x"), SOUND_MONO16 },
         { "streamed without sizes", MakeWav(MakeFormat() + MakeChunk("data", "")) + MakeTone(0.5f), SOUND_MONO16 },
         { "Ogg", ToOgg(stereo), SOUND_STEREO16 },
@@ -151,7 +151,7 @@ TEST_F(SoundFiles, AreSharedCopiedAndReloadedUnderTheirSpeakers)
     const uint32_t old = sound->GetBuffer();
     Put("Tone.wav", "RIFF");
     EXPECT_TRUE(!sound->Reload() && sound->GetBuffer() == old && sound->Length() > 0);
-    Put("Tone.wav", MakeWav(MakeFormat() + MakeChunk("data", MakeTone(1, 1, 16, Rate, 882))));
+    Put("Tone.wav", MakeWav(MakeFormat() + MakeChunk("data", MakeTone(1, 1, 16, RATE, 882))));
     ASSERT_TRUE(sound->Reload());
     EXPECT_NEAR(Hear().hertz, 441, 11);
     speaker->SetSound(sound);

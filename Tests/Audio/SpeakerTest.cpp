@@ -92,7 +92,7 @@ TEST_F(Speakers, GoThroughTheirStates)
     {
         step.first(*speaker);
         EXPECT_EQ(speaker->GetState(), step.second) << &step - steps;
-        EXPECT_EQ(Hear(0.01f).GetLoudness() > Silence, step.second == SPEAKER_PLAYING) << &step - steps;
+        EXPECT_EQ(Hear(0.01f).GetLoudness() > SILENCE, step.second == SPEAKER_PLAYING) << &step - steps;
     }
 }
 
@@ -121,11 +121,11 @@ TEST_F(Speakers, EveryReverbHasATailAndTheSlotsSufficeInTurn)
         Hear(0.02f);
         return Hear(0.1f).GetLoudness();
     };
-    EXPECT_LT(tail(), Silence);
+    EXPECT_LT(tail(), SILENCE);
     for (int filter = 1; filter <= 70; filter++)
     {
         ASSERT_TRUE(speaker->SetFilter(static_cast<AudioFilter>(filter))) << filter;
-        EXPECT_GT(tail(), Silence / 10) << filter;
+        EXPECT_GT(tail(), SILENCE / 10) << filter;
         speaker->SetFilter(AUDIOFILTER_NONE);
         if (filter < 3) Audio::Reverb::FreeUnused();
     }
@@ -151,7 +151,7 @@ TEST_F(Listening, AListenerMayBeChosenBeforeTheFirstSoundOpensTheDevice)
     OpenDevice();
     ASSERT_TRUE(bell->EmitSound(Load(MakeToneWav(0.3f)), 10));
     const Heard heard = Hear();
-    EXPECT_GT(heard.left, 2 * heard.right + Silence);
+    EXPECT_GT(heard.left, 2 * heard.right + SILENCE);
 }
 
 TEST_F(Speakers, WhatNobodyHoldsPlaysToItsEndAndIsFreed)

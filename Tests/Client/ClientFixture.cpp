@@ -54,7 +54,7 @@ ClientTest::ClientTest() : service(std::make_unique<WebService>(MakeContent()))
 {
     ChangeDir(std::filesystem::temp_directory_path().string()); // an earlier test may have left its own
     setenv("CORVANE_SITE", service->GetAddress().c_str(), 1);
-    Hub::ReplyPatience = Hub::ReplyLimit = Hub::PicturePatience = Patience;
+    Hub::ReplyPatience = Hub::ReplyLimit = Hub::PicturePatience = PATIENCE;
     DeleteDir(Hub::GetProductFolder(), true);
     std::filesystem::remove(GetStandIn("zenity.sh"));
     TakeBoxes();
@@ -98,7 +98,7 @@ void ClientTest::Stop()
 
 bool ClientTest::Until(const std::function<bool()>& condition)
 {
-    const uint64_t end = Millisecs() + Patience;
+    const uint64_t end = Millisecs() + PATIENCE;
     while (!condition())
     {
         if (Millisecs() > end) return false;
@@ -109,7 +109,7 @@ bool ClientTest::Until(const std::function<bool()>& condition)
 
 bool ClientTest::Await(const std::function<bool()>& condition)
 {
-    for (const uint64_t end = Millisecs() + Patience; Millisecs() < end; Sleep(10))
+    for (const uint64_t end = Millisecs() + PATIENCE; Millisecs() < end; Sleep(10))
         if (condition()) return true;
     return false;
 }

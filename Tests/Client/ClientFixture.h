@@ -35,7 +35,7 @@ protected:
     void Start();
     void Stop(); ///< as far as a process can go on after it
 
-    static constexpr int Patience = 60000; // milliseconds; only a fault lasts so long
+    static constexpr int PATIENCE = 60000; // milliseconds; only a fault lasts so long
 
     /// Keeps the client running until something is true. False when that takes too long.
     static bool Until(const std::function<bool()>& condition);

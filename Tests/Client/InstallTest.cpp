@@ -154,7 +154,7 @@ TEST_F(InstallTest, CancelEndsARequestThatHangs)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    for (const ServiceContent::Fault& fault : { ServiceContent::Fault{ .delay = Patience }, { .endless = 10 } })
+    for (const ServiceContent::Fault& fault : { ServiceContent::Fault{ .delay = PATIENCE }, { .endless = 10 } })
     {
         SetFault("listfiles", fault);
         page()->changetime = 0;
@@ -163,7 +163,7 @@ TEST_F(InstallTest, CancelEndsARequestThatHangs)
         EXPECT_THAT(Press(page()->cancelbutton), IsEmpty());
         const uint64_t start = Millisecs();
         EXPECT_THAT(Install(), IsEmpty());
-        EXPECT_LT(Millisecs() - start, Patience / 2);
+        EXPECT_LT(Millisecs() - start, PATIENCE / 2);
         EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
         service->TakeLog();
     }
@@ -209,7 +209,7 @@ TEST_F(InstallTest, ADoubleClickPressesOneButton)
     };
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    SetFault("download", { 200, "", -1, Patience, 1 });
+    SetFault("download", { 200, "", -1, PATIENCE, 1 });
     doubleclick(page()->installbutton);
     EXPECT_EQ(GetStatus(), "Downloading...");
     doubleclick(page()->cancelbutton);
@@ -226,7 +226,7 @@ TEST_F(InstallTest, SignOutStopsTheJob)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 } });
     ASSERT_TRUE(OpenPage());
-    SetFault("download", { 200, "", -1, Patience, 1 });
+    SetFault("download", { 200, "", -1, PATIENCE, 1 });
     Click(page()->installbutton);
     EXPECT_TRUE(IsShown(page()->cancelbutton));
     Logout();
@@ -459,7 +459,7 @@ TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
     const std::string path = HoldArchives();
     for (const char* const request : { "download", "" })
     {
-        SetFault("download", { 200, "", -1, *request ? Patience : 0, 1 });
+        SetFault("download", { 200, "", -1, *request ? PATIENCE : 0, 1 });
         service->TakeLog();
         const auto client = StartProcess({ "PATH=" + path });
         ASSERT_TRUE(Await([&] { return look() == button; }));

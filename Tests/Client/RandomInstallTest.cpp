@@ -38,7 +38,7 @@ protected:
               { Platform::ChildProcess::OUTPUT, Platform::ChildProcess::ERRORS }))
     {
         std::string& number = screen->arrived[Platform::ChildProcess::OUTPUT];
-        while (!number.ends_with('\n') && screen->Receive(Patience))
+        while (!number.ends_with('\n') && screen->Receive(PATIENCE))
         {
         }
         fs::create_directories(folder + "/../beside");
@@ -162,8 +162,8 @@ protected:
         }
         const auto second =
             trouble == TWO_CLIENTS ? StartClient(Roll(2) ? "uninstall" : "update", trouble, true) : client;
-        EXPECT_GE(second->Wait(Patience), 0);
-        const int code = client->Wait(Patience);
+        EXPECT_GE(second->Wait(PATIENCE), 0);
+        const int code = client->Wait(PATIENCE);
         EXPECT_TRUE(code == 0 || (code > 0 && trouble != NONE && trouble != LOST_SETTINGS));
         EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
     }
@@ -216,14 +216,14 @@ private:
 
 TEST_F(RandomInstallTest, NobodyLosesAFile)
 {
-    constexpr int Seeds = 3, Rounds = 10;
+    constexpr int SEEDS = 3, ROUNDS = 10;
     SetFault("checksessionid", { .status = 200, .body = R"({"success": true})", .times = 1 << 30 }); // for two clients
     ASSERT_TRUE(OpenPage());
     Stop();
-    for (int seed = 1; seed <= Seeds; ++seed)
+    for (int seed = 1; seed <= SEEDS; ++seed)
     {
         random.seed(seed);
-        for (int round = 0; round < Rounds && !HasFailure(); ++round)
+        for (int round = 0; round < ROUNDS && !HasFailure(); ++round)
         {
             const std::string button = Roll(3) == 0 ? "uninstall" : "update";
             const Trouble trouble = static_cast<Trouble>(Roll(TROUBLES));

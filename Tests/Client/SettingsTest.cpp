@@ -129,19 +129,19 @@ TEST_F(SettingsTest, TwoClientsWriteOnlyWhatTheyHaveChanged)
 
 TEST_F(SettingsTest, ManyClientsLoseNoChange)
 {
-    constexpr int Clients = 8, Changes = 50;
+    constexpr int CLIENTS = 8, CHANGES = 50;
     std::vector<pid_t> clients;
-    for (int i = 0; i < Clients; ++i)
+    for (int i = 0; i < CLIENTS; ++i)
     {
         clients.push_back(fork());
         if (clients.back() != 0) continue;
         LoadClientSettings();
-        for (int j = 0; j < Changes; ++j) ChangeClientSettings({ { std::to_string(i * Changes + j), j } });
+        for (int j = 0; j < CHANGES; ++j) ChangeClientSettings({ { std::to_string(i * CHANGES + j), j } });
         _exit(0);
     }
     for (const pid_t client : clients) waitpid(client, nullptr, 0);
     LoadClientSettings();
-    EXPECT_EQ(ClientSettings.size(), Clients * Changes);
+    EXPECT_EQ(ClientSettings.size(), CLIENTS * CHANGES);
 }
 
 TEST_F(SettingsTest, TheSignInOfAnotherClientStays)

@@ -87,7 +87,7 @@ TEST_F(StartTest, SilentServiceDoesNotHoldTheWindow)
 {
     ReplyPatience = 20;
     DefaultChannel.clear();
-    service->Edit([](ServiceContent& content) { content.faults["appinfo"] = { .delay = Patience }; });
+    service->Edit([](ServiceContent& content) { content.faults["appinfo"] = { .delay = PATIENCE }; });
     Start();
     EXPECT_EQ(DefaultChannel, "") << "it has waited for the reply";
 }
@@ -133,13 +133,13 @@ TEST_F(StartTest, OneWindowForEachScreen)
     };
     ASSERT_TRUE(Await(iscovered));
 
-    EXPECT_EQ(StartProcess()->Wait(Patience), 1);
+    EXPECT_EQ(StartProcess()->Wait(PATIENCE), 1);
     EXPECT_EQ(Platform::GetWindowAt({ 800, 600 }), 0u); // the client lies in front
     EXPECT_TRUE(Await([&] { return Platform::PumpAll(), ActiveWindow() != cover; }));
     EXPECT_TRUE(first->IsRunning());
 
     AskToClose(window);
-    EXPECT_EQ(first->Wait(Patience), 0);
+    EXPECT_EQ(first->Wait(PATIENCE), 0);
     EXPECT_EQ(FileType(GetProductFolder() + u"/clientsettings.json"), 1);
 }
 
@@ -147,7 +147,7 @@ TEST_F(StartTest, WindowClosesAlsoWhenTheSiteIsRefused)
 {
     const auto client = StartProcess({ "CORVANE_SITE=http://192.0.2.1" }); // no address for a token
     AskToClose(FindClient());
-    EXPECT_EQ(client->Wait(Patience), 0);
+    EXPECT_EQ(client->Wait(PATIENCE), 0);
 }
 
 TEST_F(StartTest, IdleClientRests)
@@ -165,7 +165,7 @@ TEST_F(StartTest, IdleClientRests)
 
 TEST_F(StartTest, WithoutAScreenItSaysSo)
 {
-    EXPECT_EQ(StartProcess({ "DISPLAY=" })->Wait(Patience), 255);
+    EXPECT_EQ(StartProcess({ "DISPLAY=" })->Wait(PATIENCE), 255);
 }
 
 TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)

@@ -55,8 +55,8 @@ struct Lights : testing::Test, Rig
 
     std::shared_ptr<RenderLight> AddRandomLight(const Vec3& position)
     {
-        constexpr LightType Types[] = { LIGHT_DECAL, LIGHT_PROBE, LIGHT_SPOT, LIGHT_BOX, LIGHT_POINT };
-        const LightType type = Types[random() % 5];
+        constexpr LightType TYPES[] = { LIGHT_DECAL, LIGHT_PROBE, LIGHT_SPOT, LIGHT_BOX, LIGHT_POINT };
+        const LightType type = TYPES[random() % 5];
         Vec3 scale(Random(0.3f, 2), Random(0.3f, 2), Random(0.3f, 2) * (Chance(0.3f) ? -1 : 1));
         if (type == LIGHT_PROBE) scale = scale * 8;
         const Vec2 cone = type == LIGHT_SPOT ? Vec2(Random(5, 120), 3) : Vec2(Random(1, 12), Random(1, 12));

@@ -31,7 +31,7 @@ struct Setting
 #call, [](Entity & e) { e.call; }, [](const Entity& e) { return condition; }, Setting::told                    \
     }
 
-const Setting AllSettings[] = {
+const Setting ALL_SETTINGS[] = {
     SETTING(RENDERER, SetTextureOffset(1, 1), e.GetTextureOffset() == Vec2(1, 1)),
     SETTING(RENDERER, SetTextureScale(2, 3), e.GetTextureScale() == Vec2(2, 3)),
     SETTING(RENDERER, SetRenderLayers(6), e.GetRenderLayers() == 6),
@@ -62,7 +62,7 @@ const Setting AllSettings[] = {
 // Nothing is submitted here, so each command still owns the mirror that it names.
 TEST_F(Settings, EachIsPostedOnceToItsMirror)
 {
-    for (const Setting& setting : AllSettings)
+    for (const Setting& setting : ALL_SETTINGS)
     {
         SCOPED_TRACE(setting.name);
         const auto e = Make();
@@ -130,11 +130,11 @@ TEST_F(Copies, HaveEverySettingOfTheirSource)
     source->SetRotation(10, 20, 30);
     source->SetScale(-1, 2, 3);
     source->SetPhysicsMode(PHYSICS_PLAYER);
-    for (const Setting& setting : AllSettings) setting.set(*source);
+    for (const Setting& setting : ALL_SETTINGS) setting.set(*source);
     source->properties["list"][0] = 1;
 
     const auto copy = source->Copy();
-    for (const Setting& setting : AllSettings) EXPECT_TRUE(setting.holds(*copy)) << setting.name;
+    for (const Setting& setting : ALL_SETTINGS) EXPECT_TRUE(setting.holds(*copy)) << setting.name;
     EXPECT_EQ(copy->matrix, source->matrix);
     EXPECT_EQ(copy->gltfextras, source->gltfextras);
     EXPECT_NE(copy->GetUuid(), source->GetUuid());

@@ -27,8 +27,8 @@
 namespace
 {
 
-constexpr int MostHandles = 1024; // that zink has
-constexpr int ExitCode = 70;
+constexpr int MOST_HANDLES = 1024; // that zink has
+constexpr int EXIT_CODE = 70;
 
 /// What shaders know of a handle, which is its index.
 struct Entry
@@ -45,19 +45,19 @@ enum Kind
     OTHER = 4, // that the engine's shaders do not read
 };
 
-const char* const Mistakes[] = {
+const char* const MISTAKES[] = {
     "a shader reads a handle that is not resident in this context",
     "a shader reads a texture with another type of sampler",
 };
 
-const std::string Extension = "#extension GL_ARB_bindless_texture : require\n";
+const std::string EXTENSION = "#extension GL_ARB_bindless_texture : require\n";
 
 // A call such as textureLod(samplerCube(handle), ...) becomes textureLod_samplerCube(handle, ...).
 const std::regex Call(R"(\b(texture\w*)\((sampler\w+)\((\w+)\))");
 
 // The functions of that name go where Textures.glsl begins to read handles. With their buffer in front of the engine's,
 // zink would compile for minutes.
-const std::string Place = "#if BINDLESS_TEXTURES\n";
+const std::string PLACE = "#if BINDLESS_TEXTURES\n";
 const char* const Functions = R"(
 layout(std430, binding = 20) buffer TextureTable { ivec4 Known[]; };
 
@@ -114,26 +114,26 @@ Entry* table;                        // the first one gathers the mistakes of sh
 [[noreturn]] void End(const char* mistake)
 {
     std::fprintf(stderr, "Bindless textures: %s\n", mistake);
-    std::_Exit(ExitCode);
+    std::_Exit(EXIT_CODE);
 }
 
 /// Draws that are under way read the table.
 void FinishDrawing()
 {
     GL(glFinish)();
-    for (size_t i = 0; i < std::size(Mistakes); ++i)
-        if (table && table[0].width >> i & 1) End(Mistakes[i]);
+    for (size_t i = 0; i < std::size(MISTAKES); ++i)
+        if (table && table[0].width >> i & 1) End(MISTAKES[i]);
 }
 
 void MakeTable()
 {
-    constexpr GLbitfield Access = GL_MAP_READ_BIT | GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
-    constexpr GLsizeiptr Size = MostHandles * sizeof(Entry);
+    constexpr GLbitfield ACCESS = GL_MAP_READ_BIT | GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
+    constexpr GLsizeiptr SIZE = MOST_HANDLES * sizeof(Entry);
     GLuint buffer = 0;
     GL(glCreateBuffers)(1, &buffer);
-    GL(glNamedBufferStorage)(buffer, Size, nullptr, Access);
-    table = static_cast<Entry*>(GL(glMapNamedBufferRange)(buffer, 0, Size, Access));
-    std::memset(table, 0, Size);
+    GL(glNamedBufferStorage)(buffer, SIZE, nullptr, ACCESS);
+    table = static_cast<Entry*>(GL(glMapNamedBufferRange)(buffer, 0, SIZE, ACCESS));
+    std::memset(table, 0, SIZE);
     GL(glBindBufferBase)(GL_SHADER_STORAGE_BUFFER, 20, buffer);
 }
 
@@ -171,7 +171,7 @@ GLuint64 GetHandle(GLuint texture, GLuint sampler)
 {
     const GLuint64 handle = GL(glGetTextureSamplerHandleARB)(texture, sampler);
     if (!handle) return 0;
-    if (handle >= MostHandles) End("the program has more handles than this driver");
+    if (handle >= MOST_HANDLES) End("the program has more handles than this driver");
     textures[handle] = texture;
     Entry& entry = table[handle];
     GL(glGetTextureLevelParameteriv)(texture, 0, GL_TEXTURE_WIDTH, &entry.width);
@@ -207,11 +207,11 @@ void SetSource(GLuint shader, GLsizei count, const GLchar* const* parts, const G
     std::string source;
     for (int i = 0; i < count; ++i)
         source += lengths && lengths[i] >= 0 ? std::string(parts[i], lengths[i]) : std::string(parts[i]);
-    if (source.find(Extension) != std::string::npos && source.find(Place) != std::string::npos)
+    if (source.find(EXTENSION) != std::string::npos && source.find(PLACE) != std::string::npos)
     {
         source = std::regex_replace(source, Call, "$1_$2($3");
-        source.insert(source.find(Place) + Place.size(), Functions);
-        source.insert(source.find(Extension), "#extension GL_ARB_shader_ballot : require\n");
+        source.insert(source.find(PLACE) + PLACE.size(), Functions);
+        source.insert(source.find(EXTENSION), "#extension GL_ARB_shader_ballot : require\n");
     }
     const GLchar* const text = source.c_str();
     GL(glShaderSource)(shader, 1, &text, nullptr);

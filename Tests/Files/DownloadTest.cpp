@@ -20,11 +20,11 @@ using httplib::Response;
 class DownloadTest : public FolderTest
 {
 protected:
-    static constexpr size_t Large = 3'000'000;
+    static constexpr size_t LARGE = 3'000'000;
 
     DownloadTest() : service("http")
     {
-        const std::string text(Large, 'x');
+        const std::string text(LARGE, 'x');
         const auto get = [this](const std::string& path, auto answer)
         {
             service.server.Get(path,
@@ -99,7 +99,7 @@ protected:
 
 TEST_F(DownloadTest, FetchingGivesTheBodyWhateverTheStatus)
 {
-    EXPECT_EQ(FetchUrl(At("/large")).size(), Large);
+    EXPECT_EQ(FetchUrl(At("/large")).size(), LARGE);
     EXPECT_EQ(FetchUrl(At("/missing")), "{\"error\":1}");
     EXPECT_EQ(FetchUrl(At("/stall"), [] { return false; }), "");
     EXPECT_EQ(FetchUrl(At("/moved")), "/echo/here");
@@ -120,7 +120,7 @@ TEST_F(DownloadTest, FilesArriveWholeOrNotAtAll)
         const char* path;
         std::string expected;
     } cases[] = {
-        { "/large", std::string(Large, 'x') },
+        { "/large", std::string(LARGE, 'x') },
         { "/echo/a+b", "/echo/a%2Bb" },
         { "/moved", "/echo/here" },
         { "/choice", "/echo/here" },
@@ -156,11 +156,11 @@ TEST_F(DownloadTest, TheCallbackFollowsAndStops)
         return counter.limit == 0 || received < counter.limit;
     };
     EXPECT_TRUE(DownloadFile(At("/large"), u"a", count, counter));
-    EXPECT_EQ(counter->received, Large);
+    EXPECT_EQ(counter->received, LARGE);
     counter->received = 0;
     counter->limit = 100'000;
     EXPECT_FALSE(DownloadFile(At("/large"), u"b", count, counter));
-    EXPECT_LT(counter->received, Large / 2);
+    EXPECT_LT(counter->received, LARGE / 2);
     EXPECT_EQ(List(), std::vector<std::string>{ "a" });
 }
 
@@ -186,8 +186,8 @@ TEST_F(DownloadTest, DownloadsRunBeside)
     Put("target", "old");
     const auto download = AsyncDownloadFile(At("/large"), u"target");
     EXPECT_EQ(finish(download), DOWNLOAD_FINISHED);
-    EXPECT_EQ(download->GetProgress(), Large);
-    EXPECT_EQ(Get("target").size(), Large);
+    EXPECT_EQ(download->GetProgress(), LARGE);
+    EXPECT_EQ(Get("target").size(), LARGE);
 
     EXPECT_EQ(finish(AsyncDownloadFile(At("/missing"), u"target")), DOWNLOAD_FAILED);
     EXPECT_TRUE(List().empty()) << "the old file was deleted first";

@@ -294,22 +294,22 @@ TEST(BufferTest, ThePoolHandsBackWhatFits)
 class ReplacingTest : public FolderTest
 {
 protected:
-    static constexpr int Size = 4 << 20;
+    static constexpr int SIZE = 4 << 20;
 
     struct Way
     {
         const char* name;
-        bool (*save)(); // replaces "target" by `Size` bytes "n"
+        bool (*save)(); // replaces "target" by `SIZE` bytes "n"
     };
 
     static inline const Way ways[] = {
-        { "Buffer::Save", [] { return MakeBuffer(std::string(Size, 'n'))->Save(u"target"); } },
+        { "Buffer::Save", [] { return MakeBuffer(std::string(SIZE, 'n'))->Save(u"target"); } },
         { "CopyFile", [] { return CopyFile(u"source", u"target"); } },
     };
 
     void Prepare()
     {
-        Put("source", std::string(Size, 'n'));
+        Put("source", std::string(SIZE, 'n'));
         Put("target", "old");
     }
 };
@@ -320,7 +320,7 @@ TEST_F(ReplacingTest, AFullDiskLeavesTheOldFile)
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     signal(SIGXFSZ, SIG_IGN); // the write fails, as on a full disk
-    const rlimit limit{ Size / 2, before.rlim_max };
+    const rlimit limit{ SIZE / 2, before.rlim_max };
     setrlimit(RLIMIT_FSIZE, &limit);
     std::vector<bool> results;
     for (const Way& way : ways) results.push_back(way.save());
@@ -348,7 +348,7 @@ TEST_F(ReplacingTest, AKillLeavesAWholeFile)
             kill(child, SIGKILL);
             waitpid(child, nullptr, 0);
             const std::string text = Get("target");
-            ASSERT_TRUE(text == "old" || text == std::string(Size, 'n')) << text.size() << " bytes";
+            ASSERT_TRUE(text == "old" || text == std::string(SIZE, 'n')) << text.size() << " bytes";
         }
         Put("target", "old");
     }

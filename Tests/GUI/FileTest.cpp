@@ -63,9 +63,9 @@ TEST_F(FileTest, SchemesReachTheWidgetsThatHaveNoColoursOfTheirOwn)
     ASSERT_TRUE(gui->LoadColorScheme(path));
     EXPECT_TRUE(gui->selectedtextbold);
     EXPECT_EQ(plain->color[WIDGETCOLOR_BORDER], Vec4(1, 0, 0, 1));
-    EXPECT_EQ(plain->color[WIDGETCOLOR_BACKGROUND], DefaultColorScheme[WIDGETCOLOR_BACKGROUND]);
-    EXPECT_EQ(plain->color[WIDGETCOLOR_POPUP], DefaultColorScheme[WIDGETCOLOR_POPUP]);
-    EXPECT_EQ(own->color[WIDGETCOLOR_BORDER], DefaultColorScheme[WIDGETCOLOR_BORDER]);
+    EXPECT_EQ(plain->color[WIDGETCOLOR_BACKGROUND], DEFAULT_COLOR_SCHEME[WIDGETCOLOR_BACKGROUND]);
+    EXPECT_EQ(plain->color[WIDGETCOLOR_POPUP], DEFAULT_COLOR_SCHEME[WIDGETCOLOR_POPUP]);
+    EXPECT_EQ(own->color[WIDGETCOLOR_BORDER], DEFAULT_COLOR_SCHEME[WIDGETCOLOR_BORDER]);
     own->ResetColors();
     EXPECT_EQ(own->color, gui->colors);
 

@@ -15,7 +15,7 @@ using namespace Corvane::Platform;
 namespace
 {
 
-constexpr Color White{ 255, 255, 255 }, Black{ 0, 0, 0 }, Ruby{ 255, 0, 0 };
+constexpr Color WHITE{ 255, 255, 255 }, BLACK{ 0, 0, 0 }, RUBY{ 255, 0, 0 };
 
 /// A canvas whose pixels can be asked for.
 class CanvasTest : public testing::Test
@@ -24,7 +24,7 @@ protected:
     CanvasTest()
     {
         SetMenuFont({ .family = "DejaVu Sans", .file = {}, .pixels = 12 });
-        canvas->Clear(Black);
+        canvas->Clear(BLACK);
     }
 
     Color At(int x, int y) const
@@ -54,9 +54,9 @@ protected:
     Rect Draw(Text text, const Rect& area, int flags, const std::optional<Rect>& clip = {})
     {
         canvas->Begin(canvas->GetSize());
-        canvas->Clear(Black);
+        canvas->Clear(BLACK);
         canvas->SetClip(clip);
-        canvas->DrawText(*font, text, area, flags, White);
+        canvas->DrawText(*font, text, area, flags, WHITE);
         return GetInk();
     }
 
@@ -148,46 +148,46 @@ TEST_F(CanvasTest, LinesOutOfSightCostNoTime)
 
 TEST_F(CanvasTest, ShapesCoverTheirPixels)
 {
-    canvas->Fill({ 10, 10, 20, 10 }, 0, Ruby);
-    EXPECT_EQ(At(10, 10), Ruby);
-    EXPECT_EQ(At(29, 19), Ruby);
-    EXPECT_EQ(At(30, 10), Black);
-    EXPECT_EQ(At(9, 10), Black);
+    canvas->Fill({ 10, 10, 20, 10 }, 0, RUBY);
+    EXPECT_EQ(At(10, 10), RUBY);
+    EXPECT_EQ(At(29, 19), RUBY);
+    EXPECT_EQ(At(30, 10), BLACK);
+    EXPECT_EQ(At(9, 10), BLACK);
 
-    canvas->Outline({ 40, 10, 20, 10 }, 0, White);
-    EXPECT_EQ(At(40, 10), White);
-    EXPECT_EQ(At(59, 19), White);
-    EXPECT_EQ(At(41, 11), Black);
-    EXPECT_EQ(At(60, 19), Black);
+    canvas->Outline({ 40, 10, 20, 10 }, 0, WHITE);
+    EXPECT_EQ(At(40, 10), WHITE);
+    EXPECT_EQ(At(59, 19), WHITE);
+    EXPECT_EQ(At(41, 11), BLACK);
+    EXPECT_EQ(At(60, 19), BLACK);
 
-    canvas->Fill({ 70, 10, 20, 20 }, 6, White); // straight sides are sharp, corners round
-    EXPECT_EQ(At(80, 10), White);
-    EXPECT_EQ(At(70, 20), White);
-    EXPECT_EQ(At(89, 20), White);
-    EXPECT_EQ(At(70, 10), Black);
+    canvas->Fill({ 70, 10, 20, 20 }, 6, WHITE); // straight sides are sharp, corners round
+    EXPECT_EQ(At(80, 10), WHITE);
+    EXPECT_EQ(At(70, 20), WHITE);
+    EXPECT_EQ(At(89, 20), WHITE);
+    EXPECT_EQ(At(70, 10), BLACK);
     for (int i = 0; i < 20; ++i) ASSERT_NEAR(At(70 + i, 12).r, At(89 - i, 27).r, 2) << i;
 
-    canvas->Fill({ 100, 10, 10, 50 }, 0, White, Black);
+    canvas->Fill({ 100, 10, 10, 50 }, 0, WHITE, BLACK);
     EXPECT_NEAR(At(105, 10).r, 252, 4);
     EXPECT_NEAR(At(105, 35).r, 127, 5);
     EXPECT_NEAR(At(105, 59).r, 3, 4);
 
     canvas->SetClip(Rect{ 120, 10, 5, 5 });
-    canvas->Fill({ 110, 0, 50, 50 }, 0, Ruby);
-    EXPECT_EQ(At(124, 14), Ruby);
-    EXPECT_EQ(At(125, 14), Black);
+    canvas->Fill({ 110, 0, 50, 50 }, 0, RUBY);
+    EXPECT_EQ(At(124, 14), RUBY);
+    EXPECT_EQ(At(125, 14), BLACK);
     canvas->SetClip({});
 
     const PathPoint points[] = { { 130, 70 }, { 140, 70 } };
-    canvas->DrawLines(points, 1, White);
-    EXPECT_EQ(At(130, 70), White);
-    EXPECT_EQ(At(140, 70), White);
-    EXPECT_EQ(At(141, 70), Black);
-    EXPECT_EQ(At(135, 71), Black);
+    canvas->DrawLines(points, 1, WHITE);
+    EXPECT_EQ(At(130, 70), WHITE);
+    EXPECT_EQ(At(140, 70), WHITE);
+    EXPECT_EQ(At(141, 70), BLACK);
+    EXPECT_EQ(At(135, 71), BLACK);
     for (const Rect& area : { Rect{ 5, 5, 0, 9 }, Rect{ 5, 5, -9, 9 }, Rect{ -2000000000, 5, 2000000000, 2000000000 } })
     {
-        canvas->Fill(area, 3, Ruby, White);
-        canvas->Outline(area, 3, White);
+        canvas->Fill(area, 3, RUBY, WHITE);
+        canvas->Outline(area, 3, WHITE);
     }
 }
 
@@ -212,15 +212,15 @@ TEST_F(CanvasTest, ImagesAreScaledAndTinted)
     canvas->DrawImage(*image, { 60, 10, 80, 4 }, { 1, 1, 1, 1 }, true);
     EXPECT_NEAR(At(100, 12).r, 128, 8); // half-way to nothing
 
-    canvas->Clear(Black);
+    canvas->Clear(BLACK);
     const auto whole = CreatePixmap(40, 40);
     whole->Fill(Vec4(1, 1, 1, 1));
     canvas->DrawImage(*whole->GetBitmap(), { 10, 10, 40, 40 }, { 1, 1, 1, 1 }, false, 10);
     EXPECT_FALSE(whole->transparent);
-    EXPECT_EQ(At(10, 10), Black);
-    EXPECT_EQ(At(30, 10), White);
+    EXPECT_EQ(At(10, 10), BLACK);
+    EXPECT_EQ(At(30, 10), WHITE);
     canvas->DrawImage(*whole->GetBitmap(), { -20000, -20000, 40000, 40000 }, { 1, 0, 0, 1 }, true);
-    EXPECT_EQ(At(150, 50), Ruby);
+    EXPECT_EQ(At(150, 50), RUBY);
     EXPECT_FALSE(MakeImage(0, 5, nullptr, true));
     EXPECT_FALSE(MakeImage(40000, 1, nullptr, true));
 }
@@ -234,14 +234,14 @@ TEST_F(CanvasTest, OnlyWhatIsPresentedReachesTheWindow)
     const auto screen = Canvas::ForWindow(window);
     ASSERT_TRUE(screen);
     screen->Begin({ 80, 40 });
-    screen->Clear(Ruby);
+    screen->Clear(RUBY);
     screen->Present({ 0, 0, 80, 40 });
-    EXPECT_EQ(Input::GetPixel(129, 99), Ruby);
+    EXPECT_EQ(Input::GetPixel(129, 99), RUBY);
     screen->Begin({ 80, 40 });
-    screen->Fill({ 0, 0, 80, 40 }, 0, White);
+    screen->Fill({ 0, 0, 80, 40 }, 0, WHITE);
     screen->Present({ 0, 0, 10, 10 });
-    EXPECT_EQ(Input::GetPixel(59, 69), White);
-    EXPECT_EQ(Input::GetPixel(60, 69), Ruby);
+    EXPECT_EQ(Input::GetPixel(59, 69), WHITE);
+    EXPECT_EQ(Input::GetPixel(60, 69), RUBY);
     CloseWindow(window);
     EXPECT_FALSE(Canvas::ForWindow(window));
 }
@@ -267,14 +267,14 @@ TEST_F(CanvasTest, LooksRight)
             canvas->Fill(button, i * 4, { 90, 90, 90 }, { 68, 68, 68 });
             if (i != 2) canvas->Outline(button, i * 4, { 30, 30, 30 });
             canvas->DrawText(i % 2 ? *bold : *plain, u"Save as\u2026", button, TEXTFLAG_CENTER | TEXTFLAG_MIDDLE,
-                             White);
+                             WHITE);
         }
         canvas->DrawText(*plain, u"The quick brown fox jumps over the lazy dog. AVATAR 0123456789",
-                         scaled(10, 46, 380, 20), 0, White);
+                         scaled(10, 46, 380, 20), 0, WHITE);
         canvas->DrawText(*plain, u"Gr\u00FC\u00DFe \u041F\u0440\u0438\u0432\u0435\u0442\tafter a tab & more",
-                         scaled(10, 66, 380, 20), 0, White);
+                         scaled(10, 66, 380, 20), 0, WHITE);
         canvas->DrawText(*plain, u"A longer text that is broken into several lines because its box is narrow.",
-                         scaled(10, 90, 150, 70), TEXTFLAG_CENTER | TEXTFLAG_WORDBREAK, White);
+                         scaled(10, 90, 150, 70), TEXTFLAG_CENTER | TEXTFLAG_WORDBREAK, WHITE);
         const auto pixels = canvas->GetPixels();
         const Point size = canvas->GetSize();
         const auto picture = CreatePixmap(size.x, size.y, TEXTURE_BGRA);

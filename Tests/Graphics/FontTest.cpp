@@ -9,7 +9,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr const char16_t* Sans = u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+constexpr const char16_t* SANS = u"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
 WString ListCharacters(char16_t first, char16_t last)
 {
@@ -22,7 +22,7 @@ WString ListCharacters(char16_t first, char16_t last)
 
 TEST(Font, CharactersStandApartInTheAtlas)
 {
-    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto font = LoadFont(SANS, LOAD_QUIET);
     ASSERT_TRUE(font);
     for (const int size : { 12, 40 })
     {
@@ -53,7 +53,7 @@ TEST(Font, CharactersStandApartInTheAtlas)
 
 TEST(Font, MeasuresLikeTextIsLaidOut)
 {
-    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto font = LoadFont(SANS, LOAD_QUIET);
     ASSERT_GT(font->GetTextWidth(u"AV", 18), 0);
     const auto& glyphs = font->glyphs[18];
     const int a = glyphs.at('A').advance, v = glyphs.at('V').advance, space = glyphs.at(' ').advance;
@@ -76,7 +76,7 @@ TEST(Font, MeasuresLikeTextIsLaidOut)
 
 TEST(Font, ImpossibleSizesAreTold)
 {
-    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto font = LoadFont(SANS, LOAD_QUIET);
     PrintLog log;
     for (const int size : { 0, -5, 1025 })
     {
@@ -89,7 +89,7 @@ TEST(Font, ImpossibleSizesAreTold)
 
 TEST(Font, ATextHasAllItsCharactersAtEverySize)
 {
-    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto font = LoadFont(SANS, LOAD_QUIET);
     const WString text = ListCharacters('!', '~') + u"\u20AC\u2013\u2019" + ListCharacters(0x410, 0x44F);
     for (const int size : { 9, 128, 300, 1000 })
     {
@@ -105,7 +105,7 @@ TEST(Font, ATextHasAllItsCharactersAtEverySize)
 
 TEST(Font, SizesThatNobodyShowsMakeRoom)
 {
-    const auto font = LoadFont(Sans, LOAD_QUIET);
+    const auto font = LoadFont(SANS, LOAD_QUIET);
     const auto shown = font->GetTexture(30);
     int64_t most = 0;
     for (int size = 31; size < 400; size += 9)
@@ -129,7 +129,7 @@ class FontFile : public FolderTest
 protected:
     static std::string ReadSans()
     {
-        std::ifstream file(WString(Sans).ToUtf8(), std::ios::binary);
+        std::ifstream file(WString(SANS).ToUtf8(), std::ios::binary);
         return std::string(std::istreambuf_iterator<char>(file), {});
     }
 };
@@ -152,7 +152,7 @@ TEST_F(FontFile, SymbolsAreFoundByTheLettersThatTypeThem)
     const auto font = LoadFont(u"symbols.ttf");
     ASSERT_TRUE(font);
     EXPECT_TRUE(font->GetGlyph('A', 18));
-    EXPECT_EQ(font->GetTextWidth(u"AV", 18), LoadFont(Sans, LOAD_QUIET)->GetTextWidth(u"AV", 18));
+    EXPECT_EQ(font->GetTextWidth(u"AV", 18), LoadFont(SANS, LOAD_QUIET)->GetTextWidth(u"AV", 18));
 }
 
 TEST_F(FontFile, AGiantPictureOfACharacterIsLeftOut)

@@ -23,16 +23,16 @@ unsigned int GetMiddle(const std::shared_ptr<Icon>& icon)
     return picture->ReadPixel(picture->size.x / 2, picture->size.y / 2);
 }
 
-constexpr const char* Square = "<rect width='100%' height='100%' fill='red'/>";
+constexpr const char* SQUARE = "<rect width='100%' height='100%' fill='red'/>";
 
 }
 
 TEST(Icon, SizesFollowTheDocument)
 {
     const std::tuple<const char*, const char*, iVec2> cases[] = {
-        { "width='16' height='24'", Square, iVec2(16, 24) },
-        { "width='16px' height='0.2'", Square, iVec2(16, 1) },
-        { "width='10mm' height='1in'", Square, iVec2(38, 96) },
+        { "width='16' height='24'", SQUARE, iVec2(16, 24) },
+        { "width='16px' height='0.2'", SQUARE, iVec2(16, 1) },
+        { "width='10mm' height='1in'", SQUARE, iVec2(38, 96) },
         { "viewBox='0 0 32 16'", "<rect width='32' height='16' fill='red'/>", iVec2(32, 16) },
         { "width='100%' height='100%' viewBox='0 0 32 16'", "<rect width='32' height='16' fill='red'/>",
           iVec2(32, 16) },
@@ -118,7 +118,7 @@ TEST(Icon, EdgesKeepTheirColor)
 
 TEST(Icon, PicturesAreSharedWhileHeld)
 {
-    const auto icon = MakeIcon("width='10' height='10'", Square);
+    const auto icon = MakeIcon("width='10' height='10'", SQUARE);
     const auto picture = icon->Rasterize(1.5f);
     EXPECT_EQ(icon->Rasterize(1.5f), picture);
     EXPECT_NE(icon->Rasterize(1.5f, false), picture);

@@ -40,9 +40,9 @@ std::string MakeBitmap(int bits, const std::string& pixels, std::initializer_lis
 }
 
 /// One of 2 x 1 texels in runs of 8 bits. The line has an end, and so has the picture.
-const std::string PackedBitmap = "BM" +
-                                 Numbers({ 70, 0, 62, 40, 2, 1, 1 | 8 << 16, 1, 8, 0, 0, 2, 0, 0x010203, 0x040506 }) +
-                                 std::string("\1\0\1\1\0\0\0\1", 8);
+const std::string PACKED_BITMAP = "BM" +
+                                  Numbers({ 70, 0, 62, 40, 2, 1, 1 | 8 << 16, 1, 8, 0, 0, 2, 0, 0x010203, 0x040506 }) +
+                                  std::string("\1\0\1\1\0\0\0\1", 8);
 
 /// A TIFF file of 2 x 1 texels that does not say how many samples each has. 1 is grey, 3 a palette.
 std::string MakeTiff(int kind, const std::string& pixels)
@@ -93,11 +93,11 @@ std::string MakeGreyAlphaTiff()
 }
 
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
-const std::string Grey16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
+const std::string GREY16 = std::string("P5 2 1 65535\n\x80\0\xFF\xFF", 17);
 
 /// A packed PSD file of 2 x 1 texels, channel by channel.
-const std::string PackedPsd = std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\10\0\3", 26) +
-                              std::string(12, '\0') + std::string("\0\1\0\3\0\3\0\2\1\3\6\1\2\5\xFF\1", 16);
+const std::string PACKED_PSD = std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\10\0\3", 26) +
+                               std::string(12, '\0') + std::string("\0\1\0\3\0\3\0\2\1\3\6\1\2\5\xFF\1", 16);
 
 /// A PSD file of 2 x 1 texels with a palette, whose colours 1 and 2 are used.
 std::string MakeIndexedPsd()
@@ -118,7 +118,7 @@ std::string MakeBlankTarga()
 }
 
 /// A packed TGA file of 2 x 50 grey texels, whose only packet has 128.
-const std::string OverlongTarga = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
+const std::string OVERLONG_TARGA = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
 
 std::string BigEndian(size_t value)
 {
@@ -195,19 +195,19 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeBitmap(32, std::string(8, '\0'), { 0xFF0000, 0xFF00, 0xFF, int(0xFF000000) }, 108),
           TEXTURE_BGRA,
           { 0, 0 } },
-        { PackedBitmap, TEXTURE_BGRA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
+        { PACKED_BITMAP, TEXTURE_BGRA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
         { MakeTiff(1, "\x10\x20"), TEXTURE_BGRA, { Rgba(16, 16, 16, 255), Rgba(32, 32, 32, 255) } },
         { MakeGreyAlphaTiff(), TEXTURE_BGRA, { Rgba(16, 16, 16, 64), Rgba(16, 16, 16, 128) } },
         { MakeTiff(3, "\x10\x20"), TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
-        { OverlongTarga, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
+        { OVERLONG_TARGA, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
           TEXTURE_R16_UNORM,
           { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeLinearPng(8, "\x80\xFF"), TEXTURE_BGRA, { Rgba(186, 186, 186, 255), Rgba(255, 255, 255, 255) } },
-        { PackedPsd, TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 1, 255) } },
+        { PACKED_PSD, TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 1, 255) } },
         { MakeIndexedPsd(), TEXTURE_BGRA, { Rgba(10, 11, 12, 255), Rgba(20, 21, 22, 255) } },
         { MakeBlankTarga(), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(3, 2, 1, 255) } },
-        { Grey16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
+        { GREY16, TEXTURE_R16_UNORM, { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },
         { MakeTex(1, 2, 1, "\1\2\3\4\5\6\7\10"), TEXTURE_RGBA, { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
         { MakeTex(7, 2, 1, "\1\2\3\4\5\6"), TEXTURE_RGBA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
     };
@@ -415,10 +415,10 @@ TEST_F(PixmapFile, DamageNeverDoesHarm)
     const std::string endless("\x76\x2F\x31\1\2\0\0\0dataWindow\0box2i\0\x10\0\0\0", 29); // EXR without an end
     std::vector<std::string> files = { MakeTex(1, 16, 16, GetBytes(picture)),
                                        MakeTex(8, 8, 8, std::string(32, '\5')),
-                                       Grey16,
-                                       PackedPsd,
+                                       GREY16,
+                                       PACKED_PSD,
                                        MakeBlankTarga(),
-                                       OverlongTarga,
+                                       OVERLONG_TARGA,
                                        endless + std::string(16, '\0') };
     for (const char16_t* const name : { u"a.png", u"a.jpg", u"a.tga", u"a.bmp", u"a.ico" })
     {

@@ -113,7 +113,7 @@ TEST_F(Lights, BearAnySettings)
     EXPECT_EQ(spot->GetShadowmapSize(), 512);
     spot->SetShadows(false);
     spot->SetShadowmapSize(1 << 30);
-    EXPECT_EQ(GetDrawnSize(*spot), Light::MaxShadowmapSize);
+    EXPECT_EQ(GetDrawnSize(*spot), Light::MAX_SHADOWMAP_SIZE);
 }
 
 TEST_F(Lights, CascadesHoldTheViewAndMoveInWholeTexels)

@@ -10,7 +10,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr float Step = 1 / 60.0f;
+constexpr float STEP = 1 / 60.0f;
 
 class Particles : public Stage
 {
@@ -37,7 +37,7 @@ TEST_F(Particles, LiveUntilTheirSlotComesRound)
     emitter->SetEmissionQuantity(1000);
     EXPECT_EQ(emitter->GetEmissionQuantity(), 100);
 
-    emitter->SetParticleCount(ParticleEmitter::MaxParticles + 1);
+    emitter->SetParticleCount(ParticleEmitter::MAX_PARTICLES + 1);
     EXPECT_EQ(emitter->CountParticles(), 100);
     EXPECT_FALSE(CreateParticleEmitter(world, INT32_MAX) || CreateParticleEmitter(world, 0));
     EXPECT_EQ(log.GetErrors().size(), 2u);
@@ -55,7 +55,7 @@ TEST_F(Particles, AOneShotEmitsEachSlotOnce)
             emitter->Update(0.001f);
             EXPECT_EQ(CountAlive(), emitted);
         }
-        for (int i = 0; i < 10; i++) emitter->Update(Step);
+        for (int i = 0; i < 10; i++) emitter->Update(STEP);
         EXPECT_EQ(CountAlive(), 0);
         for (const auto& record : emitter->GetRecords()) EXPECT_EQ(record.size[0] | record.previoussize[1], 0);
         emitter->Pause();
@@ -69,9 +69,9 @@ TEST_F(Particles, RecordsHoldThisStepAndTheLast)
     emitter->SetParticleSize(2, 4);
     emitter->SetParticleColor(Vec4(1, 0.5f, 0.25f, 1), Vec4(0, 0, 0, 0));
     emitter->SetParticleVelocity(1, 2, 3);
-    for (int i = 0; i < 10; i++) emitter->Update(Step);
+    for (int i = 0; i < 10; i++) emitter->Update(STEP);
     emitter->SetPosition(100, 0, 0);
-    emitter->Update(Step); // slot 0 starts anew, far from its last particle
+    emitter->Update(STEP); // slot 0 starts anew, far from its last particle
 
     const Particle& particle = emitter->GetParticles()[0];
     float floats[16];
@@ -79,13 +79,13 @@ TEST_F(Particles, RecordsHoldThisStepAndTheLast)
     std::memcpy(floats, emitter->GetRecords().data(), 64);
     std::memcpy(halves, emitter->GetRecords().data(), 64);
     EXPECT_EQ(Vec3(floats[0], floats[1], floats[2]), particle.position);
-    EXPECT_TRUE(Near(Vec3(floats[4], floats[5], floats[6]), particle.position - Vec3(1, 2, 3) * Step));
+    EXPECT_TRUE(Near(Vec3(floats[4], floats[5], floats[6]), particle.position - Vec3(1, 2, 3) * STEP));
     const float fade = 1 - particle.age, turned = particle.rotation;
     const std::pair<int, std::vector<float>> expected[] = {
         { 12, { 1, 2 } },
         { 28, { 1, 2 } },
         { 32, { fade, fade / 2, fade / 4, fade, 1, 0.5f, 0.25f, 1 } },
-        { 48, { 1, 2, 3, turned, 1, 2, 3, turned + 5 * Step } },
+        { 48, { 1, 2, 3, turned, 1, 2, 3, turned + 5 * STEP } },
     };
     for (const auto& [offset, values] : expected)
         for (size_t i = 0; i < values.size(); i++)
@@ -120,7 +120,7 @@ TEST_F(Particles, StartInTheirShapeAtTheirSpeed)
 TEST_F(Particles, BoundsHoldEveryQuadAlsoAfterAMove)
 {
     emitter->SetParticleSize(1, 6);
-    for (int i = 0; i < 8; i++) emitter->Update(Step);
+    for (int i = 0; i < 8; i++) emitter->Update(STEP);
     emitter->SetPosition(500, 0, 0);
     for (const Particle& particle : emitter->GetParticles())
     {
@@ -141,7 +141,7 @@ TEST_F(Particles, StepsThatNobodyDrawsDoNotPileUp)
     Frame();
     Core::ThreadManager& renderer = Render::Mirror::GetManager();
     const size_t before = renderer.CountCommands();
-    for (int i = 0; i < 50; i++) emitter->Update(Step);
+    for (int i = 0; i < 50; i++) emitter->Update(STEP);
     EXPECT_EQ(renderer.CountCommands(), before);
 }
 

@@ -175,7 +175,8 @@ TEST_F(Materials, TexturesAndFamiliesAreFoundInEveryForm)
     {
         const auto material = Parse(text);
         ASSERT_TRUE(material) << text;
-        for (int i = 0; i < Material::TextureSlots; ++i) EXPECT_EQ(material->textures[i] != nullptr, i == slot) << text;
+        for (int i = 0; i < Material::TEXTURE_SLOTS; ++i)
+            EXPECT_EQ(material->textures[i] != nullptr, i == slot) << text;
         EXPECT_TRUE(!check || check(*material)) << text;
     }
 }

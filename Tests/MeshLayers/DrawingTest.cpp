@@ -41,16 +41,16 @@ protected:
 
 TEST_F(Drawing, InstancesLookLikeModelsInTheirPlaces)
 {
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
     {
         site.Take(*terrain);
         camera->SetPosition(site.position + Vec3(0, 30, -35));
         camera->SetRotation(45, 0, 0);
-        camera->SetDepthPrepass(&site != &Sites[0]);
+        camera->SetDepthPrepass(&site != &SITES[0]);
         const auto layer = terrain->AddMeshLayer(CreateMarker(RED), 7);
         layer->SetSeed(1);
         layer->AddVariation(CreateMarker(GREEN));
-        layer->SetAlignment(1, InstanceGrid::Leaning);
+        layer->SetAlignment(1, InstanceGrid::LEANING);
         for (const int index : { 0, 1 }) layer->SetViewDistance(1000, index);
         layer->Fill();
         for (int n = 0; n < 9; ++n) layer->SetInstanceVisible(n, n, false);
@@ -180,7 +180,7 @@ TEST_F(Drawing, TooManyCellsInViewAreReportedOnceAndTheRestIsDrawn)
     LookDown(Vec3(0, 40, 0));
     const auto model = CreateMarker(RED);
     for (int level = 1; level < 4; ++level) model->AddMesh(model->GetMesh(0), level);
-    terrain->AddMeshLayer(model, 64.0f / InstanceGrid::MostCells);
+    terrain->AddMeshLayer(model, 64.0f / InstanceGrid::MOST_CELLS);
     const auto sparse = terrain->AddMeshLayer(CreateMarker(GREEN), 8);
     sparse->SetSeed(1);
     sparse->Fill();
@@ -301,7 +301,7 @@ TEST_F(Landscape, AForestCastsShadowsInTheSun)
     const auto forest = terrain->AddMeshLayer(pine, 6);
     forest->AddVariation(Paint(CreateBox(nullptr, 1.5f, 0.8f, 1.2f), Vec3(0.6f), 0.2f));
     forest->SetWeight(1, 0.3f);
-    forest->SetAlignment(1, InstanceGrid::Leaning);
+    forest->SetAlignment(1, InstanceGrid::LEANING);
     forest->SetSlopeConstraints(0, 32);
     forest->SetSeed(1);
     forest->Fill();

@@ -26,7 +26,7 @@ protected:
         layer->name = u"Wäldchen";
         layer->SetWeight(0, 0.3f);
         layer->SetScaleRange(2, 3);
-        layer->SetAlignment(1, InstanceGrid::Leaning);
+        layer->SetAlignment(1, InstanceGrid::LEANING);
         layer->SetShadows(0, true);
         layer->SetViewDistance(55, 1);
         layer->SetLodDistance(1, 1, 2, 3);

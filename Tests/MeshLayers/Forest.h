@@ -24,7 +24,7 @@ struct Site
     }
 };
 
-inline const Site Sites[] = {
+inline const Site SITES[] = {
     { "plain", Vec3(0), Vec3(0), Vec3(1) },
     { "moved, turned and scaled", Vec3(30, 5, -20), Vec3(0, 40, 0), Vec3(2, 1.5f, 1.25f) },
     { "mirrored", Vec3(-7, 0, 3), Vec3(0, -110, 0), Vec3(-1, 1, 1) },

@@ -25,7 +25,7 @@ protected:
         std::filesystem::create_directories(folder);
         std::ofstream(folder / "pine.obj") << "v 0 6 0\nv -1 0 -1\nv 1 0 -1\nv 1 0 1\nv -1 0 1\n"
                                               "f 1 3 2\nf 1 4 3\nf 1 5 4\nf 1 2 5\n";
-        Sites[1].Take(*terrain);
+        SITES[1].Take(*terrain);
         terrain->SetScale(1.5f, 2, 1.25f);
         terrain->SetShadows(true);
         for (int n = 0; n < 128 * 128; ++n)

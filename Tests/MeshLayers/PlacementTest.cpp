@@ -108,7 +108,7 @@ TEST_F(Placement, ASeedGivesTheSameForestAsItAlwaysHas)
 
 TEST_F(Placement, InstancesStandOnTheGroundWhereverItIs)
 {
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
     {
         site.Take(*terrain);
         for (const iVec2& cell : layer->GetInstancesInRadius(0, 0, 28))
@@ -131,7 +131,7 @@ TEST_F(Placement, LeaningInstancesTurnPartlyToTheNormal)
 
         layer->SetAlignment(0, MeshLayerAlignment(0));
         const Mat4 expected = Mat4(Vec3(), turn, Vec3(1)) * layer->GetInstanceMatrix(8, 8);
-        layer->SetAlignment(0, InstanceGrid::Leaning);
+        layer->SetAlignment(0, InstanceGrid::LEANING);
         for (int row = 0; row < 3; ++row)
             EXPECT_LT((layer->GetInstanceMatrix(8, 8)[row] - expected[row]).Length(), 0.002f)
                 << rise.x << ' ' << rise.y;
@@ -140,7 +140,7 @@ TEST_F(Placement, LeaningInstancesTurnPartlyToTheNormal)
 
 TEST_F(Placement, FillKeepsToTheConstraints)
 {
-    Sites[1].Take(*terrain);
+    SITES[1].Take(*terrain);
     layer->SetSpacing(3);
     layer->SetSlopeConstraints(10, 25);
     layer->SetHeightConstraints(NAN, 4);
@@ -160,7 +160,7 @@ TEST_F(Placement, FillKeepsToTheConstraints)
 
 TEST_F(Placement, NothingStandsOverAHoleOrBesideATerrainThatHasShrunk)
 {
-    Sites[1].Take(*terrain);
+    SITES[1].Take(*terrain);
     layer->SetSpacing(3);
     for (int n = 0; n < 20 * 20; ++n) terrain->SetTileHidden(10 + n % 20, 30 + n / 20, true);
     layer->SetPickMode(0, PICK_NONE);
@@ -180,13 +180,13 @@ TEST_F(Placement, NothingStandsOverAHoleOrBesideATerrainThatHasShrunk)
     terrain->SetScale(0.5f);
     const std::vector<iVec2> left = layer->GetInstancesInArea(everywhere);
     EXPECT_EQ(left, FindCells(*layer, [](int x, int z) { return x < 11 && z < 11; }));
-    Sites[1].Take(*terrain);
+    SITES[1].Take(*terrain);
     EXPECT_EQ(layer->GetInstancesInArea(everywhere), all);
 }
 
 TEST_F(Placement, QueriesFindWhatALoopOverAllCellsFinds)
 {
-    Sites[1].Take(*terrain);
+    SITES[1].Take(*terrain);
     layer->SetSpacing(3);
     layer->Fill();
     for (int n = 0; n < 20; ++n) layer->SetInstanceVisible(n * 2, n, false);
@@ -222,11 +222,11 @@ TEST_F(Placement, PicksHitWhatModelsInTheSamePlacesWouldShow)
     layer->AddVariation(CreatePillar(2, 3));
     layer->SetPickMode(0, PICK_MESH);
     layer->SetPickMode(1, PICK_COLLIDER);
-    layer->SetAlignment(1, InstanceGrid::Leaning);
+    layer->SetAlignment(1, InstanceGrid::LEANING);
     std::mt19937 random(2);
     std::uniform_real_distribution<float> across(-45, 45), up(-2, 18);
 
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
     {
         site.Take(*terrain);
         layer->SetSpacing(layer->GetSpacing() + 1);

@@ -68,7 +68,7 @@ protected:
 TEST_F(SolidLayer, ABodyRestsOnAnInstanceWhereverTheTerrainIs)
 {
     const Site far{ "far", Vec3(3000, 0, 0), Vec3(0), Vec3(1) };
-    for (const Site& site : { Sites[0], Sites[1], Sites[2], far })
+    for (const Site& site : { SITES[0], SITES[1], SITES[2], far })
     {
         Plant(site);
         Drop();
@@ -78,7 +78,7 @@ TEST_F(SolidLayer, ABodyRestsOnAnInstanceWhereverTheTerrainIs)
 
 TEST_F(SolidLayer, AnInstanceTakesAlongWhatLiesOnItWhenTheTerrainMoves)
 {
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
         for (const bool turns : { false, true })
         {
             Plant(site);
@@ -114,7 +114,7 @@ TEST_F(SolidLayer, ASleepingBodyFallsWhenItsInstanceGoes)
     };
     for (const auto& [name, remove] : ways)
     {
-        Plant(Sites[0]);
+        Plant(SITES[0]);
         Drop();
         ASSERT_TRUE(RestsOnTop() && FallsAsleep()) << name;
         const float before = crate->GetPosition().y;
@@ -126,7 +126,7 @@ TEST_F(SolidLayer, ASleepingBodyFallsWhenItsInstanceGoes)
 
 TEST_F(SolidLayer, AnEditWakesOnlyWhatIsNear)
 {
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
     {
         Plant(site);
         Drop();
@@ -148,7 +148,7 @@ TEST_F(SolidLayer, AnEditWakesOnlyWhatIsNear)
 
 TEST_F(SolidLayer, EachVariationHasItsOwnShapeAndType)
 {
-    Plant(Sites[0]);
+    Plant(SITES[0]);
     layer->AddVariation(CreatePillar(4, 5));
     layer->SetWeight(1, 1);
     Drop();
@@ -174,7 +174,7 @@ TEST_F(SolidLayer, AReloadedColliderReachesItsInstances)
     {
         load("1");
         ASSERT_TRUE(collider->Reload());
-        Plant(Sites[0]);
+        Plant(SITES[0]);
         layer->SetCollider(0, shape);
         Step(5);
         load("10");
@@ -187,7 +187,7 @@ TEST_F(SolidLayer, AReloadedColliderReachesItsInstances)
 
 TEST_F(SolidLayer, ACharacterStopsAtAnInstance)
 {
-    for (const Site& site : Sites)
+    for (const Site& site : SITES)
     {
         Plant(site);
         layer->SetCollider(0, CreateCylinderCollider(3, 10));

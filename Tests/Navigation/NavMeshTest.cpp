@@ -14,13 +14,13 @@ namespace
 {
 
 constexpr float NOT_A_NUMBER = std::numeric_limits<float>::quiet_NaN();
-constexpr std::pair<Vec3, Vec3> Placements[] = { { {}, {} }, { { 100, 20, -50 }, { 10, 70, 0 } } };
+constexpr std::pair<Vec3, Vec3> PLACEMENTS[] = { { {}, {} }, { { 100, 20, -50 }, { 10, 70, 0 } } };
 
 }
 
 TEST(NavMesh, APathLeadsThroughTheGapWhereverTheMeshIsPut)
 {
-    for (const auto& [position, rotation] : Placements)
+    for (const auto& [position, rotation] : PLACEMENTS)
     {
         Yard yard(position, rotation);
         yard.AddWall();
@@ -41,7 +41,7 @@ TEST(NavMesh, APathLeadsThroughTheGapWhereverTheMeshIsPut)
 
 TEST(NavMesh, FollowsWhatHappensToAnObstacle)
 {
-    for (const auto& [position, rotation] : Placements)
+    for (const auto& [position, rotation] : PLACEMENTS)
     {
         Yard yard(position, rotation);
         yard.AddWall();

@@ -55,14 +55,14 @@ std::string Pack(const T&... values)
     return (std::string(reinterpret_cast<const char*>(&values), sizeof(values)) + ...);
 }
 
-const std::string Tetrahedron = Pack(Vec3(), Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, 1));
-const std::string Face = Pack(Vec3(-4, -1, 0), Vec3(0, -1, 4), Vec3(0, -1, 0));
-const std::string CurrentFile = R"( {"collider":{"optimized":false,"tolerance":0.5,"parts":[
+const std::string TETRAHEDRON = Pack(Vec3(), Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, 1));
+const std::string FACE = Pack(Vec3(-4, -1, 0), Vec3(0, -1, 4), Vec3(0, -1, 0));
+const std::string CURRENT_FILE = R"( {"collider":{"optimized":false,"tolerance":0.5,"parts":[
     {"shape":"BOX","size":[2,"x",4],"offset":[5]}, {"shape":"TORUS"}, {"shape":"CONVEXHULL","vertices":3,"data":999},
     {"shape":"CONVEXHULL","vertices":4,"data":0}, {"shape":"MESH","faces":1,"data":48}]}})" +
-                                Pack('\0') + Tetrahedron + Pack(3) + Face;
-const std::string LegacyFile = Pack("PHY", 2, 4, 10, Vec3(5, 0, 0), Vec3(), Vec3(1, 4, 1), 77, 5, 4) + Tetrahedron +
-                               Pack(6, 3, 2) + Face + Pack(1, 1, 2, 0, 1, 2);
+                                 Pack('\0') + TETRAHEDRON + Pack(3) + FACE;
+const std::string LEGACY_FILE = Pack("PHY", 2, 4, 10, Vec3(5, 0, 0), Vec3(), Vec3(1, 4, 1), 77, 5, 4) + TETRAHEDRON +
+                                Pack(6, 3, 2) + FACE + Pack(1, 1, 2, 0, 1, 2);
 
 std::shared_ptr<Collider> Load(const std::string& bytes)
 {
@@ -287,7 +287,7 @@ TEST(HeightField, HolesAndHeightsSurviveScaling)
 
 TEST(ColliderFile, BothLayoutsAreRead)
 {
-    const auto current = Load(CurrentFile), legacy = Load(LegacyFile);
+    const auto current = Load(CURRENT_FILE), legacy = Load(LEGACY_FILE);
     ASSERT_TRUE(current && current->parts.size() == 3 && legacy && legacy->parts.size() == 3);
     EXPECT_EQ(current->parts[0]->size, Vec3(2, 1, 4));
     EXPECT_EQ(current->parts[1]->tolerance, 0.5f);
@@ -308,7 +308,7 @@ TEST(ColliderFile, BothLayoutsAreRead)
 TEST(ColliderFile, DamageFailsTheLoadAndNothingElse)
 {
     const PrintLog log;
-    for (const std::string& bytes : { CurrentFile, LegacyFile })
+    for (const std::string& bytes : { CURRENT_FILE, LEGACY_FILE })
     {
         for (size_t n = 0; n < bytes.size(); ++n)
         {
@@ -334,14 +334,14 @@ TEST(ColliderFile, ReloadsReplaceAndFailuresChangeNothing)
     const PrintLog log;
     const WString path((std::filesystem::path(testing::TempDir()) / ("crate" + std::to_string(getpid()))).string());
     const auto write = [&](const std::string& bytes) { WriteFile(path)->Write(bytes.data(), bytes.size()); };
-    write(CurrentFile);
+    write(CURRENT_FILE);
     const auto collider = LoadCollider(path);
     ASSERT_TRUE(collider);
     EXPECT_EQ(LoadCollider(path), collider);
     ASSERT_TRUE(collider->Reload());
     EXPECT_EQ(collider->parts.size(), 3u);
 
-    write(CurrentFile.substr(0, 40));
+    write(CURRENT_FILE.substr(0, 40));
     EXPECT_FALSE(collider->Reload());
     EXPECT_TRUE(collider->kind == COLLIDER_COMPOUND && collider->parts.size() == 3 && collider->GetDebugMesh(2));
     EXPECT_FALSE(LoadCollider(path, LOAD_UNMANAGED));

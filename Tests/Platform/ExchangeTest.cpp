@@ -86,7 +86,7 @@ TEST_F(ExchangeTest, TakesDroppedFiles)
 namespace
 {
 
-constexpr char16_t ReceiverTitle[] = u"receives data \u2026";
+constexpr char16_t RECEIVER_TITLE[] = u"receives data \u2026";
 
 std::vector<std::byte> MakeBytes(size_t size)
 {
@@ -100,7 +100,7 @@ std::vector<std::byte> MakeBytes(size_t size)
 // The second copy of the program: answers with the size that it got, and ends when it gets nothing.
 TEST_F(ExchangeTest, DISABLED_Receiver)
 {
-    Open({ .title = ReceiverTitle, .frame = { 500, 500, 100, 100 }, .titled = true });
+    Open({ .title = RECEIVER_TITLE, .frame = { 500, 500, 100, 100 }, .titled = true });
     bool done = false;
     answer = [&](const Message& message)
     {
@@ -116,7 +116,7 @@ TEST_F(ExchangeTest, SendsDataToAnotherCopy)
 {
     Companion receiver(Companion::Run("Receiver"));
     std::vector<Id> found;
-    ASSERT_TRUE(Until([&] { return !(found = FindWindows(ReceiverTitle)).empty() && IsVisible(found[0]); }));
+    ASSERT_TRUE(Until([&] { return !(found = FindWindows(RECEIVER_TITLE)).empty() && IsVisible(found[0]); }));
     EXPECT_EQ(found.size(), 1u);
     EXPECT_TRUE(FindWindows(u"receives data").empty());
     EXPECT_EQ(GetProgramOf(found[0]), std::filesystem::read_symlink("/proc/self/exe").string());

@@ -36,13 +36,13 @@ private:
     std::unique_ptr<libevdev, decltype(&libevdev_free)> device{ libevdev_new(), libevdev_free };
 };
 
-constexpr int Microsoft = 0x045E, Sony = 0x054C;
+constexpr int MICROSOFT = 0x045E, SONY = 0x054C;
 
 }
 
 TEST(GamePadTest, ReadsEveryKindOfPad)
 {
-    Device wired(Microsoft); // sticks of 16 bits, triggers of 10, the cross is an axis
+    Device wired(MICROSOFT); // sticks of 16 bits, triggers of 10, the cross is an axis
     wired.Axis(ABS_X, -32768, 32767, 32767).Axis(ABS_Y, -32768, 32767, -32768);
     wired.Axis(ABS_RX, -32768, 32767, 0).Axis(ABS_RY, -32768, 32767, 16384);
     wired.Axis(ABS_Z, 0, 1023, 1023).Axis(ABS_RZ, 0, 1023, 512);
@@ -59,7 +59,7 @@ TEST(GamePadTest, ReadsEveryKindOfPad)
     EXPECT_EQ(state.lefttrigger, 255);
     EXPECT_EQ(state.righttrigger, 128);
 
-    Device wireless(Sony); // all axes of 8 bits; the second stick lies on those of the triggers, which are buttons
+    Device wireless(SONY); // all axes of 8 bits; the second stick lies on those of the triggers, which are buttons
     wireless.Axis(ABS_X, 0, 255, 0).Axis(ABS_Y, 0, 255, 255).Axis(ABS_Z, 0, 255, 255).Axis(ABS_RZ, 0, 255, 0);
     wireless.Key(BTN_SOUTH).Key(BTN_WEST, true).Key(BTN_TL2, true).Key(BTN_DPAD_UP, true);
     state = TranslateGamePad(wireless.Get());
@@ -71,7 +71,7 @@ TEST(GamePadTest, ReadsEveryKindOfPad)
     EXPECT_EQ(state.lefttrigger, 255);
     EXPECT_EQ(state.righttrigger, 0);
 
-    Device keyboard(Microsoft);
+    Device keyboard(MICROSOFT);
     keyboard.Key(KEY_A).Axis(ABS_X, 0, 0, 0);
     EXPECT_FALSE(IsGamePad(keyboard.Get()));
 }

@@ -15,7 +15,7 @@ using namespace Corvane::Platform;
 class ManagedTest : public WindowTest, public testing::WithParamInterface<bool>
 {
 protected:
-    static constexpr Rect Place{ 200, 150, 400, 300 };
+    static constexpr Rect PLACE{ 200, 150, 400, 300 };
 
     ManagedTest()
     {
@@ -28,8 +28,8 @@ protected:
 
     static bool HasTitleBar()
     {
-        const Id window = OpenWindow({ .frame = Place, .titled = true });
-        const bool framed = GetClientSize(window).y < Place.height;
+        const Id window = OpenWindow({ .frame = PLACE, .titled = true });
+        const bool framed = GetClientSize(window).y < PLACE.height;
         CloseWindow(window);
         return framed;
     }
@@ -42,8 +42,8 @@ INSTANTIATE_TEST_SUITE_P(, ManagedTest, testing::Bool(),
 
 TEST_P(ManagedTest, ReshapesBeforeItReturns)
 {
-    const Id window = Open({ .frame = Place, .titled = true, .resizable = true });
-    EXPECT_EQ(GetFrame(window), Place);
+    const Id window = Open({ .frame = PLACE, .titled = true, .resizable = true });
+    EXPECT_EQ(GetFrame(window), PLACE);
     for (const Rect frame : { Rect{ 210, 150, 500, 200 }, Rect{ 220, 160, 510, 210 }, Rect{ 230, 160, 510, 220 } })
     {
         SetFrame(window, frame);
@@ -60,7 +60,7 @@ TEST_P(ManagedTest, ReshapesBeforeItReturns)
 
 TEST_P(ManagedTest, TellsWhenSomebodyElseReshapes)
 {
-    const Id window = Open({ .frame = Place, .titled = true, .resizable = true });
+    const Id window = Open({ .frame = PLACE, .titled = true, .resizable = true });
     Rest();
     OtherProgram::Reshape(window, { 300, 250, 320, 240 });
     EXPECT_TRUE(UntilTold("end"));
@@ -95,7 +95,7 @@ TEST_P(ManagedTest, PassesTheKeyboardOn)
 
 TEST_P(ManagedTest, PopupsLeaveTheKeyboard)
 {
-    const Id window = Open({ .frame = Place, .titled = true });
+    const Id window = Open({ .frame = PLACE, .titled = true });
     const Id popup = Open({ .frame = { 500, 400, 200, 150 }, .parent = window }, false);
     EXPECT_EQ(GetFrame(popup), (Rect{ 500, 400, 200, 150 }));
     EXPECT_EQ(GetWindowAt({ 510, 410 }), popup); // above its parent
@@ -112,7 +112,7 @@ TEST_P(ManagedTest, PopupsLeaveTheKeyboard)
 
 TEST_P(ManagedTest, MaximizesAndMinimizes)
 {
-    const Id window = Open({ .frame = Place, .titled = true, .resizable = true });
+    const Id window = Open({ .frame = PLACE, .titled = true, .resizable = true });
     const Rect screen = GetMonitors()[0].workarea;
 
     SetState(window, WindowState::MAXIMIZED);
@@ -126,7 +126,7 @@ TEST_P(ManagedTest, MaximizesAndMinimizes)
     messages.clear();
 
     SetState(window, WindowState::NORMAL);
-    EXPECT_TRUE(Until([&] { return GetFrame(window) == Place; }));
+    EXPECT_TRUE(Until([&] { return GetFrame(window) == PLACE; }));
     Rest();
     messages.clear();
 
@@ -137,7 +137,7 @@ TEST_P(ManagedTest, MaximizesAndMinimizes)
     messages.clear();
     SetState(window, WindowState::NORMAL);
     EXPECT_TRUE(Until([&] { return GetWindowAt({ 300, 250 }) == window; }));
-    EXPECT_EQ(GetFrame(window), Place);
+    EXPECT_EQ(GetFrame(window), PLACE);
 }
 
 TEST_P(ManagedTest, ReshapesAMaximizedWindow)
@@ -147,10 +147,10 @@ TEST_P(ManagedTest, ReshapesAMaximizedWindow)
     EXPECT_TRUE(Until([&] { return GetFrame(window) == GetMonitors()[0].workarea; }));
     Rest();
     SetState(window, WindowState::NORMAL);
-    SetFrame(window, Place); // before a window manager has answered, which may change the borders too
-    EXPECT_TRUE(Until([&] { return GetFrame(window) == Place; }));
+    SetFrame(window, PLACE); // before a window manager has answered, which may change the borders too
+    EXPECT_TRUE(Until([&] { return GetFrame(window) == PLACE; }));
     Rest();
-    EXPECT_EQ(GetFrame(window), Place);
+    EXPECT_EQ(GetFrame(window), PLACE);
 }
 
 // The second copy of the program, which finds the first one.
@@ -164,8 +164,8 @@ TEST_F(WindowTest, DISABLED_Raiser)
 
 TEST_P(ManagedTest, ComesBackWhenAnotherCopyAsks)
 {
-    const Id window = Open({ .title = u"only one", .frame = Place, .titled = true, .resizable = true });
-    Open({ .title = u"only one more", .frame = Place, .titled = true });
+    const Id window = Open({ .title = u"only one", .frame = PLACE, .titled = true, .resizable = true });
+    Open({ .title = u"only one more", .frame = PLACE, .titled = true });
     SetState(window, WindowState::MINIMIZED);
     EXPECT_TRUE(UntilTold("minimize"));
     messages.clear();
@@ -178,7 +178,7 @@ TEST_P(ManagedTest, ComesBackWhenAnotherCopyAsks)
 
 TEST_P(ManagedTest, StandsAbsurdRequests)
 {
-    const Id window = Open({ .frame = Place, .titled = true, .resizable = true });
+    const Id window = Open({ .frame = PLACE, .titled = true, .resizable = true });
     for (const Rect frame : { Rect{ 0, 0, 0, 0 }, Rect{ -5, -5, -5, -5 }, Rect{ INT_MAX, INT_MIN, INT_MAX, INT_MAX },
                               Rect{ -30000, 20000, 50, 50 } })
     {
@@ -186,7 +186,7 @@ TEST_P(ManagedTest, StandsAbsurdRequests)
         Invalidate(window, { INT_MIN, 5, INT_MAX, INT_MAX });
         EXPECT_GE(GetClientSize(window).x, 1);
     }
-    SetFrame(window, Place);
+    SetFrame(window, PLACE);
     SetMinSize(window, { INT_MAX, -1 });
     SetTitle(window, std::u16string(100'000, u'\xD800') + u'\0' + u"\x1B[31m");
     SetParent(window, window);
@@ -196,7 +196,7 @@ TEST_P(ManagedTest, StandsAbsurdRequests)
 
     CloseWindow(window);
     CloseWindow(window);
-    SetFrame(window, Place);
+    SetFrame(window, PLACE);
     SetTitle(window, u"gone");
     ShowWindow(window, true);
     Activate(window);
@@ -214,7 +214,7 @@ INSTANTIATE_TEST_SUITE_P(, FrameTest, testing::Values(true), [](const auto&) { r
 
 TEST_P(FrameTest, TellsWhatTheUserDoesWithTheFrame)
 {
-    const Id window = Open({ .frame = Place, .titled = true, .resizable = true });
+    const Id window = Open({ .frame = PLACE, .titled = true, .resizable = true });
     SetMinSize(window, { 350, 250 });
     Rest();
     messages.clear();

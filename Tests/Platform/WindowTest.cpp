@@ -14,7 +14,7 @@ using namespace Corvane::Platform;
 namespace
 {
 
-constexpr int Alarm = 9999; // the timer that keeps the pump from sleeping for long
+constexpr int ALARM = 9999; // the timer that keeps the pump from sleeping for long
 
 WindowTest* running = nullptr;
 
@@ -67,7 +67,7 @@ WindowTest::WindowTest()
     SetProcedure(
         [](const Message& message)
         {
-            if (!running || (message.type == MessageType::TIMER && message.code == Alarm)) return;
+            if (!running || (message.type == MessageType::TIMER && message.code == ALARM)) return;
             running->messages.push_back(message);
             if (running->answer) running->answer(message);
         });
@@ -112,9 +112,9 @@ bool WindowTest::Until(const std::function<bool()>& happened)
 {
     using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::seconds(60); // only a fault lasts so long
-    StartTimer(Alarm, 20);
+    StartTimer(ALARM, 20);
     while (!happened() && Clock::now() < end) Pump(true);
-    StopTimer(Alarm);
+    StopTimer(ALARM);
     return happened();
 }
 

@@ -9,7 +9,7 @@ namespace Corvane::Render
 Programs::Programs()
 {
     glCreateTextures(GL_TEXTURE_2D, 1, &target);
-    glTextureStorage2D(target, 1, GL_RGBA32F, Side, Side);
+    glTextureStorage2D(target, 1, GL_RGBA32F, SIDE, SIDE);
     glCreateFramebuffers(1, &framebuffer);
     glNamedFramebufferTexture(framebuffer, GL_COLOR_ATTACHMENT0, target, 0);
     glCreateVertexArrays(1, &vertexarray);
@@ -54,9 +54,9 @@ void Programs::Draw(RenderShader& shader)
     ASSERT_TRUE(shader.Use()) << testing::PrintToString(TakeRendererLines());
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
     glBindVertexArray(vertexarray);
-    glViewport(0, 0, Side, Side);
+    glViewport(0, 0, SIDE, SIDE);
     glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
-    glReadPixels(0, 0, Side, Side, GL_RGBA, GL_FLOAT, pixels.data());
+    glReadPixels(0, 0, SIDE, SIDE, GL_RGBA, GL_FLOAT, pixels.data());
 }
 
 std::shared_ptr<RenderTexture> Programs::MakeTexture(TextureType type, int side, const Vec4& color, int layers,

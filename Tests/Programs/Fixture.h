@@ -14,7 +14,7 @@ namespace Corvane::Render
 class Programs : public MirrorTest
 {
 protected:
-    static constexpr int Side = 16;
+    static constexpr int SIDE = 16;
 
     Programs();
     ~Programs() override;
@@ -24,14 +24,14 @@ protected:
     static std::string IncludeTextures();
 
     void Draw(RenderShader& shader); ///< two triangles, whose shared edge cuts through groups of pixels
-    Vec4 At(int x = 0, int y = 0) const { return pixels[y * Side + x]; }
+    Vec4 At(int x = 0, int y = 0) const { return pixels[y * SIDE + x]; }
 
     /// Of one colour in every level.
     static std::shared_ptr<RenderTexture> MakeTexture(TextureType type, int side, const Vec4& color, int layers = 1,
                                                       TextureFormat format = TEXTURE_RGBA, bool mipmaps = false);
 
     TexturePools& pools = TexturePools::Get();
-    std::vector<Vec4> pixels = std::vector<Vec4>(Side * Side);
+    std::vector<Vec4> pixels = std::vector<Vec4>(SIDE * SIDE);
 
 private:
     uint32_t framebuffer = 0, target = 0, vertexarray = 0;

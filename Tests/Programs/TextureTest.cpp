@@ -242,8 +242,8 @@ TEST_P(Handles, EachPixelReadsThePoolOfItsOwnHandle)
     handles.push_back(0);
     SetHandles(*shader->render, handles);
     Draw(*shader->render);
-    for (int y = 0; y < Side; ++y)
-        for (int x = 0; x < Side; ++x)
+    for (int y = 0; y < SIDE; ++y)
+        for (int x = 0; x < SIDE; ++x)
         {
             const float i = (x + y) % 13;
             ASSERT_THAT(At(x, y), IsColor(i < 12 ? Vec4(i / 12, 1, i + 1, i + 1) : Vec4(-1, -1, -1, -1)))
@@ -269,7 +269,8 @@ TEST_P(Handles, MaterialsOnMoreBindingsThanUnitsEachShowTheirOwnTexture)
         pools.Bind();
         for (++draws; first < end; ++first)
         {
-            shader->render->SetHandle(shader->render->GetUniformLocation("handle"), materials[first]->block.textures[0]);
+            shader->render->SetHandle(shader->render->GetUniformLocation("handle"),
+                                      materials[first]->block.textures[0]);
             Draw(*shader->render);
             ASSERT_THAT(pixels, testing::Each(IsColor(tint(first)))) << first;
         }
@@ -371,7 +372,7 @@ TEST_P(Handles, ShadowMapsAndCubesOfSeveralSizesAreReadBesideOtherTextures)
     SetHandles(*shader->render,
                { flat->GetHandle(), faces->GetHandle(), bytes->GetHandle(), floats->GetHandle(), white->GetHandle() });
     Draw(*shader->render);
-    for (int i = 0; i < Side * Side; ++i)
+    for (int i = 0; i < SIDE * SIDE; ++i)
         ASSERT_THAT(pixels[i], IsColor(i & 1 ? Vec4(3, 16, 3, 104) : Vec4(1, 8, 0.5f, 1))) << i;
 }
 

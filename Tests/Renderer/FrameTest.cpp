@@ -382,8 +382,8 @@ TEST_F(Frames, ResultsThatNobodyFetchesBecomeOne)
 
 TEST_F(Frames, NewPicturesDoNotPileUpWhileTheRendererIsHeldUp)
 {
-    constexpr int Count = 40;
-    constexpr uint64_t Megabyte = 1 << 20; // each picture has four
+    constexpr int COUNT = 40;
+    constexpr uint64_t MEGABYTE = 1 << 20; // each picture has four
     ASSERT_TRUE(Capture());
     const auto ended = std::make_shared<std::atomic<bool>>(false);
     GameEngine::Get()->renderingmanager->SubmitAlone(
@@ -395,12 +395,12 @@ TEST_F(Frames, NewPicturesDoNotPileUpWhileTheRendererIsHeldUp)
     const auto pixmap = CreatePixmap(1024, 1024);
     const uint64_t before = Core::Weight::GetSum(Core::Resource::MEMORY);
     uint64_t most = before;
-    for (int i = 0; i < Count; ++i)
+    for (int i = 0; i < COUNT; ++i)
     {
         CreateTexture(TEXTURE_2D, 1024, 1024, TEXTURE_RGBA, { pixmap });
         world->Render(framebuffer, false);
         most = std::max(most, Core::Weight::GetSum(Core::Resource::MEMORY));
     }
     *ended = true;
-    EXPECT_LT(most, before + 80 * Megabyte);
+    EXPECT_LT(most, before + 80 * MEGABYTE);
 }

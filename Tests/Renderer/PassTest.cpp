@@ -321,7 +321,7 @@ TEST_F(Passes, ATextureThatFindsTheTableOfBindingsFullIsAbsentAndLaterOnesAreNot
     NEEDS_POOLS();
     const auto material = card->lods[0]->meshes[0]->materials[0];
     std::vector<std::shared_ptr<Material>> others;
-    for (int n = 0; n < Render::TexturePools::MostBindings; ++n)
+    for (int n = 0; n < Render::TexturePools::MOST_BINDINGS; ++n)
     {
         const auto pixmap = CreatePixmap(1 + n % 50, 10 + n / 50);
         others.emplace_back(CreateMaterial())

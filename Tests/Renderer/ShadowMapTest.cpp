@@ -10,15 +10,15 @@ namespace Corvane
 class ShadowMaps : public Stage
 {
 protected:
-    static constexpr int Side = 5;
-    static constexpr uint64_t MapBytes = 6 * 128 * 128 * 4;
+    static constexpr int SIDE = 5;
+    static constexpr uint64_t MAP_BYTES = 6 * 128 * 128 * 4;
 
     ShadowMaps()
     {
         SetRoom(30);
         world->SetAmbientLight(0, 0, 0);
         AddWall(Vec3(), Colors::RED);
-        AddWall(Away, Colors::GREEN);
+        AddWall(AWAY, Colors::GREEN);
     }
 
     ~ShadowMaps() override { SetRoom(0); }
@@ -26,13 +26,13 @@ protected:
     void SetRoom(int maps)
     {
         static const uint64_t usual = Render::ShadowMaps::Get().room;
-        OnRenderingThread(*this, [=] { Render::ShadowMaps::Get().room = maps ? maps * MapBytes : usual; });
+        OnRenderingThread(*this, [=] { Render::ShadowMaps::Get().room = maps ? maps * MAP_BYTES : usual; });
     }
 
     void AddWall(const Vec3& place, const Vec3& color)
     {
         Add(CreateBox(world, 4, 4, 0.1f), place + Vec3(0, 0, 2.05f));
-        for (int i = 0; i < Side * Side; ++i)
+        for (int i = 0; i < SIDE * SIDE; ++i)
         {
             const Vec3 spot = GetSpot(i);
             const auto lamp = CreatePointLight(world, 0.45f);
@@ -51,8 +51,8 @@ protected:
     }
 
     /// Of the wall, in the middle of what a lamp shines on.
-    static Vec3 GetSpot(int lamp) { return { (lamp % Side - 2) * 0.8f, (lamp / Side - 2) * 0.8f, 2 }; }
-    static float GetSide(int lamp) { return lamp % Side > 2 ? -1.0f : 1.0f; } ///< on which its shadow falls
+    static Vec3 GetSpot(int lamp) { return { (lamp % SIDE - 2) * 0.8f, (lamp / SIDE - 2) * 0.8f, 2 }; }
+    static float GetSide(int lamp) { return lamp % SIDE > 2 ? -1.0f : 1.0f; } ///< on which its shadow falls
 
     Vec3 GetColorAt(const Picture& frame, const Vec3& point) const
     {
@@ -63,12 +63,12 @@ protected:
     int CountLit(const Picture& frame, const Vec3& color, float offset) const
     {
         int count = 0;
-        for (int i = 0; i < Side * Side; ++i)
+        for (int i = 0; i < SIDE * SIDE; ++i)
             count += GetColorAt(frame, GetSpot(i) + Vec3(GetSide(i) * offset, 0, 0)).Dot(color) > 0.2f;
         return count;
     }
 
-    const Vec3 Away{ 20, 0, 0 };
+    const Vec3 AWAY{ 20, 0, 0 };
     std::vector<std::shared_ptr<Entity>> entities;
     std::vector<std::shared_ptr<Light>> lamps;
 };
@@ -84,7 +84,7 @@ TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTake
         [&] { SetRoom(30); },
         [&] { std::ranges::for_each(entities, [](const auto& entity) { entity->Staticize(); }); },
         [] {},
-        [&] { Add(CreateBox(world, 0.01f), Vec3(0, 0, 1.9f)), Add(CreateBox(world, 0.01f), Away + Vec3(0, 0, 1.9f)); },
+        [&] { Add(CreateBox(world, 0.01f), Vec3(0, 0, 1.9f)), Add(CreateBox(world, 0.01f), AWAY + Vec3(0, 0, 1.9f)); },
         [&] { SetRoom(8); },
         [&] { world->SetShadowQuality(0.5f); },
         [&] { world->SetShadowQuality(1); },
@@ -99,10 +99,10 @@ TEST_F(ShadowMaps, EachLampInViewHasOneAndNoneIsWrongForAFrameWhenOthersHaveTake
         step();
         const bool away = (&step - steps) % 2 != 0;
         const Vec3 color = away ? Colors::GREEN : Colors::RED;
-        camera->SetPosition(away ? Away : Vec3());
+        camera->SetPosition(away ? AWAY : Vec3());
         int settled = 0;
         const auto frames =
-            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == Side * Side && ++settled > 5; });
+            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == SIDE * SIDE && ++settled > 5; });
         for (const Picture& frame : frames)
             ASSERT_EQ(CountLit(frame, Colors::WHITE, 0.1f), 0) << "frame " << &frame - frames.data();
 
@@ -138,7 +138,7 @@ TEST_F(ShadowMaps, GoFromOneWorldToTheNext)
         const Vec3 color = turn % 2 ? Colors::GREEN : Colors::RED;
         int settled = 0;
         const auto frames =
-            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == Side * Side && ++settled > 5; });
+            Watch([&](const Picture& frame) { return CountLit(frame, color, -0.1f) == SIDE * SIDE && ++settled > 5; });
         for (const Picture& frame : frames)
             ASSERT_EQ(CountLit(frame, Colors::WHITE, 0.1f), 0) << "frame " << &frame - frames.data();
 
@@ -154,7 +154,7 @@ TEST_F(ShadowMaps, GoFromOneWorldToTheNext)
                                               if (light->shadowMap) (shown ? whole : others) += light->halvings == 0;
                                           }
                                       }));
-        EXPECT_EQ(whole, Side * Side);
+        EXPECT_EQ(whole, SIDE * SIDE);
         EXPECT_EQ(others, 0);
     }
 }

@@ -26,13 +26,13 @@ extern "C" void glXDestroyContext(void*, void*) {}
 namespace
 {
 
-constexpr int Repeats = 8, RepeatsOfPlain = 3; // of each form, and of one that takes nothing but its object
-constexpr size_t CallsOfScene = 1000;          // then too much of it is broken or out of sight, and a new one is made
-constexpr size_t CallsOfFrame = 100;
-constexpr size_t CallsOfUpdate = 20;
+constexpr int REPEATS = 8, REPEATS_OF_PLAIN = 3; // of each form, and of one that takes nothing but its object
+constexpr size_t CALLS_OF_SCENE = 1000;          // then too much of it is broken or out of sight, and a new one is made
+constexpr size_t CALLS_OF_FRAME = 100;
+constexpr size_t CALLS_OF_UPDATE = 20;
 
 /// They start programs, delete files, wait or end the process, as the error of a script that is run does.
-const std::set<std::string> LeftOut = {
+const std::set<std::string> LEFT_OUT = {
     "Command", "CreateProcess", "RunFile",     "OpenDir",    "Notify",    "Confirm",
     "Proceed", "RequestDir",    "RequestFile", "DeleteFile", "DeleteDir", "WaitEvent",
     "Sleep",   "Input",         "DebugBreak",  "RunScript",  "import",
@@ -46,7 +46,7 @@ struct Subject
     const char* entities; // the props that most calls of `Entity` go to meanwhile
 };
 
-constexpr Subject Subjects[] = {
+constexpr Subject SUBJECTS[] = {
     { "Entities", "^Entity|Component|Tween|Pivot|^ObjectClass", "all" },
     { "Physics", "Collider|Joint|Collision", "bodies" },
     { "Terrain", "^(Create)?Terrain|^MeshLayer", "terrains" },
@@ -74,7 +74,7 @@ size_t FindSubject(const std::string& name)
     static const auto patterns = []
     {
         std::vector<std::regex> list;
-        for (const Subject& subject : Subjects) list.emplace_back(subject.calls);
+        for (const Subject& subject : SUBJECTS) list.emplace_back(subject.calls);
         return list;
     }();
     const std::string head = name.substr(0, name.find_first_of(":.["));
@@ -92,7 +92,7 @@ bool SkipMessageBox(const Event& event, std::shared_ptr<Object>)
 /// The driver takes all commands but makes no pixels, for which it would compile shaders for minutes. GALLIUM_NOOP=0
 /// lets it. With its own thread, which it only has when idle like this, Mesa 22 crashes in any program that uploads
 /// much with `glNamedBufferSubData`.
-const int IdleDriver = setenv("GALLIUM_NOOP", "1", false) | setenv("GALLIUM_THREAD", "0", false);
+const int IDLE_DRIVER = setenv("GALLIUM_NOOP", "1", false) | setenv("GALLIUM_THREAD", "0", false);
 
 class BadInput : public testing::TestWithParam<size_t>
 {
@@ -124,12 +124,13 @@ protected:
         {
             const auto& parameters = calls[i].parameters;
             const bool plain = parameters.empty() || (parameters.size() == 1 && parameters[0].kind == LuaKind::VALUE);
-            if (FindSubject(calls[i].name) == GetParam()) plan.insert(plan.end(), plain ? RepeatsOfPlain : Repeats, i);
+            if (FindSubject(calls[i].name) == GetParam())
+                plan.insert(plan.end(), plain ? REPEATS_OF_PLAIN : REPEATS, i);
             if (calls[i].name.starts_with("EntityClass")) ofentities.push_back(i);
         }
         for (int i = 0; i < 150; i++) plan.push_back(ofentities[random() % ofentities.size()]);
         for (int i = 0; i < 100; i++) plan.push_back(random() % calls.size());
-        std::erase_if(plan, [&](size_t i) { return LeftOut.contains(calls[i].name); });
+        std::erase_if(plan, [&](size_t i) { return LEFT_OUT.contains(calls[i].name); });
         for (size_t i = plan.size(); i > 1; i--) std::swap(plan[i - 1], plan[random() % i]);
         return plan;
     }
@@ -140,7 +141,7 @@ protected:
         ResetLua();
         world = CreateWorld();
 
-        const auto folder = start / (Subjects[GetParam()].name + std::to_string(++scenes));
+        const auto folder = start / (SUBJECTS[GetParam()].name + std::to_string(++scenes));
         std::filesystem::create_directory(folder);
         std::filesystem::current_path(folder);
 
@@ -151,7 +152,7 @@ protected:
         const auto meshlayer = terrain->AddMeshLayer(CreateBox(nullptr), 8); // which no script can make
         meshlayer->SetSeed(seed);                                            // not the clock's; also that of `Random`
         SetLuaGlobal("meshlayer", meshlayer);
-        SetLuaGlobal("focus", Subjects[GetParam()].entities);
+        SetLuaGlobal("focus", SUBJECTS[GetParam()].entities);
         ASSERT_TRUE(RunLua("dofile(os.getenv('PROJECT_FOLDER') .. '/Tests/Robustness/Props.lua')"));
     }
 
@@ -196,15 +197,15 @@ protected:
             EXPECT_NE(outcome, Caller::Outcome::SILENT_ERROR) << call.name;
             if (call.name.find("Listen") != std::string::npos) CatchErrors();
             results += outcome == Caller::Outcome::RESULT;
-            if (done % CallsOfUpdate == 0 || done == plan.size()) Update();
-            if (done % CallsOfFrame == 0 || done == plan.size()) WaitForFrame();
+            if (done % CALLS_OF_UPDATE == 0 || done == plan.size()) Update();
+            if (done % CALLS_OF_FRAME == 0 || done == plan.size()) WaitForFrame();
         }
     }
 
     const std::filesystem::path start = std::filesystem::current_path();
     const std::shared_ptr<Object> listening = std::make_shared<Object>();
     const int seed = GTEST_FLAG_GET(random_seed);
-    std::mt19937 random{ static_cast<uint32_t>(seed * std::size(Subjects) + GetParam()) };
+    std::mt19937 random{ static_cast<uint32_t>(seed * std::size(SUBJECTS) + GetParam()) };
     PrintLog log;
     Viewer viewer{ 64, 48 };
     std::shared_ptr<World> world; // the script's
@@ -216,12 +217,12 @@ protected:
 
 TEST_P(BadInput, GivesResultsOrErrors)
 {
-    Journal::Begin(std::string(Subjects[GetParam()].name) + " with seed " + std::to_string(seed));
+    Journal::Begin(std::string(SUBJECTS[GetParam()].name) + " with seed " + std::to_string(seed));
     const std::vector<size_t> plan = Plan();
-    for (size_t first = 0; first < plan.size() && !HasFatalFailure(); first += CallsOfScene)
-        Play(std::span(plan).subspan(first, std::min(CallsOfScene, plan.size() - first)));
+    for (size_t first = 0; first < plan.size() && !HasFatalFailure(); first += CALLS_OF_SCENE)
+        Play(std::span(plan).subspan(first, std::min(CALLS_OF_SCENE, plan.size() - first)));
     EXPECT_GT(results, plan.size() / 2) << "Most calls should get through.";
 }
 
-INSTANTIATE_TEST_SUITE_P(, BadInput, testing::Range<size_t>(0, std::size(Subjects)),
-                         [](const auto& test) { return std::string(Subjects[test.param].name); });
+INSTANTIATE_TEST_SUITE_P(, BadInput, testing::Range<size_t>(0, std::size(SUBJECTS)),
+                         [](const auto& test) { return std::string(SUBJECTS[test.param].name); });

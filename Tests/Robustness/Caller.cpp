@@ -8,11 +8,11 @@ namespace Corvane
 namespace
 {
 
-constexpr size_t KeptResults = 6; // of each class; older ones are left to the collector
+constexpr size_t KEPT_RESULTS = 6; // of each class; older ones are left to the collector
 
 /// Values that are made anew from drawn numbers: by which function, and from how many. Those that calls give are never
 /// passed on, for where an agent or a bone has got to depends on the machine's speed.
-const std::map<std::string, std::pair<const char*, int>> Constructors = {
+const std::map<std::string, std::pair<const char*, int>> CONSTRUCTORS = {
     { "Vec2", { "Vec2", 2 } },       { "Vec3", { "Vec3", 3 } },        { "Vec4", { "Vec4", 4 } },
     { "iVec2", { "iVec2", 2 } },     { "iVec3Class", { "iVec3", 3 } }, { "iVec4", { "iVec4", 4 } },
     { "QuatClass", { "Quat", 4 } },  { "PlaneClass", { "Plane", 4 } }, { "AABBClass", { "Aabb", 6 } },
@@ -24,7 +24,7 @@ std::string Describe(lua_State* L, int index)
 {
     const LuaStack stack(L);
     const LuaBox* box = LuaToBox(L, index);
-    if (box && !(box->pointer && Constructors.contains(box->type->name))) return box->type->name;
+    if (box && !(box->pointer && CONSTRUCTORS.contains(box->type->name))) return box->type->name;
     if (lua_istable(L, index)) return "table of " + std::to_string(lua_rawlen(L, index));
     if (lua_isfunction(L, index)) return "function";
     if (!box) return std::string(luaL_tolstring(L, index, nullptr)).substr(0, 40);
@@ -64,12 +64,12 @@ Caller::Values Caller::ReadList(const char* global, const char* argument)
 void Caller::Keep(int index, Values Shelf::*place)
 {
     const LuaBox* box = LuaToBox(L, index);
-    if (!box || Constructors.contains(box->type->name) || LuaToOwner(L, index).get() == spared) return;
+    if (!box || CONSTRUCTORS.contains(box->type->name) || LuaToOwner(L, index).get() == spared) return;
     const LuaObject value(L, index);
     const auto put = [&](Shelf& shelf)
     {
         (shelf.*place).push_back(value);
-        if (shelf.results.size() > KeptResults) shelf.results.erase(shelf.results.begin());
+        if (shelf.results.size() > KEPT_RESULTS) shelf.results.erase(shelf.results.begin());
     };
 
     if (LuaFits(L, index, { LuaKind::LIST }))
@@ -100,7 +100,7 @@ LuaObject Caller::DrawLikely(const LuaParameter& parameter)
 LuaObject Caller::DrawOfClass(const LuaType& type)
 {
     if (!type.name) return {};
-    if (const auto found = Constructors.find(type.name); found != Constructors.end())
+    if (const auto found = CONSTRUCTORS.find(type.name); found != CONSTRUCTORS.end())
     {
         const auto [function, count] = found->second;
         const LuaStack stack(L);

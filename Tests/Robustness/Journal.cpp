@@ -14,7 +14,7 @@ namespace Corvane::Journal
 namespace
 {
 
-constexpr unsigned Patience = 180; // seconds
+constexpr unsigned PATIENCE = 180; // seconds
 
 char text[1 << 22]; // a signal handler can rely on nothing that allocates
 std::atomic<size_t> length = 0;
@@ -55,7 +55,7 @@ void Begin(const std::string& title)
 
 void Note(const std::string& line)
 {
-    alarm(Patience);
+    alarm(PATIENCE);
     const size_t start = length + line.size() < sizeof(text) ? length.load() : 0;
     std::memcpy(text + start, line.data(), line.size());
     text[start + line.size()] = '\n';

@@ -10,11 +10,11 @@
 namespace
 {
 
-constexpr std::size_t Largest = 256 << 20;
+constexpr std::size_t LARGEST = 256 << 20;
 
 [[gnu::constructor]] void LimitFiles()
 {
-    const rlimit limit{ Largest, Largest };
+    const rlimit limit{ LARGEST, LARGEST };
     setrlimit(RLIMIT_FSIZE, &limit);
     std::signal(SIGXFSZ, SIG_IGN);
 }
@@ -47,17 +47,17 @@ extern "C"
 
     void* malloc(std::size_t size) noexcept
     {
-        return size < Largest ? __libc_malloc(size) : nullptr;
+        return size < LARGEST ? __libc_malloc(size) : nullptr;
     }
 
     void* calloc(std::size_t count, std::size_t size) noexcept
     {
-        return size == 0 || count < Largest / size ? __libc_calloc(count, size) : nullptr;
+        return size == 0 || count < LARGEST / size ? __libc_calloc(count, size) : nullptr;
     }
 
     void* realloc(void* memory, std::size_t size) noexcept
     {
-        return size < Largest ? __libc_realloc(memory, size) : nullptr;
+        return size < LARGEST ? __libc_realloc(memory, size) : nullptr;
     }
 
 #endif
@@ -67,7 +67,7 @@ extern "C"
 
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept
 {
-    return size < Largest ? std::malloc(size) : nullptr;
+    return size < LARGEST ? std::malloc(size) : nullptr;
 }
 
 void* operator new(std::size_t size)

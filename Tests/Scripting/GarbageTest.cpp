@@ -64,7 +64,7 @@ TEST_F(Garbage, OfTexturesIsFreedWithoutAPicture)
 
 TEST_F(Garbage, OfAllClassesStaysLevel)
 {
-    constexpr int Steps = 20; // of each class in a row
+    constexpr int STEPS = 20; // of each class in a row
     ASSERT_TRUE(RunLua("dofile(os.getenv('PROJECT_FOLDER') .. '/Tests/Scripting/Garbage.lua') names = {} "
                        "for name in pairs(makers) do names[#names + 1] = name end table.sort(names)"));
     auto names = GetLuaGlobal<std::vector<std::string>>("names");
@@ -84,7 +84,7 @@ TEST_F(Garbage, OfAllClassesStaysLevel)
         Use& use = rounds.emplace_back();
         for (const std::string& name : names)
         {
-            EXPECT_TRUE(RunLua("seconds = Litter('" + name + "', " + std::to_string(Steps) + ")")) << name;
+            EXPECT_TRUE(RunLua("seconds = Litter('" + name + "', " + std::to_string(STEPS) + ")")) << name;
             use.megabytes = std::max(use.megabytes, GetMegabytes());
             use.files = std::max(use.files, CountEntries("/proc/self/fd"));
             use.threads = std::max(use.threads, CountEntries("/proc/self/task"));

@@ -10,7 +10,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr const char* Functions[][2] = {
+constexpr const char* FUNCTIONS[][2] = {
     { "text", "Len Left Right Mid Find StartsWith Match Replace Split Lower Upper Trim Xor Chr WChr Asc Hex Dec Uuid" },
     { "numbers",
       "Ceil Floor Round Clamp Mix Random Abs Sin Cos Tan ASin ACos ATan Radians Degrees Min Max Mod Sign Pow2 "
@@ -256,7 +256,7 @@ constexpr const char* Members[][2] = {
 };
 
 /// These too have a "new".
-constexpr const char* Constructible =
+constexpr const char* CONSTRUCTIBLE =
     "BrushClass BufferClass BufferStreamClass ButtonClass ColliderClass ComboBoxClass DisplayClass FaceClass "
     "FileSystemWatcherClass FontClass GamePadClass IconClass InterfaceClass Joint LabelClass ListBoxClass LodClass "
     "MaterialClass MenuClass MeshClass MeshLayerClass ModelBaseClass ObjectClass PackageClass PanelClass ParticleClass "
@@ -265,7 +265,7 @@ constexpr const char* Constructible =
     "TweenClass WidgetBlock WidgetClass WidgetItemClass WindowClass";
 
 /// Names and their values.
-constexpr const char* Constants[][2] = {
+constexpr const char* CONSTANTS[][2] = {
     { "headsets", "VRAXIS_TRIGGER 2 VRAXIS_TOUCHPAD 1 VRBUTTON_A 3 VRBUTTON_GRIP 3 VRBUTTON_B 2 VRBUTTON_TOUCHPAD 33 "
                   "VRBUTTON_TRIGGER 34 VRBUTTON_KNUCKLES_A 3 VRBUTTON_KNUCKLES_B 2 VRBUTTON_KNUCKLES_DPAD 33 "
                   "VRBUTTON_KNUCKLES_TRIGGER 34 VRBUTTON_VIVE_MENU 2 VRBUTTON_VIVE_GRIP 3 VRBUTTON_VIVE_TOUCHPAD 33 "
@@ -355,18 +355,18 @@ constexpr const char* Constants[][2] = {
       "KEY_OPENBRACKET 219 KEY_BACKSLASH 220 KEY_CLOSEBRACKET 221 KEY_QUOTES 222" },
 };
 
-constexpr const char* Rooms = "SMALLROOM SHORTPASSAGE MEDIUMROOM LARGEROOM LONGPASSAGE HALL CUPBOARD COURTYARD ALCOVE";
+constexpr const char* ROOMS = "SMALLROOM SHORTPASSAGE MEDIUMROOM LARGEROOM LONGPASSAGE HALL CUPBOARD COURTYARD ALCOVE";
 
 /// Numbered from 1, in this order.
-constexpr const char* Reverbs[][2] = {
+constexpr const char* REVERBS[][2] = {
     { "", "GENERIC PADDEDCELL ROOM BATHROOM LIVINGROOM STONEROOM AUDITORIUM CONCERTHALL CAVE ARENA HANGAR "
           "CARPETEDHALLWAY HALLWAY STONECORRIDOR ALLEY FOREST CITY MOUNTAINS QUARRY PLAIN PARKINGLOT SEWERPIPE "
           "UNDERWATER DRUGGED DIZZY PSYCHOTIC" },
-    { "CASTLE_", Rooms },
-    { "FACTORY_", Rooms },
-    { "ICEPALACE_", Rooms },
+    { "CASTLE_", ROOMS },
+    { "FACTORY_", ROOMS },
+    { "ICEPALACE_", ROOMS },
     { "SPACESTATION_", "SMALLROOM SHORTPASSAGE MEDIUMROOM LARGEROOM LONGPASSAGE HALL CUPBOARD ALCOVE" },
-    { "WOODEN_", Rooms },
+    { "WOODEN_", ROOMS },
 };
 
 std::vector<std::string> Split(const char* text)
@@ -390,10 +390,10 @@ bool PushMembers(lua_State* L, const std::string& name)
 
 }
 
-TEST(Names, Functions)
+TEST(Names, FUNCTIONS)
 {
     lua_State* L = GetLuaState();
-    for (const auto& [subject, names] : Functions)
+    for (const auto& [subject, names] : FUNCTIONS)
     {
         for (const std::string& name : Split(names))
         {
@@ -423,14 +423,14 @@ TEST(Names, Members)
 TEST(Names, Constructors)
 {
     lua_State* L = GetLuaState();
-    for (const std::string& type : Split(Constructible))
+    for (const std::string& type : Split(CONSTRUCTIBLE))
     {
         const LuaStack stack(L);
         EXPECT_TRUE(PushMembers(L, type) && lua_getfield(L, -1, "new") == LUA_TFUNCTION) << type;
     }
 }
 
-TEST(Names, Constants)
+TEST(Names, CONSTANTS)
 {
     lua_State* L = GetLuaState();
     const auto expect = [L](const std::string& name, int value)
@@ -440,13 +440,13 @@ TEST(Names, Constants)
         EXPECT_EQ(lua_tointeger(L, -1), value) << name;
         lua_pop(L, 1);
     };
-    for (const auto& [subject, text] : Constants)
+    for (const auto& [subject, text] : CONSTANTS)
     {
         const std::vector<std::string> words = Split(text);
         for (size_t i = 0; i + 1 < words.size(); i += 2) expect(words[i], std::stoi(words[i + 1]));
     }
     int reverb = 0;
-    for (const auto& [group, names] : Reverbs)
+    for (const auto& [group, names] : REVERBS)
         for (const std::string& name : Split(names)) expect("AUDIOFILTER_REVERB_" + (group + name), ++reverb);
     for (int i = 0; i < 26; ++i) expect(std::string("KEY_") + static_cast<char>('A' + i), 65 + i);
     for (int i = 0; i < 10; ++i) expect("KEY_D" + std::to_string(i), 48 + i);

@@ -11,7 +11,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr uint64_t Monday = 1766966400; // 29 December 2025
+constexpr uint64_t MONDAY = 1766966400; // 29 December 2025
 
 ServiceContent::Bytes Text(std::string text)
 {
@@ -85,7 +85,7 @@ ServiceContent MakeDemoContent(const std::string& scriptrunner)
                            .group = 4,
                            .photo = "",
                            .profile = "https://example.com/profile/7" } };
-    content.channels = { Build("Stable", Monday, scriptrunner), Build("Beta", Monday + 86400, scriptrunner) };
+    content.channels = { Build("Stable", MONDAY, scriptrunner), Build("Beta", MONDAY + 86400, scriptrunner) };
     content.speed = 2 << 20; // slow enough to see the progress, and to cancel
     content.addons = { { 1, "Pine Forest", "Forty trees with wind.", "", "", 2, 1 },
                        { 2, "Stone Bridge", "A bridge in three lengths.", "", "", 1, 2 } };

@@ -23,8 +23,10 @@ void SendJson(httplib::Response& response, const json& value)
 WebService::WebService(ServiceContent content, int port, const std::string& certificate, const std::string& key)
     : content(std::move(content))
 {
-    if (certificate.empty()) server = std::make_unique<httplib::Server>();
-    else server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
+    if (certificate.empty())
+        server = std::make_unique<httplib::Server>();
+    else
+        server = std::make_unique<httplib::SSLServer>(certificate.c_str(), key.c_str());
     if (!this->content.keepalive) server->set_keep_alive_max_count(1);
     server->set_socket_options(
         [](socket_t socket) // the library's own let two servers share a port
@@ -33,8 +35,10 @@ WebService::WebService(ServiceContent content, int port, const std::string& cert
             setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
         });
     AddRoutes();
-    if (port == 0) port = server->bind_to_any_port("127.0.0.1");
-    else if (!server->bind_to_port("127.0.0.1", port)) port = -1;
+    if (port == 0)
+        port = server->bind_to_any_port("127.0.0.1");
+    else if (!server->bind_to_port("127.0.0.1", port))
+        port = -1;
     if (port < 0) throw std::runtime_error("The web service's port is taken.");
     address = (certificate.empty() ? "http://127.0.0.1:" : "https://localhost:") + std::to_string(port);
     thread = std::thread([this] { server->listen_after_bind(); });
@@ -68,33 +72,51 @@ void WebService::AddRoutes()
 {
     const auto route = [this](void (WebService::*handler)(const Request&, Response&), const char* name)
     {
-        return [this, handler, name](const Request& request, Response& response)
-        { Answer(name, request, response, [this, handler](const Request& q, Response& r) { (this->*handler)(q, r); }); };
+        return [this, handler, name](const Request& request, Response& response) {
+            Answer(name, request, response, [this, handler](const Request& q, Response& r) { (this->*handler)(q, r); });
+        };
     };
-    server->Get("/appdata/taldric/appinfo.json", [this](const Request& request, Response& response)
-        { Answer("appinfo", request, response,
-                 [this](const Request&, Response& r) { r.set_content(content.appinfo, "application/json"); }); });
-    server->Get("/appdata/taldric/", [this](const Request& request, Response& response)
-        {
-            const std::string action = request.get_param_value("action");
-            Answer(action, request, response, [&](const Request& q, Response& r) { AnswerBuilds(action, q, r); });
-        });
+    server->Get("/appdata/taldric/appinfo.json",
+                [this](const Request& request, Response& response)
+                {
+                    Answer("appinfo", request, response,
+                           [this](const Request&, Response& r) { r.set_content(content.appinfo, "application/json"); });
+                });
+    server->Get("/appdata/taldric/",
+                [this](const Request& request, Response& response)
+                {
+                    const std::string action = request.get_param_value("action");
+                    Answer(action, request, response,
+                           [&](const Request& q, Response& r) { AnswerBuilds(action, q, r); });
+                });
     server->Post("/community/oauth/token/", route(&WebService::SendToken, "token"));
     server->Get("/community/api/core/me", route(&WebService::SendProfile, "core/me"));
     server->Get("/community/api/downloads/files", route(&WebService::SendAddOns, "downloads/files"));
-    server->Post("/community/api/gallery/images/", [this](const Request& request, Response& response)
-        { Answer("gallery/images", request, response, [](const Request&, Response& r) { SendJson(r, { { "response", "OK" } }); }); });
-    server->Get(".*", [this](const Request& request, Response& response)
-        { Answer(request.path, request, response, [this](const Request& q, Response& r)
-              {
-                  const auto page = content.pages.find(q.path);
-                  if (page != content.pages.end()) SendBytes(page->second, r);
-                  else
-                  {
-                      r.status = 404;
-                      r.set_content("<h1>Not here</h1><p>This is only a stand-in of the web site.", "text/html");
-                  }
-              }); });
+    server->Post("/community/api/gallery/images/",
+                 [this](const Request& request, Response& response)
+                 {
+                     Answer("gallery/images", request, response,
+                            [](const Request&, Response& r) {
+                                SendJson(r, { { "response", "OK" } });
+                            });
+                 });
+    server->Get(".*",
+                [this](const Request& request, Response& response)
+                {
+                    Answer(request.path, request, response,
+                           [this](const Request& q, Response& r)
+                           {
+                               const auto page = content.pages.find(q.path);
+                               if (page != content.pages.end())
+                                   SendBytes(page->second, r);
+                               else
+                               {
+                                   r.status = 404;
+                                   r.set_content("<h1>Not here</h1><p>This is only a stand-in of the web site.",
+                                                 "text/html");
+                               }
+                           });
+                });
 }
 
 void WebService::Answer(const std::string& name, const Request& request, Response& response,
@@ -109,8 +131,10 @@ void WebService::Answer(const std::string& name, const Request& request, Respons
         if (found != content.faults.end() && found->second.times-- > 0) fault = found->second;
         delay = fault.delay;
         cut = fault.cut;
-        if (fault.endless > 0) SendEndlessly(fault.endless, response);
-        else if (fault.status == 200 && fault.body.empty()) handler(request, response);
+        if (fault.endless > 0)
+            SendEndlessly(fault.endless, response);
+        else if (fault.status == 200 && fault.body.empty())
+            handler(request, response);
         else
         {
             response.status = fault.status;
@@ -128,11 +152,12 @@ void WebService::Pause(std::chrono::microseconds time) const
 
 void WebService::SendEndlessly(int64_t speed, Response& response) const
 {
-    constexpr int64_t Pieces = 10; // in a second
-    response.set_chunked_content_provider("application/json",
-        [this, piece = std::string(std::max<int64_t>(speed / Pieces, 1), ' ')](size_t, httplib::DataSink& sink)
+    constexpr int64_t PIECES = 10; // in a second
+    response.set_chunked_content_provider(
+        "application/json",
+        [this, piece = std::string(std::max<int64_t>(speed / PIECES, 1), ' ')](size_t, httplib::DataSink& sink)
         {
-            Pause(std::chrono::milliseconds(1000 / Pieces));
+            Pause(std::chrono::milliseconds(1000 / PIECES));
             return !HasEnded() && sink.write(piece.data(), piece.size());
         });
 }
@@ -146,15 +171,16 @@ bool WebService::HasEnded() const
 /// Sends bytes without copying them, no faster than allowed, and breaks off where a fault wants it.
 void WebService::SendBytes(const ServiceContent::Bytes& bytes, Response& response) const
 {
-    constexpr int64_t Piece = 1 << 16;
+    constexpr int64_t PIECE = 1 << 16;
     const size_t end = cut < 0 ? bytes->size() : std::min(bytes->size(), static_cast<size_t>(cut));
-    const std::chrono::microseconds pause(content.speed > 0 ? Piece * 1'000'000 / content.speed : 0);
-    response.set_content_provider(bytes->size(), "application/octet-stream",
+    const std::chrono::microseconds pause(content.speed > 0 ? PIECE * 1'000'000 / content.speed : 0);
+    response.set_content_provider(
+        bytes->size(), "application/octet-stream",
         [this, bytes, end, pause](size_t offset, size_t length, httplib::DataSink& sink)
         {
             if (offset >= end) return false;
             if (offset > 0) Pause(pause);
-            return sink.write(bytes->data() + offset, std::min({ length, end - offset, size_t(Piece) }));
+            return sink.write(bytes->data() + offset, std::min({ length, end - offset, size_t(PIECE) }));
         });
 }
 
@@ -166,7 +192,8 @@ bool WebService::KnowsToken(const std::string& token) const
 
 const ServiceContent::Channel* WebService::FindChannel(const std::string& name) const
 {
-    for (const auto& channel : content.channels) if (channel.name == name) return &channel;
+    for (const auto& channel : content.channels)
+        if (channel.name == name) return &channel;
     return nullptr;
 }
 
@@ -177,13 +204,17 @@ void WebService::AnswerBuilds(const std::string& action, const Request& request,
     if (action == "download") return SendFile(request, response);
 
     json reply = { { "success", true } };
-    if (action == "startsession") content.sessions[token] = session;
-    else if (action == "checksessionid") reply["success"] = content.sessions[token] == session;
-    else if (action == "endsession") reply["success"] = content.sessions.erase(token) > 0;
+    if (action == "startsession")
+        content.sessions[token] = session;
+    else if (action == "checksessionid")
+        reply["success"] = content.sessions[token] == session;
+    else if (action == "endsession")
+        reply["success"] = content.sessions.erase(token) > 0;
     else if (action == "getversions")
     {
         reply["results"] = json::array();
-        for (const auto& channel : content.channels) reply["results"].push_back({ { "name", channel.name }, { "time", channel.time } });
+        for (const auto& channel : content.channels)
+            reply["results"].push_back({ { "name", channel.name }, { "time", channel.time } });
     }
     else if (action == "listfiles")
     {
@@ -193,10 +224,12 @@ void WebService::AnswerBuilds(const std::string& action, const Request& request,
         for (const auto& file : channel->files)
         {
             const int64_t size = file.size < 0 ? static_cast<int64_t>(file.content->size()) : file.size;
-            reply["results"].push_back({ { "name", file.name }, { "type", file.type }, { "time", file.time }, { "size", size } });
+            reply["results"].push_back(
+                { { "name", file.name }, { "type", file.type }, { "time", file.time }, { "size", size } });
         }
     }
-    else reply = { { "success", false }, { "error", "Unknown action." } };
+    else
+        reply = { { "success", false }, { "error", "Unknown action." } };
     SendJson(response, reply);
 }
 
@@ -217,7 +250,9 @@ void WebService::SendToken(const Request& request, Response& response)
 {
     for (const auto& account : content.accounts)
     {
-        if (account.email != request.get_param_value("username") || account.password != request.get_param_value("password")) continue;
+        if (account.email != request.get_param_value("username") ||
+            account.password != request.get_param_value("password"))
+            continue;
         return SendJson(response, { { "access_token", account.token }, { "token_type", "bearer" } });
     }
     response.status = 400;
@@ -229,8 +264,11 @@ void WebService::SendProfile(const Request& request, Response& response)
     for (const auto& account : content.accounts)
     {
         if (request.get_header_value("Authorization") != "Bearer " + account.token) continue;
-        return SendJson(response, { { "id", account.id }, { "name", account.name }, { "photoUrl", account.photo },
-                                    { "profileUrl", account.profile }, { "primaryGroup", { { "id", account.group } } } });
+        return SendJson(response, { { "id", account.id },
+                                    { "name", account.name },
+                                    { "photoUrl", account.photo },
+                                    { "profileUrl", account.profile },
+                                    { "primaryGroup", { { "id", account.group } } } });
     }
     response.status = 401;
     SendJson(response, { { "errorCode", "3S290/9" }, { "errorMessage", "INVALID_API_KEY" } });
@@ -240,11 +278,15 @@ void WebService::SendAddOns(const Request& request, Response& response)
 {
     auto addons = content.addons;
     const bool popular = request.get_param_value("sortBy") == "popular";
-    std::stable_sort(addons.begin(), addons.end(), [popular](const auto& a, const auto& b)
+    std::stable_sort(addons.begin(), addons.end(),
+                     [popular](const auto& a, const auto& b)
                      { return popular ? a.popular > b.popular : a.updated > b.updated; });
     json results = json::array();
     for (const auto& addon : addons)
-        results.push_back({ { "id", addon.id }, { "title", addon.title }, { "description", addon.description },
-                            { "primaryScreenshot", { { "url", addon.screenshot } } }, { "files", { { { "url", addon.file } } } } });
+        results.push_back({ { "id", addon.id },
+                            { "title", addon.title },
+                            { "description", addon.description },
+                            { "primaryScreenshot", { { "url", addon.screenshot } } },
+                            { "files", { { { "url", addon.file } } } } });
     SendJson(response, { { "page", 1 }, { "results", results } });
 }

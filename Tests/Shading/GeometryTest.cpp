@@ -19,8 +19,8 @@ class Geometry : public Studio
 protected:
     Geometry()
     {
-        world->SetAmbientLight(White);
-        paint->SetColor(Opaque(Blue));
+        world->SetAmbientLight(WHITE);
+        paint->SetColor(Opaque(BLUE));
         quarters->SetTexture(MakeQuarters());
     }
 
@@ -29,7 +29,7 @@ protected:
 
 TEST_F(Geometry, NormalsSurviveUnevenAndNegativeScales)
 {
-    world->SetAmbientLight(Black);
+    world->SetAmbientLight(BLACK);
     const auto sun = Keep(CreateDirectionalLight(world), Vec3());
     sun->SetShadows(false);
     const auto parent = Keep(CreateModel(world), Vec3(0, 0, 1));
@@ -40,7 +40,7 @@ TEST_F(Geometry, NormalsSurviveUnevenAndNegativeScales)
     {
         slope->SetScale(scale);
         const Vec3 normal = Vec3(1, 0, -1) / scale;
-        ASSERT_TRUE(Sees({ { Middle, Reflect(White, 0, 1, normal, -Middle, -Middle) } }));
+        ASSERT_TRUE(Sees({ { MIDDLE, Reflect(WHITE, 0, 1, normal, -MIDDLE, -MIDDLE) } }));
     }
 }
 
@@ -51,7 +51,7 @@ TEST_F(Geometry, APixelShowsWhatARayHitsBelowParentsOfAnyShape)
     std::mt19937 random(41);
     const auto between = [&](float least, float most)
     { return std::uniform_real_distribution<float>(least, most)(random); };
-    const Vec3 colors[] = { Red, Green, Blue, Yellow, White, { 0, 1, 1 }, { 1, 0, 1 } };
+    const Vec3 colors[] = { RED, GREEN, BLUE, YELLOW, WHITE, { 0, 1, 1 }, { 1, 0, 1 } };
     for (int n = 0; n < 20; n++)
     {
         std::shared_ptr<Entity> things[] = { CreateBox(world), CreateCone(world), CreateBoxBrush(world),
@@ -81,7 +81,7 @@ TEST_F(Geometry, APixelShowsWhatARayHitsBelowParentsOfAnyShape)
             const auto hit = pick(x, y);
             if (pick(x - 2, y - 2) == hit && pick(x + 2, y - 2) == hit && pick(x - 2, y + 2) == hit &&
                 pick(x + 2, y + 2) == hit)
-                hits.emplace_back(x, y, hit ? hit->GetColor().xyz() : Black);
+                hits.emplace_back(x, y, hit ? hit->GetColor().xyz() : BLACK);
         }
     const auto count = [&]
     {
@@ -104,20 +104,20 @@ TEST_F(Geometry, ASkinFollowsItsBones)
     mesh->SetSkinned(true);
     mesh->MarkModified();
     model->SetSkeleton(skeleton);
-    ASSERT_TRUE(Sees({ { Vec3(-0.1f, 0.1f, 1), Red }, { Vec3(0.1f, -0.1f, 1), Yellow } }));
+    ASSERT_TRUE(Sees({ { Vec3(-0.1f, 0.1f, 1), RED }, { Vec3(0.1f, -0.1f, 1), YELLOW } }));
 
     arm->SetPosition(0.4f, -0.3f, 0);
     arm->SetRotation(0, 0, 90);
     arm->SetScale(2);
     const Mat4 pose(Vec3(0.4f, -0.3f, 1), Vec3(0, 0, 90), Vec3(2));
-    ASSERT_TRUE(Sees({ { pose * Vec3(-0.17f, 0.17f, 0), Red }, { pose * Vec3(0.17f, 0.17f, 0), Green } }));
+    ASSERT_TRUE(Sees({ { pose * Vec3(-0.17f, 0.17f, 0), RED }, { pose * Vec3(0.17f, 0.17f, 0), GREEN } }));
 }
 
 TEST_F(Geometry, TrianglesAndQuadsAreDisplacedOnlyWhileTheyAreTessellated)
 {
     // A plateau in the middle comes towards the camera, and hides a marker that floats before it.
-    std::vector<Vec4> heights(16, Opaque(Black));
-    for (int i : { 5, 6, 9, 10 }) heights[i] = Opaque(White);
+    std::vector<Vec4> heights(16, Opaque(BLACK));
+    for (int i : { 5, 6, 9, 10 }) heights[i] = Opaque(WHITE);
     quarters->SetTexture(MakeTexture(heights), SLOT_DISPLACEMENT);
     quarters->SetDisplacement(0.5f);
     quarters->SetTessellation(true);
@@ -128,12 +128,12 @@ TEST_F(Geometry, TrianglesAndQuadsAreDisplacedOnlyWhileTheyAreTessellated)
     {
         const auto relief = AddSquare(Vec3(0, 0, 1.9f), 3, quarters, type);
         camera->SetTessellation(0);
-        ASSERT_TRUE(Sees({ { marked, White }, { TopLeft, Red } }));
+        ASSERT_TRUE(Sees({ { marked, WHITE }, { TOP_LEFT, RED } }));
         camera->SetTessellation(4);
-        ASSERT_TRUE(Sees({ { marked, Green }, { TopLeft, Red } }));
+        ASSERT_TRUE(Sees({ { marked, GREEN }, { TOP_LEFT, RED } }));
         picture.Save("shading-displaced");
         relief->SetHidden(true);
-        ASSERT_TRUE(Sees({ { TopLeft, Blue } }));
+        ASSERT_TRUE(Sees({ { TOP_LEFT, BLUE } }));
     }
 }
 
@@ -145,25 +145,25 @@ TEST_F(Geometry, AReliefShowsThoughItsMeshLiesOutsideThePicture)
         const auto tower = CreateMaterial();
         const auto floor = AddSquare(Vec3(0, -4, 1.5f), 0.5f, late ? tower : CreateMaterial());
         floor->SetRotation(90, 0, 0);
-        ASSERT_TRUE(Sees({ { Middle, Blue } }));
-        tower->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+        ASSERT_TRUE(Sees({ { MIDDLE, BLUE } }));
+        tower->SetTexture(MakeTexture({ Opaque(WHITE) }), SLOT_DISPLACEMENT);
         tower->SetTessellation(true);
         tower->SetDisplacement(3.9f);
         if (!late) floor->GetMesh(0)->SetMaterial(tower);
-        EXPECT_TRUE(Sees({ { Vec3(0, -0.1f, 1.5f), White } })) << late;
+        EXPECT_TRUE(Sees({ { Vec3(0, -0.1f, 1.5f), WHITE } })) << late;
         floor->SetHidden(true);
     }
 }
 
 TEST_F(Geometry, ASkinIsDisplacedInItsPoseAndSoIsItsShadow)
 {
-    world->SetAmbientLight(Black);
+    world->SetAmbientLight(BLACK);
     Keep(CreateDirectionalLight(world), Vec3())->SetRotation(0, 45, 0);
     const auto skeleton = CreateSkeleton(world);
     const auto bone = CreateBone(skeleton, nullptr, 0);
     skeleton->SetBindPose();
     const auto skin = CreateMaterial();
-    skin->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+    skin->SetTexture(MakeTexture({ Opaque(WHITE) }), SLOT_DISPLACEMENT);
     skin->SetDisplacement(0.5f);
     skin->SetTessellation(true);
     const auto model = AddSquare(Vec3(0, 0, 1.5f), 0.3f, skin);
@@ -185,7 +185,7 @@ TEST_F(Geometry, ASkinIsDisplacedInItsPoseAndSoIsItsShadow)
 
 TEST_F(Geometry, AReliefCastsItsShapeInALampsShadowAndNoBlotchesOnItself)
 {
-    world->SetAmbientLight(Black);
+    world->SetAmbientLight(BLACK);
     camera->SetTessellation(2);
     const auto waves = CreatePixmap(64, 64);
     for (int i = 0; i < 64 * 64; i++)
@@ -200,7 +200,7 @@ TEST_F(Geometry, AReliefCastsItsShapeInALampsShadowAndNoBlotchesOnItself)
     for (const auto& light : lights) light->SetHidden(true), light->SetPosition(0, 0, -2);
     for (const auto& light : lights)
     {
-        ASSERT_TRUE(Sees({ { TopLeft, Black } }));
+        ASSERT_TRUE(Sees({ { TOP_LEFT, BLACK } }));
         light->SetHidden(false);
         const auto isdark = [](const Vec3& color) { return color.z < 0.6f; };
         ASSERT_TRUE(Shows([&](const Picture& shown) { return isdark(shown.Center()) && shown.Count(isdark) < 600; }));
@@ -216,10 +216,10 @@ TEST_F(Geometry, SpritesTurnAsTheirViewModeSaysAndKeepToTheirClipRegion)
     sprite->SetMaterial(quarters);
     sprite->SetViewMode(SPRITEVIEW_YROTATION);
     camera->SetRotation(0, 90, 0);
-    const std::vector<Sample> upright = { { Vec3(2, 0.4f, 0.4f), Red }, { Vec3(2, -0.4f, -0.4f), Yellow } };
+    const std::vector<Sample> upright = { { Vec3(2, 0.4f, 0.4f), RED }, { Vec3(2, -0.4f, -0.4f), YELLOW } };
     ASSERT_TRUE(Sees(upright));
     sprite->SetViewMode(SPRITEVIEW_XROTATION);
-    ASSERT_TRUE(Sees({ { Vec3(2, 0.4f, 0.4f), Black } }));
+    ASSERT_TRUE(Sees({ { Vec3(2, 0.4f, 0.4f), BLACK } }));
     sprite->SetViewMode(SPRITEVIEW_BILLBOARD);
     sprite->SetRotation(20, 50, 110);
     ASSERT_TRUE(Sees(upright));
@@ -227,8 +227,8 @@ TEST_F(Geometry, SpritesTurnAsTheirViewModeSaysAndKeepToTheirClipRegion)
     sprite->SetClipRegion(iVec4(150, 100, 100, 15));
     ASSERT_TRUE(Shows(
         [](const Picture& shown) {
-            return shown.Count([](const Vec3& color) { return color != Black; }) == 40 * 15 &&
-                   shown.At(150, 100) == Red;
+            return shown.Count([](const Vec3& color) { return color != BLACK; }) == 40 * 15 &&
+                   shown.At(150, 100) == RED;
         }));
 }
 
@@ -237,41 +237,41 @@ TEST_F(Geometry, ParticlesFaceTheCameraOrLieAlongTheirWay)
     const auto emitter = Keep(CreateParticleEmitter(world, 1), Vec3(0.5f, 0, 1));
     emitter->SetMaterial(CreateMaterial());
     emitter->SetEmissionArea(Vec3());
-    emitter->SetParticleColor(Opaque(Green), Opaque(Green));
+    emitter->SetParticleColor(Opaque(GREEN), Opaque(GREEN));
     emitter->SetParticleRadius(0.2f, 0.2f);
     emitter->SetParticleSize(1, 1);
     emitter->SetParticleVelocity(0.01f, 0.01f, 0);
-    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), Green }, { Vec3(0.5f, 0.3f, 1), Blue } }));
+    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), GREEN }, { Vec3(0.5f, 0.3f, 1), BLUE } }));
 
     emitter->SetScale(-1, 1, 1);
-    emitter->SetParticleColor(Opaque(Red), Opaque(Red));
-    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), Red } }));
+    emitter->SetParticleColor(Opaque(RED), Opaque(RED));
+    ASSERT_TRUE(Sees({ { Vec3(0.5f, 0.18f, 1), RED } }));
     emitter->SetScale(1);
-    emitter->SetParticleColor(Opaque(Green), Opaque(Green));
+    emitter->SetParticleColor(Opaque(GREEN), Opaque(GREEN));
 
     emitter->SetParticleSize(0.2f, 2);
     emitter->SetParticleViewMode(PARTICLES_VELOCITY);
     ASSERT_TRUE(
-        Sees({ { Vec3(0.75f, 0.25f, 1), Green }, { Vec3(0.25f, -0.25f, 1), Green }, { Vec3(0.6f, -0.1f, 1), Blue } }));
+        Sees({ { Vec3(0.75f, 0.25f, 1), GREEN }, { Vec3(0.25f, -0.25f, 1), GREEN }, { Vec3(0.6f, -0.1f, 1), BLUE } }));
 }
 
 TEST_F(Geometry, AClipPlaneCutsThePrePassToo)
 {
     AddSquare(Vec3(0, 0, 1), 2, quarters);
-    ASSERT_TRUE(Sees({ { TopLeft, Red }, { TopRight, Green } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, RED }, { TOP_RIGHT, GREEN } }));
     camera->SetClipPlane(Plane(Vec3(0, 0, 1), Vec3(1, 0, 2).Normalize()));
-    ASSERT_TRUE(Sees({ { TopLeft, Blue }, { TopRight, Green } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, BLUE }, { TOP_RIGHT, GREEN } }));
     camera->SetClipPlane(Plane());
-    ASSERT_TRUE(Sees({ { TopLeft, Red } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, RED } }));
 }
 
 TEST_F(Geometry, AMirroredCameraSeesTheFrontsOfThings)
 {
     AddSquare(Vec3(0, 0, 1), 2, quarters);
-    ASSERT_TRUE(ShowsColor(100, 60, Red));
+    ASSERT_TRUE(ShowsColor(100, 60, RED));
     camera->SetScale(-1, 1, 1);
-    ASSERT_TRUE(ShowsColor(100, 60, Green));
-    EXPECT_TRUE(IsNear(picture.At(220, 60), Red));
+    ASSERT_TRUE(ShowsColor(100, 60, GREEN));
+    EXPECT_TRUE(IsNear(picture.At(220, 60), RED));
 }
 
 TEST_F(Geometry, ACollidersOutlineShowsOnItsOwnModel)
@@ -279,7 +279,7 @@ TEST_F(Geometry, ACollidersOutlineShowsOnItsOwnModel)
     wall->SetHidden(true);
     const auto box = Keep(CreateBox(world), Vec3(0, 0, 2));
     box->SetRotation(-35, 45, 0, true);
-    paint->SetColor(Opaque(Red));
+    paint->SetColor(Opaque(RED));
     box->SetMaterial(paint);
     camera->SetDebugPhysicsMode(true);
     const auto isoutline = [](const Vec3& color) { return color.z > 0.9f; };
@@ -290,7 +290,7 @@ TEST_F(Geometry, ACollidersOutlineShowsOnItsOwnModel)
 TEST_F(Geometry, AModelStepsThroughItsLevelsOfDetailAndZoomingBringsThemBack)
 {
     wall->SetHidden(true);
-    const Vec3 colors[] = { Red, Green, Yellow };
+    const Vec3 colors[] = { RED, GREEN, YELLOW };
     const auto model = Keep(CreateModel(world), Vec3());
     for (int level = 0; level < std::ssize(colors); level++)
     {
@@ -317,7 +317,7 @@ TEST_F(Geometry, LinesShowWithoutNormals)
     mesh->AddPrimitive(mesh->AddVertex(-0.5f, 0.3f, 0), mesh->AddVertex(0.5f, 0.3f, 0));
     model->UpdateBounds(BOUNDS_ALL);
     ASSERT_TRUE(
-        Shows([](const Picture& shown) { return shown.Count([](const Vec3& c) { return c == White; }) > 100; }));
+        Shows([](const Picture& shown) { return shown.Count([](const Vec3& c) { return c == WHITE; }) > 100; }));
 }
 
 }

@@ -18,7 +18,7 @@ protected:
     /// A point of the wall under a white light at `source` that arrives with this strength.
     static Sample Lit(const Vec3& point, const Vec3& source, float strength)
     {
-        return { point, Reflect(White, 0, 1, Vec3(0, 0, -1), source - point, -point) * strength };
+        return { point, Reflect(WHITE, 0, 1, Vec3(0, 0, -1), source - point, -point) * strength };
     }
 
     /// Waits for a picture that differs from the given one in at most so many pixels.
@@ -56,7 +56,7 @@ TEST_F(Lights, APointLightFallsOffByItsFormulaInBothProjections)
     ASSERT_TRUE(expect([](float away) { return (1 - std::pow(away / 2, 4.0f)) / (away * away); }));
     camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
     camera->SetZoom(50);
-    ASSERT_TRUE(Shows([](const Picture& shown) { return shown.At(45, 120) == Black; }));
+    ASSERT_TRUE(Shows([](const Picture& shown) { return shown.At(45, 120) == BLACK; }));
     ASSERT_TRUE(expect([](float away) { return (1 - std::pow(away / 2, 4.0f)) / (away * away); }));
 }
 
@@ -77,30 +77,30 @@ TEST_F(Lights, ASpotLightFadesBetweenItsAnglesAndABoxLightEndsAtItsBox)
     box->SetArea(2, 1);
     box->SetRange(0, 1.5f);
     ASSERT_TRUE(
-        Sees({ { Vec3(0.95f, 0.45f, 2), Vec3(0.97f) }, { Vec3(1.05f, 0, 2), Black }, { Vec3(0, 0.55f, 2), Black } }));
+        Sees({ { Vec3(0.95f, 0.45f, 2), Vec3(0.97f) }, { Vec3(1.05f, 0, 2), BLACK }, { Vec3(0, 0.55f, 2), BLACK } }));
     box->SetRange(0, 0.9f);
-    ASSERT_TRUE(Sees({ { Middle, Black } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
 }
 
 TEST_F(Lights, ACameraWithoutLightingSeesAmbientLightAloneAndOneWithoutLampsTheProbesToo)
 {
-    world->SetAmbientLight(Blue);
-    Keep(CreatePointLight(world, 100), Vec3(0, 0, 1))->SetColor(Opaque(Red));
-    const auto probe = Keep(CreateProbe(world), Middle);
+    world->SetAmbientLight(BLUE);
+    Keep(CreatePointLight(world, 100), Vec3(0, 0, 1))->SetColor(Opaque(RED));
+    const auto probe = Keep(CreateProbe(world), MIDDLE);
     probe->SetScale(5);
-    probe->SetMaps(MakeCube(Black), MakeCube(Green));
+    probe->SetMaps(MakeCube(BLACK), MakeCube(GREEN));
     const auto soot = CreateMaterial();
-    soot->SetColor(Opaque(Black));
-    Keep(CreateDecal(world), TopRight)->SetMaterial(soot);
+    soot->SetColor(Opaque(BLACK));
+    Keep(CreateDecal(world), TOP_RIGHT)->SetMaterial(soot);
 
-    const std::vector<Sample> lit = { { Middle, Vec3(0.96f, 1, 1) }, { TopRight, Black, 0.15f } };
+    const std::vector<Sample> lit = { { MIDDLE, Vec3(0.96f, 1, 1) }, { TOP_RIGHT, BLACK, 0.15f } };
     ASSERT_TRUE(Sees(lit));
     camera->SetLighting(false);
-    ASSERT_TRUE(Sees({ { Middle, Blue }, { TopRight, Blue } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, BLUE }, { TOP_RIGHT, BLUE } }));
     camera->SetLighting(true);
     ASSERT_TRUE(Sees(lit));
     camera->SetRenderMode(RENDERMODE_PROBES);
-    ASSERT_TRUE(Sees({ { Middle, Vec3(0, 1, 1) }, { TopRight, Vec3(0, 1, 1) } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, Vec3(0, 1, 1) }, { TOP_RIGHT, Vec3(0, 1, 1) } }));
 }
 
 TEST_F(Lights, EveryKindCastsASoftShadowAndLeavesNoStripesAtAGrazingAngle)
@@ -115,23 +115,23 @@ TEST_F(Lights, EveryKindCastsASoftShadowAndLeavesNoStripesAtAGrazingAngle)
         light->SetRange(0.1f, 30);
         light->SetColor(3.0f);
         light->SetPosition(-3, 0, 1.3f);
-        light->Point(Middle);
+        light->Point(MIDDLE);
         light->SetShadowmapSize(512);
     }
     for (const auto& light : lights)
     {
         SCOPED_TRACE(&light - lights);
         const Vec3 behind(0.7f, 0, 2), foot(0.165f, 0, 2), beside(0.7f, 1, 2);
-        ASSERT_TRUE(Sees({ { beside, Black } }));
+        ASSERT_TRUE(Sees({ { beside, BLACK } }));
         blocker->SetHidden(true);
         light->SetHidden(false);
         light->SetShadows(false);
-        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(behind).x > 0.3f && GetColorAt(Middle).x > 0.3f; }));
+        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(behind).x > 0.3f && GetColorAt(MIDDLE).x > 0.3f; }));
         const Picture plain = picture;
 
         light->SetShadows(true);
         blocker->SetHidden(false);
-        ASSERT_TRUE(Sees({ { behind, Black }, { foot + Vec3(0.03f, 0, 0), Black } }));
+        ASSERT_TRUE(Sees({ { behind, BLACK }, { foot + Vec3(0.03f, 0, 0), BLACK } }));
         EXPECT_GT(GetColorAt(beside).x, 0.3f);
         picture.Save("shading-shadow-" + std::to_string(&light - lights));
 
@@ -162,7 +162,7 @@ TEST_F(Lights, APointLightShadowsAllSixWallsOfARoomWhetherStaticOrNot)
             camera->SetPosition(direction * 2);
             camera->AlignToVector(direction);
             ASSERT_TRUE(
-                Shows([&](const Picture& shown) { return GetColorAt(shadow) == Black && shown.Center().x > 0.7f; }));
+                Shows([&](const Picture& shown) { return GetColorAt(shadow) == BLACK && shown.Center().x > 0.7f; }));
         }
     }
 }
@@ -174,9 +174,9 @@ TEST_F(Lights, AnAlphaMaskLetsTheSunThroughAndAMaterialMayCastNoShadow)
     leaf->SetTexture(MakeQuarters(), SLOT_OPACITY);
     leaf->SetAlphaMask(true);
     AddSquare(Vec3(0, 0, -1), 4, leaf);
-    ASSERT_TRUE(Sees({ { TopLeft, Black }, { TopRight, Vec3(0.97f) } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, BLACK }, { TOP_RIGHT, Vec3(0.97f) } }));
     leaf->SetShadow(false);
-    ASSERT_TRUE(Sees({ { TopLeft, Vec3(0.97f) } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, Vec3(0.97f) } }));
 }
 
 TEST_F(Lights, TheSunsShadowReachesThroughAllCascadesAndFadesOutBeyond)
@@ -188,7 +188,7 @@ TEST_F(Lights, TheSunsShadowReachesThroughAllCascadesAndFadesOutBeyond)
     Keep(CreateBox(world, 400, 1, 400), Vec3(0, -0.5f, 0));
     Keep(CreateBox(world, 8, 1, 400), Vec3(0, 30, 0));
     std::vector<Sample> samples;
-    for (float z = 3; z < 30; z += 0.25f) samples.push_back({ Vec3(0, 0, z), Black });
+    for (float z = 3; z < 30; z += 0.25f) samples.push_back({ Vec3(0, 0, z), BLACK });
     ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(Vec3(6, 0, 8)).x > 0.9f; }));
     ASSERT_TRUE(Sees(samples));
     for (const float z : { 36, 50, 150 }) EXPECT_GT(GetColorAt(Vec3(0, 0, z)).x, 0.9f) << z;
@@ -201,7 +201,7 @@ TEST_F(Lights, TheSunsShadowMovesOnWhereTheCameraWasNear)
     Keep(CreateDirectionalLight(world), Vec3())->SetRotation(60, 0, 0);
     Keep(CreateBox(world, 100, 1, 100), Vec3(0, -0.5f, 0));
     const auto box = Keep(CreateBox(world), Vec3(1, 3, 4));
-    const auto isshaded = [&](float x) { return GetColorAt({ x, 0, 5.7f }) == Black; };
+    const auto isshaded = [&](float x) { return GetColorAt({ x, 0, 5.7f }) == BLACK; };
     camera->SetPosition(0, 2, 0);
     ASSERT_TRUE(Shows([&](const Picture&) { return isshaded(1) && !isshaded(-1); }));
     camera->SetPosition(0, 20, 4);
@@ -217,7 +217,7 @@ TEST_F(Lights, TheSunsShadowIsThereAtOnceWhenTheCameraCutsToWhatItSawFromAfar)
     world->SetAmbientLight(0.2f, 0.2f, 0.2f);
     Keep(CreateDirectionalLight(world), Vec3())->SetRotation(90, 0, 0);
     camera->SetRotation(12.5f, 0, 0);
-    const std::pair<float, Vec3> places[] = { { 0, Red }, { 80, Green } };
+    const std::pair<float, Vec3> places[] = { { 0, RED }, { 80, GREEN } };
     for (const auto& [z, color] : places)
     {
         Keep(CreateBox(world, 6, 0.1f, 6), Vec3(0, 0, z))->SetColor(color.x, color.y, color.z);
@@ -246,7 +246,7 @@ TEST_F(Lights, ASunlitWallIsLitDownToTheGround)
     {
         sun->SetRotation(height, 30, 0);
         const Vec3 shaded(-6.3f, height / 20, 12), lit(5, 2, 12);
-        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(shaded) == Black && GetColorAt(lit).x > 0.5f; }));
+        ASSERT_TRUE(Shows([&](const Picture&) { return GetColorAt(shaded) == BLACK && GetColorAt(lit).x > 0.5f; }));
         for (float x = 0; x < 10; x += 0.1f)
             ASSERT_TRUE(IsNear(GetColorAt({ x, 0.15f, 12 }), GetColorAt(lit), 0.02f)) << height << ", " << x;
     }
@@ -266,7 +266,7 @@ TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)
         return Shows([&](const Picture& shown) { return IsNear(shown.At(160, 0), sky) && shown.Count(islit) == 0; });
     };
 
-    for (const auto& [fov, sky] : { std::pair(30.0f, Blue), std::pair(2.0f, Green) })
+    for (const auto& [fov, sky] : { std::pair(30.0f, BLUE), std::pair(2.0f, GREEN) })
     {
         floor->SetPosition(0, -0.5f - fov * (fov > 10 ? 0.003f : 0.05f), 0);
         camera->SetFov(fov);
@@ -275,7 +275,7 @@ TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)
     floor->SetPosition(0, -2, 0);
     camera->SetFov(50);
     camera->SetViewport(0, 0, 320, 60);
-    EXPECT_TRUE(isshaded(Blue));
+    EXPECT_TRUE(isshaded(BLUE));
 }
 
 TEST_F(Lights, TheSunShinesAndCastsShadowsForADistantOrthographicCamera)
@@ -287,7 +287,7 @@ TEST_F(Lights, TheSunShinesAndCastsShadowsForADistantOrthographicCamera)
     Keep(CreateBox(world), Vec3(-1, 0, 0));
     EXPECT_TRUE(Shows(
         [&](const Picture&) {
-            return GetColorAt({ 1, 1.5f, 2 }).x > 0.7f && GetColorAt({ 1, 0, 2 }) == Black;
+            return GetColorAt({ 1, 1.5f, 2 }).x > 0.7f && GetColorAt({ 1, 0, 2 }) == BLACK;
         }));
 }
 
@@ -311,12 +311,12 @@ TEST_F(Lights, ASurfaceThatFacesALampFromTheRimOfItsMapHasNoStripes)
         lamp->SetPosition(wall->GetPosition() - wall->matrix.k.xyz().Normalize());
         soot->SetPosition(wall->GetPosition() - wall->matrix.k.xyz().Normalize() * 0.5f);
         soot->SetHidden(true);
-        ASSERT_TRUE(Shows([&](const Picture& shown) { return IsNear(shown.Center(), round ? Red : Blue, 0.3f); }));
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return IsNear(shown.Center(), round ? RED : BLUE, 0.3f); }));
         const Picture plain = picture;
 
         lamp->SetShadows(true);
         soot->SetHidden(false);
-        ASSERT_TRUE(Sees({ { wall->GetPosition() + wall->matrix.j.xyz().Normalize() * 0.35f, Black } }));
+        ASSERT_TRUE(Sees({ { wall->GetPosition() + wall->matrix.j.xyz().Normalize() * 0.35f, BLACK } }));
         soot->SetHidden(true);
         EXPECT_TRUE(ShowsAgain(plain)) << (round ? "point" : "spot");
         lamp->SetHidden(true);
@@ -370,7 +370,7 @@ TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
     const auto elsewhere = Keep(CreateModel(world), Vec3(0, 5, 0));
     std::vector<Vec4> texels(16); // holes but for the two columns in the middle
     for (int i = 0; i < 16; i++)
-        if (i % 4 == 1 || i % 4 == 2) texels[i] = Opaque(White);
+        if (i % 4 == 1 || i % 4 == 2) texels[i] = Opaque(WHITE);
     const auto strip = CreateMaterial();
     strip->SetTexture(MakeTexture(texels));
     strip->SetAlphaMask(true);
@@ -407,7 +407,7 @@ TEST_F(Lights, AShadowComesAndGoesWithWhatCastsIt)
         {
             step.first();
             const auto isright = [&](const Picture&) {
-                return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
+                return GetColorAt(TOP_LEFT).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == BLACK) == step.second;
             };
             ASSERT_TRUE(Shows(isright)) << "step " << &step - steps << (isstatic ? " of a static lamp" : "");
         }
@@ -432,7 +432,7 @@ TEST_F(Lights, AStaticLampThatChangesKeepsNoneOfItsOldShadows)
                 [&](const Picture&)
                 {
                     return GetColorAt({ x, -0.3f, 2 }).x > 0.2f && GetColorAt({ x, 0.1f, 2 }).x > 0.2f &&
-                           (GetColorAt({ x, 0.6f, 2 }) == Black) == shadow;
+                           (GetColorAt({ x, 0.6f, 2 }) == BLACK) == shadow;
                 });
         };
         ASSERT_TRUE(shines(-1, true));
@@ -455,7 +455,7 @@ TEST_F(Lights, AFigureWhoseShadowAloneIsSeenIsAnimated)
     dancer.model->SetScale(0.3f);
     dancer.model->SetPosition(0, 0, -1);
     Keep(CreatePointLight(world, 100), Vec3(0, 0, -3));
-    ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Center() == Black && GetColorAt(TopLeft).x > 0.5f; }));
+    ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Center() == BLACK && GetColorAt(TOP_LEFT).x > 0.5f; }));
     for (int n = 0; n < 20; n++) Capture();
     dancer.model->Animate(0, 1, 0);
     EXPECT_TRUE(RunUntil([&] { return dancer.HasMoved(); }));
@@ -495,7 +495,7 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
     const auto square = AddSquare(Vec3(-0.5f, 0, 1), 0.5f, material);
     const auto lift = [&]
     {
-        material->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+        material->SetTexture(MakeTexture({ Opaque(WHITE) }), SLOT_DISPLACEMENT);
         material->SetTessellation(true);
         material->SetDisplacement(0.6f, 0);
     };
@@ -530,7 +530,7 @@ TEST_F(Lights, ALampsShadowFollowsTheMaterialsThatCastIt)
         {
             step.first();
             const auto isright = [&](const Picture&) {
-                return GetColorAt(TopLeft).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == Black) == step.second;
+                return GetColorAt(TOP_LEFT).x > 0.5f && (GetColorAt({ 1, 0, 2 }) == BLACK) == step.second;
             };
             ASSERT_TRUE(Shows(isright)) << "step " << &step - steps << (isstatic ? " of a static lamp" : "");
         }
@@ -551,10 +551,10 @@ TEST_F(Lights, APointLightsShadowHasNoSeamsBetweenItsFaces)
     lamp->SetShadows(true);
     const auto blocker = Keep(CreateBox(world, 1, 1, 0.01f), Vec3(0, 0, 1.08f));
     const auto soot = CreateMaterial();
-    soot->SetColor(Opaque(Black));
+    soot->SetColor(Opaque(BLACK));
     soot->SetDirectional(false);
     blocker->SetMaterial(soot);
-    const auto islit = [](const Vec3& color) { return color != Black; };
+    const auto islit = [](const Vec3& color) { return color != BLACK; };
     ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Count(islit) == 0; }));
     blocker->SetHidden(true);
     ASSERT_TRUE(ShowsAgain(plain));
@@ -568,7 +568,7 @@ TEST_F(Lights, ALampsShadowIsAsCleanFarFromTheOrigin)
     const auto soot = Keep(CreateBox(world, 0.3f), place + Vec3(0, 1.5f, 0));
     const std::shared_ptr<Light> lamps[] = { CreatePointLight(world), CreateSpotLight(world) };
     for (const auto& lamp : lamps) lamp->SetHidden(true);
-    const auto isdark = [](const Picture& shown) { return shown.Center() == Black; };
+    const auto isdark = [](const Picture& shown) { return shown.Center() == BLACK; };
     for (const auto& lamp : lamps)
     {
         Keep(lamp, place + Vec3(0, 3, -2))->Point(wall);
@@ -594,18 +594,18 @@ TEST_F(Lights, AShrunkenSpotLightShinesFromOutsideTheView)
     const Vec3 source(0, 0, -3);
     const auto spot = Keep(CreateSpotLight(world), source);
     spot->SetScale(0.01f);
-    ASSERT_TRUE(Sees({ Lit(Middle, source, 0.5f) }));
+    ASSERT_TRUE(Sees({ Lit(MIDDLE, source, 0.5f) }));
 }
 
 TEST_F(Lights, ALightThatIsNotANumberSpoilsNothingElse)
 {
-    world->SetAmbientLight(Blue);
+    world->SetAmbientLight(BLUE);
     const auto lamp = Keep(CreatePointLight(world, 100), Vec3(0, 0, 1));
-    lamp->SetColor(Opaque(Red));
-    ASSERT_TRUE(Sees({ { Middle, Vec3(0.96f, 0, 1) } }));
+    lamp->SetColor(Opaque(RED));
+    ASSERT_TRUE(Sees({ { MIDDLE, Vec3(0.96f, 0, 1) } }));
     lamp->SetScale(0);
     lamp->SetColor(NAN, 1, 0, 1);
-    ASSERT_TRUE(Sees({ { Middle, Vec3(0, 0.96f, 1) } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, Vec3(0, 0.96f, 1) } }));
 }
 
 }

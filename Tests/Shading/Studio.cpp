@@ -9,8 +9,8 @@ namespace Corvane::Shading
 
 Studio::Studio()
 {
-    world->SetAmbientLight(Black);
-    wall = AddSquare(Middle, 4, paint);
+    world->SetAmbientLight(BLACK);
+    wall = AddSquare(MIDDLE, 4, paint);
 }
 
 std::shared_ptr<Model> Studio::AddSquare(const Vec3& center, float size, const std::shared_ptr<Material>& material,
@@ -75,7 +75,7 @@ std::shared_ptr<Texture> MakeTexture(const std::vector<Vec4>& texels)
 
 std::shared_ptr<Texture> MakeQuarters()
 {
-    return MakeTexture({ Opaque(Red), Opaque(Green), Opaque(Blue), Opaque(Yellow) });
+    return MakeTexture({ Opaque(RED), Opaque(GREEN), Opaque(BLUE), Opaque(YELLOW) });
 }
 
 std::shared_ptr<Texture> MakeCube(const std::array<Vec3, 6>& faces, TextureFormat format)
@@ -96,11 +96,11 @@ Vec3 Reflect(const Vec3& base, float metalness, float roughness, const Vec3& nor
     constexpr float pi = std::numbers::pi_v<float>;
     const Vec3 l = tolight.Normalize(), v = tocamera.Normalize(), n = normal.Normalize(), h = (l + v).Normalize();
     const float nl = n.Dot(l), nv = n.Dot(v), nh = n.Dot(h), a2 = std::pow(roughness, 4.0f);
-    if (nl <= 0) return Black;
+    if (nl <= 0) return BLACK;
     const float distribution = a2 / (pi * std::pow(nh * nh * (a2 - 1) + 1, 2.0f));
     const float visibility = 0.5f / (nl * std::sqrt(a2 + (1 - a2) * nv * nv) + nv * std::sqrt(a2 + (1 - a2) * nl * nl));
     const float specular = distribution * visibility, schlick = std::pow(1 - v.Dot(h), 5.0f);
-    const Vec3 metal = (base + (White - base) * schlick) * specular;
+    const Vec3 metal = (base + (WHITE - base) * schlick) * specular;
     const Vec3 dielectric = Mix(base / pi, Vec3(specular), 0.04f + 0.96f * schlick);
     return Mix(dielectric, metal, metalness) * nl * pi;
 }

@@ -43,10 +43,11 @@ protected:
     std::vector<std::shared_ptr<Entity>> kept;
 };
 
-inline const Vec3 Black(0), White(1), Red(1, 0, 0), Green(0, 1, 0), Blue(0, 0, 1), Yellow(1, 1, 0);
+inline const Vec3 BLACK(0), WHITE(1), RED(1, 0, 0), GREEN(0, 1, 0), BLUE(0, 0, 1), YELLOW(1, 1, 0);
 
 // Points of the wall.
-inline const Vec3 Middle(0, 0, 2), TopLeft(-1, 1, 2), TopRight(1, 1, 2), BottomLeft(-1, -1, 2), BottomRight(1, -1, 2);
+inline const Vec3 MIDDLE(0, 0, 2), TOP_LEFT(-1, 1, 2), TOP_RIGHT(1, 1, 2), BOTTOM_LEFT(-1, -1, 2),
+    BOTTOM_RIGHT(1, -1, 2);
 
 Vec3 Encode(const Vec3& light, float gamma = 2.2f);
 Vec3 Decode(const Vec3& stored);

@@ -32,12 +32,12 @@ protected:
     /// Until all that has been said is in the shadows, were they ever so lazy.
     void Settle()
     {
-        constexpr int Lists = 4;
+        constexpr int LISTS = 4;
         uint64_t first = 0, last = 0;
         const auto& renderer = GameEngine::Get()->renderingmanager;
         ASSERT_TRUE(OnRenderingThread(*this, [&] { first = renderer->CountListRequests(); }));
         do ASSERT_TRUE(OnRenderingThread(*this, [&] { last = renderer->CountListRequests(); }));
-        while (last < first + Lists);
+        while (last < first + LISTS);
         for (int frame = 0; frame < 3; frame++) Capture(); // far cascades take turns
     }
 
@@ -117,7 +117,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
     leaf->SetTexture(makemask(), SLOT_OPACITY);
     leaf->SetAlphaMask(true);
     leaf->SetBackFaceCullMode(false);
-    scales->SetTexture(MakeTexture({ Opaque(White) }), SLOT_DISPLACEMENT);
+    scales->SetTexture(MakeTexture({ Opaque(WHITE) }), SLOT_DISPLACEMENT);
     scales->SetTessellation(true);
     scales->SetDisplacement(0.3f, 0);
     const auto bush = CreateCone(nullptr, 0.4f, 2);
@@ -257,7 +257,7 @@ TEST_F(SunShadows, LieBeneathWhatSetsOffInEveryFrame)
 {
     LookDown();
     const auto thing = Keep(CreateBox(world, 0.5f), Vec3(-2, 1.5f, -0.5f));
-    thing->SetMaterial(CreateUnlitMaterial(Red));
+    thing->SetMaterial(CreateUnlitMaterial(RED));
     Settle();
     const float first = FindMiddle(picture, IsRed), shade = FindMiddle(picture, IsDark);
     ASSERT_LT(shade, -20);
@@ -321,7 +321,7 @@ TEST_F(SunShadows, MoveWithWhatTheClockAloneMoves)
     LookDown();
     const auto sway = CreateMaterial(), scroll = CreateMaterial();
     sway->SetShaderFamily(MakeSwayingFamily());
-    scroll->SetTexture(MakeTexture({ Opaque(White), Vec4(), Opaque(White), Vec4() }), SLOT_OPACITY);
+    scroll->SetTexture(MakeTexture({ Opaque(WHITE), Vec4(), Opaque(WHITE), Vec4() }), SLOT_OPACITY);
     scroll->SetAlphaMask(true);
     scroll->SetTextureScrollSpeed(0.2f, 0, 0);
     for (const auto& material : { sway, scroll })
@@ -348,10 +348,10 @@ TEST_F(SunShadows, MoveWithWhatTheClockAloneMoves)
 
 TEST_F(SunShadows, ReachAsFarAsAFastCameraSees)
 {
-    constexpr float Step = 2.5f, Tile = 4;
-    constexpr int Steps = 60;
-    for (float x = -60; x < Step * Steps + 60; x += Tile)
-        for (float z = -20; z < 60; z += Tile) Keep(CreateBox(world, Tile + 0.1f, 0.2f, Tile + 0.1f), Vec3(x, 9, z));
+    constexpr float STEP = 2.5f, TILE = 4;
+    constexpr int STEPS = 60;
+    for (float x = -60; x < STEP * STEPS + 60; x += TILE)
+        for (float z = -20; z < 60; z += TILE) Keep(CreateBox(world, TILE + 0.1f, 0.2f, TILE + 0.1f), Vec3(x, 9, z));
     Keep(CreateBox(world, 1000, 1, 100), Vec3(0, -0.5f, 0));
     camera->SetPosition(0, 6, 0);
     camera->SetRotation(55, 0, 0);
@@ -365,8 +365,8 @@ TEST_F(SunShadows, ReachAsFarAsAFastCameraSees)
         [&](const Picture& shown)
         {
             if (std::exchange(last, shown.pixmap) == shown.pixmap) return false;
-            camera->Move(Step, 0, 0);
-            return ++step == Steps;
+            camera->Move(STEP, 0, 0);
+            return ++step == STEPS;
         });
     EXPECT_EQ(std::ranges::count_if(frames, isdark), std::ssize(frames));
 }

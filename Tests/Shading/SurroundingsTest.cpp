@@ -9,16 +9,16 @@ using Surroundings = Studio;
 
 TEST_F(Surroundings, TheSkyTurnsWithTheCameraAndNeverMoves)
 {
-    const std::array<Vec3, 6> colors = { Red, Green, Blue, Yellow, White, Vec3(0, 1, 1) };
+    const std::array<Vec3, 6> colors = { RED, GREEN, BLUE, YELLOW, WHITE, Vec3(0, 1, 1) };
     const Vec3 directions[] = { { 1, 0, 0 }, { -1, 0, 0 }, { 0, 1, 0 }, { 0, -1, 0 }, { 0, 0, 1 }, { 0, 0, -1 } };
     const auto sky = MakeCube(colors);
     const auto front = CreatePixmap(16, 16);
-    front->Fill(Opaque(White));
-    for (int i = 0; i < 16; i++) front->WritePixel(i % 4, i / 4, Opaque(Black));
+    front->Fill(Opaque(WHITE));
+    for (int i = 0; i < 16; i++) front->WritePixel(i % 4, i / 4, Opaque(BLACK));
     sky->SetPixels(front, 0, 4);
     world->SetEnvironmentMap(sky, ENVIRONMENTMAP_BACKGROUND);
     wall->SetScale(0.1f);
-    ASSERT_TRUE(Sees({ { Middle, Black }, { Vec3(-0.8f, 0.8f, 1), Black }, { Vec3(0.8f, 0.8f, 1), White } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, BLACK }, { Vec3(-0.8f, 0.8f, 1), BLACK }, { Vec3(0.8f, 0.8f, 1), WHITE } }));
 
     const Vec3 place(300, -200, 100);
     camera->SetPosition(place);
@@ -28,107 +28,107 @@ TEST_F(Surroundings, TheSkyTurnsWithTheCameraAndNeverMoves)
         ASSERT_TRUE(Sees({ { place + directions[face], colors[face] } }));
     }
     camera->SetSkybox(false);
-    ASSERT_TRUE(ShowsColor(160, 120, Black));
+    ASSERT_TRUE(ShowsColor(160, 120, BLACK));
 }
 
 TEST_F(Surroundings, MapsLightByTheNormalAndTheMirroredView)
 {
-    const std::array<Vec3, 6> faces = { Red, Red, Red, Red, Red, Vec3(0, 0.5f, 0) };
+    const std::array<Vec3, 6> faces = { RED, RED, RED, RED, RED, Vec3(0, 0.5f, 0) };
     world->SetEnvironmentMap(MakeCube(faces), ENVIRONMENTMAP_DIFFUSE);
-    ASSERT_TRUE(Sees({ { Middle, Decode(faces[5]) } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, Decode(faces[5]) } }));
     world->SetEnvironmentMap(MakeCube(faces, TEXTURE_RGBA16), ENVIRONMENTMAP_DIFFUSE);
-    ASSERT_TRUE(Sees({ { Middle, faces[5] } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, faces[5] } }));
 
     paint->SetMetalness(1);
     paint->SetRoughness(0);
-    ASSERT_TRUE(Sees({ { Middle, Black } }));
-    world->SetEnvironmentMap(MakeCube({ Red, Blue, Black, Black, Black, Green }), ENVIRONMENTMAP_SPECULAR);
+    ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
+    world->SetEnvironmentMap(MakeCube({ RED, BLUE, BLACK, BLACK, BLACK, GREEN }), ENVIRONMENTMAP_SPECULAR);
     world->SetIblIntensity(0.5f);
     wall->SetScale(2);
-    ASSERT_TRUE(Sees({ { Middle, Green / 2 }, { Vec3(2.5f, 0, 2), Red / 2 }, { Vec3(-2.5f, 0, 2), Blue / 2 } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, GREEN / 2 }, { Vec3(2.5f, 0, 2), RED / 2 }, { Vec3(-2.5f, 0, 2), BLUE / 2 } }));
 }
 
 TEST_F(Surroundings, AProbeReplacesTheWorldsMapsInsideItsBox)
 {
-    world->SetEnvironmentMap(MakeCube(Blue), ENVIRONMENTMAP_DIFFUSE);
+    world->SetEnvironmentMap(MakeCube(BLUE), ENVIRONMENTMAP_DIFFUSE);
     const auto probe = Keep(CreateProbe(world), Vec3(0, 0, 1.5f));
     probe->SetScale(2, 2, 2);
-    ASSERT_TRUE(Sees({ { Middle, Blue } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, BLUE } }));
 
-    probe->SetMaps(MakeCube({ Red, Black, Black, Black, Black, Green }), MakeCube(Yellow));
+    probe->SetMaps(MakeCube({ RED, BLACK, BLACK, BLACK, BLACK, GREEN }), MakeCube(YELLOW));
     probe->SetFadeDistance(1, CUBEMAP_NEGATIVEX);
     ASSERT_TRUE(Sees(
-        { { Vec3(0.9f, 0, 2), Yellow, 0.15f }, { Vec3(-0.5f, 0, 2), Vec3(0.5f), 0.03f }, { Vec3(1.1f, 0, 2), Blue } }));
+        { { Vec3(0.9f, 0, 2), YELLOW, 0.15f }, { Vec3(-0.5f, 0, 2), Vec3(0.5f), 0.03f }, { Vec3(1.1f, 0, 2), BLUE } }));
 
     // The ray from here leaves towards -z, but meets the box's wall at +x.
     paint->SetMetalness(1);
     paint->SetRoughness(0);
-    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), Green }, { Vec3(0.9f, 0, 2), Red } }));
+    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), GREEN }, { Vec3(0.9f, 0, 2), RED } }));
     camera->SetRenderMode(RENDERMODE_LIGHTS);
-    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), Black } }));
+    ASSERT_TRUE(Sees({ { Vec3(0.1f, 0, 2), BLACK } }));
 }
 
 TEST_F(Surroundings, ADecalLiesUprightOnWhatSharesItsLayers)
 {
-    world->SetAmbientLight(White);
+    world->SetAmbientLight(WHITE);
     const auto poster = CreateMaterial();
-    poster->SetTexture(MakeTexture({ Opaque(Red), Opaque(Green), Opaque(Blue), Vec4(0, 0, 0, 0.6f) }));
-    const auto decal = Keep(CreateDecal(world), Middle);
+    poster->SetTexture(MakeTexture({ Opaque(RED), Opaque(GREEN), Opaque(BLUE), Vec4(0, 0, 0, 0.6f) }));
+    const auto decal = Keep(CreateDecal(world), MIDDLE);
     decal->SetArea(3, 1.5f);
     decal->SetScale(1, 2, 1);
     decal->SetMaterial(poster);
-    const Sample outside = { Vec3(1.6f, 1, 2), White };
-    ASSERT_TRUE(Sees({ { TopLeft, Red }, { TopRight, Green }, { BottomRight, Vec3(0.4f) }, outside }));
+    const Sample outside = { Vec3(1.6f, 1, 2), WHITE };
+    ASSERT_TRUE(Sees({ { TOP_LEFT, RED }, { TOP_RIGHT, GREEN }, { BOTTOM_RIGHT, Vec3(0.4f) }, outside }));
     decal->SetColor(0.5f, 1, 1, 1);
-    ASSERT_TRUE(Sees({ { TopLeft, Red / 2 } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, RED / 2 } }));
 
     wall->SetDecalLayers(2);
-    ASSERT_TRUE(Sees({ { TopLeft, White } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, WHITE } }));
     decal->SetDecalLayers(3);
-    ASSERT_TRUE(Sees({ { TopLeft, Red / 2 } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, RED / 2 } }));
     decal->SetRotation(0, 180, 0);
-    ASSERT_TRUE(Sees({ { TopLeft, White }, { TopRight, White } }));
+    ASSERT_TRUE(Sees({ { TOP_LEFT, WHITE }, { TOP_RIGHT, WHITE } }));
 }
 
 TEST_F(Surroundings, TheSmallestProbeAndTheNewestDecalWinWhereSeveralOverlap)
 {
     paint->SetMetalness(0);
-    for (const auto& [size, color] : { std::pair(3, Green), { 200, Red }, { 40, Blue } })
+    for (const auto& [size, color] : { std::pair(3, GREEN), { 200, RED }, { 40, BLUE } })
     {
-        const auto probe = Keep(CreateProbe(world), Middle);
+        const auto probe = Keep(CreateProbe(world), MIDDLE);
         probe->SetScale(size);
         probe->SetMaps(MakeCube(color), MakeCube(color));
     }
     const Vec3 beside(1.8f, 0, 2);
-    ASSERT_TRUE(Sees({ { Middle, Green }, { beside, Blue } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, GREEN }, { beside, BLUE } }));
 
     kept.clear();
-    world->SetAmbientLight(White);
-    for (const auto& [size, color] : { std::pair(200, Red), { 40, Blue }, { 3, Green }, { 1, Yellow } })
+    world->SetAmbientLight(WHITE);
+    for (const auto& [size, color] : { std::pair(200, RED), { 40, BLUE }, { 3, GREEN }, { 1, YELLOW } })
     {
-        const auto decal = Keep(CreateDecal(world), Middle);
+        const auto decal = Keep(CreateDecal(world), MIDDLE);
         const auto poster = CreateMaterial();
         poster->SetColor(color.x, color.y, color.z);
         decal->SetArea(size, size);
         decal->SetMaterial(poster);
     }
-    ASSERT_TRUE(Sees({ { Middle, Yellow }, { Vec3(1, 0, 2), Green }, { beside, Blue } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, YELLOW }, { Vec3(1, 0, 2), GREEN }, { beside, BLUE } }));
 }
 
 TEST_F(Surroundings, FogGrowsWithTheDistanceAndCoversTheSkyNearTheHorizon)
 {
-    world->SetEnvironmentMap(MakeCube(Blue), ENVIRONMENTMAP_BACKGROUND);
+    world->SetEnvironmentMap(MakeCube(BLUE), ENVIRONMENTMAP_BACKGROUND);
     wall->SetScale(0.2f);
     camera->SetFog(true);
     camera->SetFogColor(1, 0, 0, 0.8f);
     camera->SetFogRange(1, 3);
     camera->SetFogAngle(15, 35);
-    ASSERT_TRUE(Sees({ { Middle, Decode(Red * 0.4f) },
+    ASSERT_TRUE(Sees({ { MIDDLE, Decode(RED * 0.4f) },
                        { Vec3(1, 0.2f, 1), Decode(Vec3(0.8f, 0, 0.2f)) },
                        { Vec3(0, std::tan(25 * 0.0174533f), 1), Decode(Vec3(0.4f, 0, 0.6f)) },
-                       { Vec3(0, 0.8f, 1), Blue } }));
+                       { Vec3(0, 0.8f, 1), BLUE } }));
     wall->SetFog(false);
-    ASSERT_TRUE(Sees({ { Middle, Black } }));
+    ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
 }
 
 TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
@@ -144,14 +144,14 @@ TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
     const Sample empty = { Vec3(2.5f, -1.5f, 4), Decode(Vec3(0.5f)) };
     ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), empty.light }, empty }));
     camera->SetSsr(true);
-    ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), Blue, 0.15f }, { Vec3(0.5f, -2.5f, 4), Green, 0.15f }, empty }));
+    ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), BLUE, 0.15f }, { Vec3(0.5f, -2.5f, 4), GREEN, 0.15f }, empty }));
     picture.Save("shading-mirror");
 
     // No ray steps over the wall's top.
     const auto iswhole = [&](const Picture&)
     {
         for (float y = -2.1f; y > -2.93f; y -= 0.01f)
-            if (!IsNear(GetColorAt({ 0.5f, y, 4 }), Green, 0.3f)) return false;
+            if (!IsNear(GetColorAt({ 0.5f, y, 4 }), GREEN, 0.3f)) return false;
         return true;
     };
     EXPECT_TRUE(Shows(iswhole));
@@ -180,7 +180,7 @@ TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
 
 TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
 {
-    world->SetAmbientLight(White);
+    world->SetAmbientLight(WHITE);
     paint->SetTexture(MakeQuarters());
     const auto glass = CreateMaterial();
     glass->SetColor(0, 0, 0, 0.05f);
@@ -188,16 +188,16 @@ TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
     glass->SetThickness(0.5f);
     AddSquare(Vec3(0, 0, 1), 1, glass)->SetRotation(0, 30, 0);
     const Vec3 left(-0.1f, 0.3f, 2);
-    ASSERT_TRUE(Sees({ { left, Decode(Red * 0.95f) } }));
+    ASSERT_TRUE(Sees({ { left, Decode(RED * 0.95f) } }));
     camera->SetRefraction(true);
-    ASSERT_TRUE(Sees({ { left, Decode(Green * 0.95f) }, { Vec3(-1.8f, 1.8f, 2), Red } }));
+    ASSERT_TRUE(Sees({ { left, Decode(GREEN * 0.95f) }, { Vec3(-1.8f, 1.8f, 2), RED } }));
     AddSquare(Vec3(0.1f, 0.05f, 0.4f), 0.19f, CreateMaterial());
-    ASSERT_TRUE(Sees({ { left, Decode(Red * 0.95f) }, { Vec3(0.1f, 0.05f, 0.4f), White } }));
+    ASSERT_TRUE(Sees({ { left, Decode(RED * 0.95f) }, { Vec3(0.1f, 0.05f, 0.4f), WHITE } }));
 }
 
 TEST_F(Surroundings, WhatGrowsClearTowardsItsRimIsNoLens)
 {
-    world->SetAmbientLight(White);
+    world->SetAmbientLight(WHITE);
     paint->SetTexture(MakeQuarters());
     const auto smoke = CreateMaterial();
     smoke->SetColor(0, 0, 0, 1);
@@ -212,12 +212,12 @@ TEST_F(Surroundings, WhatGrowsClearTowardsItsRimIsNoLens)
     AddSquare(Vec3(0, -0.7f, 1), 0.3f, pane)->SetRotation(0, 30, 0);
     camera->SetRefraction(true);
     EXPECT_TRUE(
-        Sees({ { Vec3(-0.1f, -1.4f, 2), Decode(Yellow * 0.95f) }, { Vec3(-0.1f, 0.3f, 2), Decode(Red * 0.95f) } }));
+        Sees({ { Vec3(-0.1f, -1.4f, 2), Decode(YELLOW * 0.95f) }, { Vec3(-0.1f, 0.3f, 2), Decode(RED * 0.95f) } }));
 }
 
 TEST_F(Surroundings, GlassAtTheEdgeOfThePictureDrawsNoStreaks)
 {
-    world->SetAmbientLight(White);
+    world->SetAmbientLight(WHITE);
     std::vector<Vec4> rows;
     for (int i = 0; i < 64 * 64; ++i) rows.push_back(Opaque(Vec3(i / 64 / 64.0f)));
     paint->SetTexture(MakeTexture(rows));

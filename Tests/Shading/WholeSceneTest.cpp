@@ -38,7 +38,7 @@ protected:
         const auto material = CreateMaterial();
         material->SetTexture(MakeChecks(32, Opaque(color), Opaque(color * 0.8f)));
         material->SetTexture(MakeChecks(16, Vec4(0.5f, 0.5f, 1, 1), Vec4(0.6f, 0.5f, 1, 1)), SLOT_NORMAL);
-        material->SetTexture(MakeChecks(64, Opaque(White), Opaque(Black)), SLOT_DISPLACEMENT);
+        material->SetTexture(MakeChecks(64, Opaque(WHITE), Opaque(BLACK)), SLOT_DISPLACEMENT);
         material->SetDisplacement(0.05f);
         return material;
     }
@@ -47,13 +47,13 @@ protected:
     {
         const auto terrain = Keep(CreateTerrain(world, 64, 64), Vec3());
         terrain->AddLayer(MakePaint(Vec3(0.7f)));
-        const int sand = terrain->AddLayer(MakePaint(Yellow));
+        const int sand = terrain->AddLayer(MakePaint(YELLOW));
         for (int y = 0; y < 64; y++)
             for (int x = 0; x < 25; x++) terrain->SetLayerWeight(sand, x, y, 1);
 
         const auto bush = CreateCone(nullptr, 0.4f, 3);
-        const auto leaves = MakePaint(Green);
-        leaves->SetTexture(MakeChecks(16, Opaque(White), Opaque(Black)), SLOT_OPACITY);
+        const auto leaves = MakePaint(GREEN);
+        leaves->SetTexture(MakeChecks(16, Opaque(WHITE), Opaque(BLACK)), SLOT_OPACITY);
         leaves->SetAlphaMask(true);
         bush->SetMaterial(leaves);
         const auto bushes = terrain->AddMeshLayer(bush, 8);
@@ -78,12 +78,12 @@ protected:
             lamp->SetShadowmapSize(x < 0 ? 128 : 256);
             x += 3;
         }
-        const auto probe = Keep(CreateProbe(world), Probed);
+        const auto probe = Keep(CreateProbe(world), PROBED);
         probe->SetScale(1.5f);
-        probe->SetMaps(MakeCube(Red), MakeCube(Red));
-        const auto decal = Keep(CreateDecal(world), Painted);
+        probe->SetMaps(MakeCube(RED), MakeCube(RED));
+        const auto decal = Keep(CreateDecal(world), PAINTED);
         decal->SetRotation(90, 0, 0);
-        decal->SetMaterial(MakePaint(Blue));
+        decal->SetMaterial(MakePaint(BLUE));
     }
 
     void AddModels()
@@ -91,14 +91,14 @@ protected:
         const auto relief = Keep(CreateCubeSphere(world, 0.7f, 4, MESH_QUADS), Vec3(-3, 1, 0));
         for (const auto& mesh : relief->lods[0]->meshes)
         {
-            mesh->SetMaterial(MakePaint(White));
-            mesh->SetMaterial(MakePaint(Red), 1);
+            mesh->SetMaterial(MakePaint(WHITE));
+            mesh->SetMaterial(MakePaint(RED), 1);
             mesh->SetTessellation(true);
             for (int i = 0; i < mesh->CountVertices(); i++)
                 mesh->SetVertexParam(i, 1, mesh->GetVertexPosition(i).x > 0);
         }
 
-        const auto chrome = CreateMaterial(), glass = MakePaint(White);
+        const auto chrome = CreateMaterial(), glass = MakePaint(WHITE);
         chrome->SetMetalness(1);
         chrome->SetRoughness(0.1f);
         Keep(CreateSphere(world, 0.7f), Vec3(0, 1, 0))->SetMaterial(chrome);
@@ -108,7 +108,7 @@ protected:
         Keep(CreateSphere(world, 0.7f), Vec3(3, 1, 0))->SetMaterial(glass);
     }
 
-    const Vec3 Probed{ -1.5f, 0, -3 }, Painted{ 1.5f, 0, -3 };
+    const Vec3 PROBED{ -1.5f, 0, -3 }, PAINTED{ 1.5f, 0, -3 };
 };
 
 TEST_F(WholeScene, IsDrawnWithEverythingSwitchedOn)
@@ -128,7 +128,7 @@ TEST_F(WholeScene, IsDrawnWithEverythingSwitchedOn)
     EXPECT_TRUE(Shows(
         [&](const Picture& shown)
         {
-            const Vec3 probed = GetColorAt(Probed), painted = GetColorAt(Painted);
+            const Vec3 probed = GetColorAt(PROBED), painted = GetColorAt(PAINTED);
             return probed.x > probed.z + 0.1f && painted.z > painted.x + 0.1f && shown.Count(isgreen) > 50;
         }));
     picture.Save("shading-whole-scene");

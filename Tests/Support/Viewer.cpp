@@ -44,9 +44,9 @@ bool Viewer::RenderUntil(const std::function<bool(const Picture& picture)>& cond
 
 std::vector<Picture> Viewer::Watch(const std::function<bool(const Picture& picture)>& last)
 {
-    constexpr int Ahead = 200; // more than are drawn between two rounds of the loop
+    constexpr int AHEAD = 200; // more than are drawn between two rounds of the loop
     std::vector<Picture> frames;
-    for (int i = 0; i < Ahead; ++i) framebuffer->Capture();
+    for (int i = 0; i < AHEAD; ++i) framebuffer->Capture();
     RunUntil(
         [&]
         {

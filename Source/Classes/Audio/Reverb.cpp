@@ -17,7 +17,7 @@ namespace
 using Preset = EFXEAXREVERBPROPERTIES;
 
 #define CORVANE_REVERB(NAME) EFX_REVERB_PRESET_##NAME,
-constexpr Preset Presets[] = { CORVANE_REVERBS(CORVANE_REVERB) };
+constexpr Preset PRESETS[] = { CORVANE_REVERBS(CORVANE_REVERB) };
 
 /// A number of a preset, and its name for the two kinds of effect.
 struct Parameter
@@ -26,7 +26,7 @@ struct Parameter
     ALenum extended, standard = AL_NONE;
 };
 
-constexpr Parameter Parameters[] = {
+constexpr Parameter PARAMETERS[] = {
     { &Preset::flDensity, AL_EAXREVERB_DENSITY, AL_REVERB_DENSITY },
     { &Preset::flDiffusion, AL_EAXREVERB_DIFFUSION, AL_REVERB_DIFFUSION },
     { &Preset::flGain, AL_EAXREVERB_GAIN, AL_REVERB_GAIN },
@@ -59,7 +59,7 @@ void Describe(ALuint effect, const Preset& preset)
 {
     const bool extended = alGetEnumValue("AL_EFFECT_EAXREVERB") != 0;
     alEffecti(effect, AL_EFFECT_TYPE, extended ? AL_EFFECT_EAXREVERB : AL_EFFECT_REVERB);
-    for (const Parameter& parameter : Parameters)
+    for (const Parameter& parameter : PARAMETERS)
         if (const ALenum name = extended ? parameter.extended : parameter.standard)
             alEffectf(effect, name, preset.*parameter.value);
     alEffecti(effect, extended ? AL_EAXREVERB_DECAY_HFLIMIT : AL_REVERB_DECAY_HFLIMIT, preset.iDecayHFLimit);
@@ -104,13 +104,13 @@ bool Reverb::IsSupported()
 
 bool Reverb::IsKnown(AudioFilter filter)
 {
-    return filter >= 1 && filter <= std::ssize(Presets);
+    return filter >= 1 && filter <= std::ssize(PRESETS);
 }
 
 std::shared_ptr<Reverb> Reverb::Get(AudioFilter filter)
 {
     if (const auto known = GetSlots().find(filter); known != GetSlots().end()) return known->second;
-    const auto reverb = LoadReverbEffect(Presets[filter - 1]);
+    const auto reverb = LoadReverbEffect(PRESETS[filter - 1]);
     return reverb ? GetSlots()[filter] = reverb : nullptr;
 }
 

@@ -22,7 +22,7 @@ struct Layout
     ALenum name;
 };
 
-constexpr Layout Layouts[] = {
+constexpr Layout LAYOUTS[] = {
     { 8, 1, SOUND_MONO8, AL_FORMAT_MONO8 },
     { 8, 2, SOUND_STEREO8, AL_FORMAT_STEREO8 },
     { 16, 1, SOUND_MONO16, AL_FORMAT_MONO16 },
@@ -89,8 +89,8 @@ void Sound::TakeSamples(const Sound& other)
 bool Sound::UploadBuffer()
 {
     const auto fits = [this](const Layout& layout) { return layout.bits == bits && layout.channels == channels; };
-    const Layout* layout = std::ranges::find_if(Layouts, fits);
-    if (layout == std::end(Layouts) || !data || data->GetSize() > MaxBytes) return Clear(), false;
+    const Layout* layout = std::ranges::find_if(LAYOUTS, fits);
+    if (layout == std::end(LAYOUTS) || !data || data->GetSize() > MAX_BYTES) return Clear(), false;
 
     const int framesize = bits / 8 * channels, frames = static_cast<int>(data->GetSize()) / framesize;
     const auto upload = [&]

@@ -30,7 +30,7 @@ enum SoundFormat : int32_t
 class Sound : public Asset
 {
 public:
-    static constexpr uint64_t MaxBytes = 0x7FFFFFFF; // of the samples
+    static constexpr uint64_t MAX_BYTES = 0x7FFFFFFF; // of the samples
 
     ~Sound() override;
 

@@ -19,7 +19,7 @@ namespace Corvane
 namespace
 {
 
-constexpr int MonoSources = 1024, StereoSources = 64;
+constexpr int MONO_SOURCES = 1024, STEREO_SOURCES = 64;
 
 ALCdevice* device = nullptr;
 ALCcontext* context = nullptr;
@@ -77,7 +77,7 @@ bool InitSoundDevice(void* opened, std::vector<int> attributes)
     }
 
     settings = std::move(attributes);
-    settings.insert(settings.end(), { ALC_MONO_SOURCES, MonoSources, ALC_STEREO_SOURCES, StereoSources });
+    settings.insert(settings.end(), { ALC_MONO_SOURCES, MONO_SOURCES, ALC_STEREO_SOURCES, STEREO_SOURCES });
     context = alcCreateContext(device, ListAttributes({}).data());
     if (!context)
     {

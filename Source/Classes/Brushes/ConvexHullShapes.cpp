@@ -12,8 +12,8 @@ namespace Corvane::Core
 namespace
 {
 
-constexpr float Pi = std::numbers::pi_v<float>;
-constexpr uint32_t Smooth = 1; // the smoothing group of round sides
+constexpr float PI = std::numbers::pi_v<float>;
+constexpr uint32_t SMOOTH = 1; // the smoothing group of round sides
 
 void AddPolygon(ConvexHull& hull, std::initializer_list<int> corners, uint32_t smoothgroups = 0)
 {
@@ -26,7 +26,7 @@ void AddRing(ConvexHull& hull, float width, float y, float depth, int sides)
 {
     for (int i = 0; i < sides; i++)
     {
-        const float angle = i * (1.0f / sides) * 2 * Pi;
+        const float angle = i * (1.0f / sides) * 2 * PI;
         hull.AddVertex(std::cos(angle) * width / 2, y, std::sin(angle) * depth / 2);
     }
 }
@@ -43,7 +43,7 @@ void AddBand(ConvexHull& hull, int a, int b, int sides)
     for (int i = 0; i < sides; i++)
     {
         const int next = (i + 1) % sides;
-        AddPolygon(hull, { a + i, a + next, b + next, b + i }, Smooth);
+        AddPolygon(hull, { a + i, a + next, b + next, b + i }, SMOOTH);
     }
 }
 
@@ -121,7 +121,7 @@ std::shared_ptr<ConvexHull> CreateConeConvexHull(float width, float height, floa
     AddRing(*hull, width, -height / 2, depth, sides);
     const int apex = hull->AddVertex(0, height / 2, 0);
     AddCap(*hull, 0, sides);
-    for (int i = 0; i < sides; i++) AddPolygon(*hull, { i, (i + 1) % sides, apex }, Smooth);
+    for (int i = 0; i < sides; i++) AddPolygon(*hull, { i, (i + 1) % sides, apex }, SMOOTH);
     return Finish(hull);
 }
 
@@ -145,13 +145,13 @@ std::shared_ptr<ConvexHull> CreateSphereConvexHull(float width, float height, fl
     const int top = hull->AddVertex(0, height / 2, 0);
     for (int i = 1; i < steps; i++)
     {
-        const float angle = static_cast<float>(i) / steps * Pi;
+        const float angle = static_cast<float>(i) / steps * PI;
         AddRing(*hull, std::sin(angle) * width, std::cos(angle) * height / 2, std::sin(angle) * depth, segments);
     }
     const int bottom = hull->AddVertex(0, -height / 2, 0), firstring = top + 1, lastring = bottom - segments;
 
     for (const auto& [pole, ring] : { std::pair(top, firstring), std::pair(bottom, lastring) })
-        for (int i = 0; i < segments; i++) AddPolygon(*hull, { pole, ring + i, ring + (i + 1) % segments }, Smooth);
+        for (int i = 0; i < segments; i++) AddPolygon(*hull, { pole, ring + i, ring + (i + 1) % segments }, SMOOTH);
     for (int ring = firstring; ring < lastring; ring += segments) AddBand(*hull, ring, ring + segments, segments);
     return Finish(hull);
 }

@@ -10,18 +10,18 @@ namespace Corvane
 namespace
 {
 
-constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 constexpr std::array<int8_t, 256> MakeValues()
 {
     std::array<int8_t, 256> values;
     values.fill(-1);
-    for (size_t i = 0; i < Alphabet.size(); ++i)
-        values[static_cast<unsigned char>(Alphabet[i])] = static_cast<int8_t>(i);
+    for (size_t i = 0; i < ALPHABET.size(); ++i)
+        values[static_cast<unsigned char>(ALPHABET[i])] = static_cast<int8_t>(i);
     return values;
 }
 
-constexpr auto Values = MakeValues();
+constexpr auto VALUES = MakeValues();
 
 }
 
@@ -35,7 +35,7 @@ std::string Base64Encode(const void* bytes, uint32_t length)
         const size_t count = std::min<size_t>(3, length - i);
         uint32_t group = 0;
         for (size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? source[i + k] : 0);
-        for (size_t k = 0; k < 4; ++k) text += k <= count ? Alphabet[group >> (18 - 6 * k) & 63] : '=';
+        for (size_t k = 0; k < 4; ++k) text += k <= count ? ALPHABET[group >> (18 - 6 * k) & 63] : '=';
     }
     return text;
 }
@@ -48,8 +48,8 @@ std::string Base64Decode(const std::string& text)
     int bits = 0;
     for (const unsigned char character : text)
     {
-        if (Values[character] < 0) break;
-        group = group << 6 | static_cast<uint32_t>(Values[character]);
+        if (VALUES[character] < 0) break;
+        group = group << 6 | static_cast<uint32_t>(VALUES[character]);
         bits += 6;
         if (bits < 8) continue;
         bits -= 8;

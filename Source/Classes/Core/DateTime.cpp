@@ -12,10 +12,10 @@ namespace
 
 using namespace std::chrono;
 
-constexpr int64_t EpochFileTime = 116444736000000000; // 1970 in units of 100 ns since 1601
-constexpr int64_t FileTimePerSecond = 10000000;
-constexpr int64_t FirstSecond = -EpochFileTime / FileTimePerSecond;
-constexpr int64_t LastSecond = (INT64_MAX - EpochFileTime) / FileTimePerSecond;
+constexpr int64_t EPOCH_FILE_TIME = 116444736000000000; // 1970 in units of 100 ns since 1601
+constexpr int64_t FILE_TIME_PER_SECOND = 10000000;
+constexpr int64_t FIRST_SECOND = -EPOCH_FILE_TIME / FILE_TIME_PER_SECOND;
+constexpr int64_t LAST_SECOND = (INT64_MAX - EPOCH_FILE_TIME) / FILE_TIME_PER_SECOND;
 
 bool IsMoment(const DateTime& time)
 {
@@ -29,7 +29,7 @@ bool IsMoment(const DateTime& time)
 
 DateTime::DateTime(uint64_t value)
 {
-    const sys_seconds moment{ seconds(std::clamp(static_cast<int64_t>(value), FirstSecond, LastSecond)) };
+    const sys_seconds moment{ seconds(std::clamp(static_cast<int64_t>(value), FIRST_SECOND, LAST_SECOND)) };
     const auto midnight = floor<days>(moment);
     const year_month_day date(midnight);
     const hh_mm_ss time(moment - midnight);
@@ -77,7 +77,7 @@ DateTime DateTime::LocalToUtc() const
 
 uint64_t FileTimeToUnixTime(uint64_t filetime)
 {
-    return static_cast<uint64_t>((static_cast<int64_t>(filetime) - EpochFileTime) / FileTimePerSecond);
+    return static_cast<uint64_t>((static_cast<int64_t>(filetime) - EPOCH_FILE_TIME) / FILE_TIME_PER_SECOND);
 }
 
 }

@@ -8,18 +8,18 @@ namespace Corvane
 namespace
 {
 
-constexpr int Size = 624, Shift = 397;
-constexpr uint32_t DefaultSeed = 5489;
+constexpr int SIZE = 624, SHIFT = 397;
+constexpr uint32_t DEFAULT_SEED = 5489;
 
-uint32_t state[Size];
-int position = Size + 1; // beyond the size: never seeded
+uint32_t state[SIZE];
+int position = SIZE + 1; // beyond the size: never seeded
 
 void Regenerate()
 {
-    for (int i = 0; i < Size; ++i)
+    for (int i = 0; i < SIZE; ++i)
     {
-        const uint32_t mixed = (state[i] & 0x80000000) | (state[(i + 1) % Size] & 0x7FFFFFFF);
-        state[i] = state[(i + Shift) % Size] ^ mixed >> 1 ^ (mixed & 1 ? 0x9908B0DF : 0);
+        const uint32_t mixed = (state[i] & 0x80000000) | (state[(i + 1) % SIZE] & 0x7FFFFFFF);
+        state[i] = state[(i + SHIFT) % SIZE] ^ mixed >> 1 ^ (mixed & 1 ? 0x9908B0DF : 0);
     }
     position = 0;
 }
@@ -29,8 +29,8 @@ void Regenerate()
 void SeedRandom(uint32_t seed)
 {
     state[0] = seed;
-    for (uint32_t i = 1; i < Size; ++i) state[i] = 1812433253 * (state[i - 1] ^ state[i - 1] >> 30) + i;
-    position = Size;
+    for (uint32_t i = 1; i < SIZE; ++i) state[i] = 1812433253 * (state[i - 1] ^ state[i - 1] >> 30) + i;
+    position = SIZE;
 }
 
 void SeedRandomArray(const uint32_t* key, int length)
@@ -40,17 +40,17 @@ void SeedRandomArray(const uint32_t* key, int length)
     uint32_t i = 1;
     const auto advance = [&i]
     {
-        if (++i < Size) return;
-        state[0] = state[Size - 1];
+        if (++i < SIZE) return;
+        state[0] = state[SIZE - 1];
         i = 1;
     };
-    for (int k = 0; k < std::max(Size, length); ++k)
+    for (int k = 0; k < std::max(SIZE, length); ++k)
     {
         const uint32_t j = static_cast<uint32_t>(k % length);
         state[i] = (state[i] ^ (state[i - 1] ^ state[i - 1] >> 30) * 1664525) + key[j] + j;
         advance();
     }
-    for (int k = 0; k < Size - 1; ++k)
+    for (int k = 0; k < SIZE - 1; ++k)
     {
         state[i] = (state[i] ^ (state[i - 1] ^ state[i - 1] >> 30) * 1566083941) - i;
         advance();
@@ -60,8 +60,8 @@ void SeedRandomArray(const uint32_t* key, int length)
 
 uint32_t RandomUInt32()
 {
-    if (position > Size) SeedRandom(DefaultSeed);
-    if (position == Size) Regenerate();
+    if (position > SIZE) SeedRandom(DEFAULT_SEED);
+    if (position == SIZE) Regenerate();
     uint32_t value = state[position++];
     value ^= value >> 11;
     value ^= value << 7 & 0x9D2C5680;

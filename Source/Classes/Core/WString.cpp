@@ -12,7 +12,7 @@ namespace Corvane
 namespace
 {
 
-constexpr char32_t Replacement = 0xFFFD;
+constexpr char32_t REPLACEMENT = 0xFFFD;
 
 bool IsHighSurrogate(char32_t unit)
 {
@@ -26,7 +26,7 @@ bool IsLowSurrogate(char32_t unit)
 
 void AppendUtf16(std::u16string& text, char32_t code)
 {
-    if (code > 0x10FFFF) code = Replacement;
+    if (code > 0x10FFFF) code = REPLACEMENT;
     if (code < 0x10000)
     {
         text += static_cast<char16_t>(code);
@@ -144,7 +144,7 @@ String WString::ToUtf8() const
         if (IsHighSurrogate(code) && i + 1 < size() && IsLowSurrogate((*this)[i + 1]))
             code = 0x10000 + ((code & 0x3FF) << 10 | ((*this)[++i] & 0x3FF));
         else if (IsHighSurrogate(code) || IsLowSurrogate(code))
-            code = Replacement;
+            code = REPLACEMENT;
         AppendUtf8(text, code);
     }
     return text;

@@ -62,11 +62,11 @@ public:
     void Prune()
     {
         std::erase_if(entries, [](const std::weak_ptr<T>& entry) { return entry.expired(); });
-        limit = std::max(FirstLimit, 2 * entries.size());
+        limit = std::max(FIRST_LIMIT, 2 * entries.size());
     }
 
 private:
-    static constexpr size_t FirstLimit = 16;
+    static constexpr size_t FIRST_LIMIT = 16;
 
     std::vector<std::shared_ptr<T>> Collect() const
     {
@@ -79,7 +79,7 @@ private:
 
     std::vector<std::weak_ptr<T>> entries;
     std::vector<std::weak_ptr<T>> spare; // always empty: its memory serves the next `Drain`
-    size_t limit = FirstLimit;
+    size_t limit = FIRST_LIMIT;
 };
 
 }

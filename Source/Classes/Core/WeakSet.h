@@ -78,7 +78,7 @@ public:
         if (entries.empty()) return;
         entries = std::vector<Entry>();
         places = Places(); // clear() would walk the buckets of the largest size that it ever had
-        limit = FirstLimit;
+        limit = FIRST_LIMIT;
     }
 
 private:
@@ -89,7 +89,7 @@ private:
     };
     using Places = std::unordered_map<const T*, size_t>;
 
-    static constexpr size_t FirstLimit = 16;
+    static constexpr size_t FIRST_LIMIT = 16;
 
     std::vector<std::shared_ptr<T>> Collect() const
     {
@@ -105,12 +105,12 @@ private:
         std::erase_if(entries, [](const Entry& entry) { return entry.object.expired(); });
         places = Places(entries.size());
         for (size_t i = 0; i < entries.size(); i++) places[entries[i].address] = i;
-        limit = std::max(FirstLimit, 2 * entries.size());
+        limit = std::max(FIRST_LIMIT, 2 * entries.size());
     }
 
     std::vector<Entry> entries;
     Places places;
-    size_t limit = FirstLimit;
+    size_t limit = FIRST_LIMIT;
 };
 
 }

@@ -66,8 +66,8 @@ void Entity::SendRenderUpdate()
         [node = rendernode, what, matrix = matrix, color = color, emission = emissioncolor, own = bounds,
          all = recursivebounds]
         {
-            constexpr int Moved = int(UNSENT_TRANSFORM) | int(BOUNDS_GLOBAL) | int(BOUNDS_RECURSIVE);
-            if ((what & Moved) == Moved) return node->Move(matrix, color, emission, own, all);
+            constexpr int MOVED = int(UNSENT_TRANSFORM) | int(BOUNDS_GLOBAL) | int(BOUNDS_RECURSIVE);
+            if ((what & MOVED) == MOVED) return node->Move(matrix, color, emission, own, all);
             if (what & UNSENT_TRANSFORM) node->SetMatrix(matrix, color, emission);
             if (what & BOUNDS_GLOBAL) node->SetBounds(own, 0);
             if (what & BOUNDS_RECURSIVE) node->SetBounds(all, 1);

@@ -159,8 +159,8 @@ public:
     /// True when everything has arrived.
     bool Run(std::string address)
     {
-        constexpr int MaxRedirects = 10;
-        for (int redirects = 0; handle && redirects <= MaxRedirects; ++redirects)
+        constexpr int MAX_REDIRECTS = 10;
+        for (int redirects = 0; handle && redirects <= MAX_REDIRECTS; ++redirects)
         {
             if (!DocumentScope::Permits(address)) return false;
             Set(CURLOPT_URL, address.c_str());
@@ -266,7 +266,7 @@ String FetchUrl(const String& address, const std::function<bool()>& proceed)
     std::string body;
     const auto receive = [&](std::string_view piece)
     {
-        const bool fits = body.size() + piece.size() <= LargestReply && (!proceed || proceed());
+        const bool fits = body.size() + piece.size() <= LARGEST_REPLY && (!proceed || proceed());
         if (fits) body.append(piece);
         return fits;
     };
@@ -413,7 +413,7 @@ std::string Core::FetchIntoWebCache(const WString& address)
     const std::string path = GetWebCachePath(address);
     if (Platform::GetFileInfo(path)) return path;
     CreateDir(GetWebCacheDir(), true);
-    const auto fits = [](uint64_t received, uint64_t) { return received <= LargestReply; };
+    const auto fits = [](uint64_t received, uint64_t) { return received <= LARGEST_REPLY; };
     return Store(address, path, fits) ? path : std::string();
 }
 

@@ -10,7 +10,7 @@ namespace Corvane
 {
 
 /// In bytes, of a reply that is meant for memory: what `FetchUrl` gives and what `ReadFile` fetches.
-inline constexpr uint64_t LargestReply = 64 << 20;
+inline constexpr uint64_t LARGEST_REPLY = 64 << 20;
 
 /// The body, whatever the server's status. Empty on failure. The callback is asked now and then, also while nothing
 /// arrives, and stops the transfer by returning false.

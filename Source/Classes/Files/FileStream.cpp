@@ -72,7 +72,7 @@ public:
         auto target = static_cast<char*>(destination);
         for (uint64_t rest = count; rest > 0;)
         {
-            if (cursor == limit && rest >= Capacity)
+            if (cursor == limit && rest >= CAPACITY)
             {
                 const uint64_t position = GetPosition();
                 MoveTo(position);
@@ -93,8 +93,8 @@ public:
     uint64_t Write(const void* source, uint64_t count) override
     {
         if (!writable) return Stream::Write(source, count);
-        if (pending == 0 || count > Capacity - pending) MoveTo(GetPosition());
-        if (count >= Capacity)
+        if (pending == 0 || count > CAPACITY - pending) MoveTo(GetPosition());
+        if (count >= CAPACITY)
         {
             if (!file.Write(source, count, start))
             {
@@ -123,7 +123,7 @@ protected:
             MoveTo(GetPosition());
             MakeBuffer();
             cursor = buffer.get();
-            limit = cursor + file.Read(buffer.get(), std::min<uint64_t>(Capacity, size - start), start);
+            limit = cursor + file.Read(buffer.get(), std::min<uint64_t>(CAPACITY, size - start), start);
         }
         return std::string_view(cursor, limit - cursor);
     }
@@ -131,11 +131,11 @@ protected:
     void Skip(uint64_t count) override { cursor += count; }
 
 private:
-    static constexpr uint64_t Capacity = 64 * 1024;
+    static constexpr uint64_t CAPACITY = 64 * 1024;
 
     void MakeBuffer()
     {
-        if (!buffer) buffer = std::make_unique_for_overwrite<char[]>(Capacity);
+        if (!buffer) buffer = std::make_unique_for_overwrite<char[]>(CAPACITY);
     }
 
     /// Writes what is pending and begins an empty buffer at a position.

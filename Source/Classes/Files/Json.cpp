@@ -19,9 +19,9 @@ namespace
 using nlohmann::json;
 using quillmere::table;
 
-constexpr char Blanks[] = " \t\r\n\xEF\xBB\xBF"; // the last three are the mark that some editors begin a text with
+constexpr char BLANKS[] = " \t\r\n\xEF\xBB\xBF"; // the last three are the mark that some editors begin a text with
 
-constexpr size_t PieceSize = 1 << 16; // of a text that passes through a stream
+constexpr size_t PIECE_SIZE = 1 << 16; // of a text that passes through a stream
 
 /// Finds where a text nests more than a thousand levels. Cut there, it fails to parse, where its value would end the
 /// program by recursion.
@@ -69,9 +69,9 @@ private:
     int_type underflow() override
     {
         if (ended) return traits_type::eof();
-        piece = stream.ReadString(PieceSize);
+        piece = stream.ReadString(PIECE_SIZE);
         const size_t size = limit.Pass(piece).size();
-        ended = size < PieceSize;
+        ended = size < PIECE_SIZE;
         setg(piece.data(), piece.data(), piece.data() + size);
         return size > 0 ? traits_type::to_int_type(piece[0]) : traits_type::eof();
     }
@@ -93,7 +93,7 @@ public:
     void write_characters(const char* characters, size_t count) override
     {
         piece.append(characters, count);
-        if (piece.size() >= PieceSize) Flush();
+        if (piece.size() >= PIECE_SIZE) Flush();
     }
 
     /// Whether the stream has taken everything so far.
@@ -112,14 +112,14 @@ private:
 
 bool StartsLikeJson(std::string_view text)
 {
-    const size_t first = text.find_first_not_of(Blanks);
+    const size_t first = text.find_first_not_of(BLANKS);
     return first != text.npos && (text[first] == '{' || text[first] == '[');
 }
 
 bool HasOuterBrackets(std::string_view text)
 {
     if (!StartsLikeJson(text)) return false;
-    const char first = text[text.find_first_not_of(Blanks)], last = text[text.find_last_not_of(Blanks)];
+    const char first = text[text.find_first_not_of(BLANKS)], last = text[text.find_last_not_of(BLANKS)];
     return last == (first == '{' ? '}' : ']');
 }
 
@@ -142,7 +142,7 @@ bool StartsLikeJson(Stream& stream)
 {
     const uint64_t start = stream.GetPosition();
     char first = ' ';
-    while (!stream.Eof() && std::string_view(Blanks).find(first) != std::string_view::npos) first = stream.ReadByte();
+    while (!stream.Eof() && std::string_view(BLANKS).find(first) != std::string_view::npos) first = stream.ReadByte();
     if (first != '{' && first != '[') return false;
     stream.Seek(start);
     return true;

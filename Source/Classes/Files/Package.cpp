@@ -19,7 +19,7 @@
 namespace Corvane
 {
 
-constexpr size_t LongestName = 4095; // bytes; no path has more
+constexpr size_t LONGEST_NAME = 4095; // bytes; no path has more
 
 /// The beginning of a name, with as many parts as another one has.
 static std::string TakeParts(const std::string& name, const std::string& model)
@@ -100,7 +100,7 @@ bool Package::Archive::Open(const std::string& path, bool create)
     info = Platform::GetFileInfo(path);
     changed = create;
     for (Entry entry = 0, count = zip_get_num_entries(zip, 0); entry < count; ++entry)
-        if (const char* name = zip_get_name(zip, entry, ZIP_FL_ENC_RAW); name && std::strlen(name) <= LongestName)
+        if (const char* name = zip_get_name(zip, entry, ZIP_FL_ENC_RAW); name && std::strlen(name) <= LONGEST_NAME)
             entries.push_back(entry);
     return true;
 }
@@ -164,7 +164,7 @@ Package::Archive::Match Package::Archive::Find(const WString& path)
     if (!zip) return {};
     const std::vector<std::string> names = GetInnerNames(path, file);
     for (const std::string& name : names)
-        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0 && name.size() <= LongestName)
+        if (const zip_int64_t entry = zip_name_locate(zip, name.c_str(), 0); entry >= 0 && name.size() <= LONGEST_NAME)
             return { 1, Entry(entry), name };
     FoldNames();
     for (const std::string& name : names)
@@ -214,8 +214,8 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
     if (!known) return nullptr;
 
     // The size is what the archive claims: memory is only taken for what really comes.
-    constexpr uint64_t Step = 64 << 20;
-    auto buffer = CreateUnfilledBuffer(std::min<uint64_t>(status.size, Step));
+    constexpr uint64_t STEP = 64 << 20;
+    auto buffer = CreateUnfilledBuffer(std::min<uint64_t>(status.size, STEP));
     const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> source(
         zip_fopen_index_encrypted(zip, entry, 0, password.c_str()), &zip_fclose);
     if (!source) return nullptr;
@@ -237,7 +237,7 @@ std::shared_ptr<Buffer> Package::Archive::Read(Entry entry, const String& passwo
 bool Package::Archive::Add(const std::string& name, const std::shared_ptr<Buffer>& data, int level,
                            const String& password)
 {
-    if (name.size() > LongestName) return false;
+    if (name.size() > LONGEST_NAME) return false;
     auto copy = CopyBuffer(*data);
     zip_source_t* source = zip_source_buffer(zip, copy->Data(), copy->GetSize(), 0);
     const zip_int64_t entry = source ? zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;

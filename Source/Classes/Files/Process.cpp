@@ -188,11 +188,11 @@ int Process::Wait()
 
 int Process::Close()
 {
-    constexpr int Grace = 1000; // milliseconds
+    constexpr int GRACE = 1000; // milliseconds
     if (!child) return 0;
     child->Close(ChildProcess::INPUT);
-    if (child->Wait(Grace) < 0) child->Terminate();
-    if (child->Wait(Grace) < 0) child->Kill();
+    if (child->Wait(GRACE) < 0) child->Terminate();
+    if (child->Wait(GRACE) < 0) child->Kill();
     return child->Wait();
 }
 

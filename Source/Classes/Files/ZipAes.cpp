@@ -46,17 +46,17 @@ bool LacksChecksum(const zip_stat_t& entry)
 /// An entry holds a salt, two bytes that tell a wrong password, the encrypted content and the code.
 bool IsAuthentic(zip_t* zip, const zip_stat_t& entry, const std::string& password)
 {
-    constexpr int Rounds = 1000, CodeSize = 10;
+    constexpr int ROUNDS = 1000, CODE_SIZE = 10;
     const int keysize = GetKeySize(entry), saltsize = keysize / 2;
     const std::vector<unsigned char> bytes = ReadEncrypted(zip, entry);
     const size_t start = saltsize + 2;
-    if (bytes.size() < start + CodeSize) return false;
-    const size_t end = bytes.size() - CodeSize;
+    if (bytes.size() < start + CODE_SIZE) return false;
+    const size_t end = bytes.size() - CODE_SIZE;
 
     unsigned char keys[64], code[EVP_MAX_MD_SIZE]; // the cipher's key, then that of the code
-    return PKCS5_PBKDF2_HMAC_SHA1(password.c_str(), -1, bytes.data(), saltsize, Rounds, 2 * keysize, keys) &&
+    return PKCS5_PBKDF2_HMAC_SHA1(password.c_str(), -1, bytes.data(), saltsize, ROUNDS, 2 * keysize, keys) &&
            HMAC(EVP_sha1(), keys + keysize, keysize, bytes.data() + start, end - start, code, nullptr) &&
-           CRYPTO_memcmp(code, bytes.data() + end, CodeSize) == 0;
+           CRYPTO_memcmp(code, bytes.data() + end, CODE_SIZE) == 0;
 }
 
 }

@@ -9,7 +9,7 @@
 namespace Corvane
 {
 
-static constexpr std::array<const char*, DefaultColorScheme.size()> ColorNames = {
+static constexpr std::array<const char*, DEFAULT_COLOR_SCHEME.size()> COLOR_NAMES = {
     "background",         "sunken",     "raised",       "border",      "foreground",
     "selection",          "highlight",  "selectedText", "sliderArrow", "sliderTrack",
     "sliderTrackHovered", "menuBorder", "popup",
@@ -30,14 +30,14 @@ Vec4 TextToColor(const String& text)
 
 void SaveColors(const ColorScheme& scheme, nlohmann::json& json)
 {
-    for (size_t i = 0; i < scheme.size(); ++i) json[ColorNames[i]] = static_cast<std::string>(ColorToText(scheme[i]));
+    for (size_t i = 0; i < scheme.size(); ++i) json[COLOR_NAMES[i]] = static_cast<std::string>(ColorToText(scheme[i]));
 }
 
 void LoadColors(ColorScheme& scheme, const nlohmann::json& json)
 {
     for (size_t i = 0; i < scheme.size(); ++i)
     {
-        const auto color = json.find(ColorNames[i]);
+        const auto color = json.find(COLOR_NAMES[i]);
         if (color != json.end() && color->is_string()) scheme[i] = TextToColor(color->get<std::string>());
     }
 }

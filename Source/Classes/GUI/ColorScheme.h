@@ -29,7 +29,7 @@ enum WidgetColor : int32_t
 /// One colour for each WidgetColor.
 using ColorScheme = std::array<Vec4, 13>;
 
-inline constexpr ColorScheme DefaultColorScheme = { {
+inline constexpr ColorScheme DEFAULT_COLOR_SCHEME = { {
     { 0.2f, 0.2f, 0.2f, 1 },
     { 0.125f, 0.125f, 0.125f, 1 },
     { 0.23f, 0.23f, 0.23f, 1 },

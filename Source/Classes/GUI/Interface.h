@@ -123,7 +123,7 @@ public:
     bool Load(const nlohmann::json& json); ///< shapes only, into the same widgets
 
     std::shared_ptr<Widget> background; // the root panel, as large as the window
-    ColorScheme colors = DefaultColorScheme;
+    ColorScheme colors = DEFAULT_COLOR_SCHEME;
     bool selectedtextbold = false;
     InterfaceIcons icons;
     std::vector<std::weak_ptr<Widget>> widgets; // the top-level ones
@@ -154,7 +154,7 @@ public:
     static std::shared_ptr<Widget> popupmenu;
 
     /// Width of list boxes', text areas' and tree views' scrollbars at scale 1.
-    static constexpr int ScrollbarWidth = 16;
+    static constexpr int SCROLLBAR_WIDTH = 16;
 
 private:
     std::vector<std::shared_ptr<Widget>> GetWidgets() const;

@@ -13,7 +13,7 @@
 namespace Corvane
 {
 
-static constexpr int TipDelay = 1000; // milliseconds
+static constexpr int TIP_DELAY = 1000; // milliseconds
 
 void Interface::ProcessEvent(const Event& event)
 {
@@ -323,7 +323,7 @@ static bool HasTip(const std::shared_ptr<Widget>& widget)
 void Interface::StartTip()
 {
     if (camera) return; // a tip is a window
-    tooltiptimer = CreateTimer(TipDelay);
+    tooltiptimer = CreateTimer(TIP_DELAY);
     if (tooltiptimer) ListenEvent(EVENT_TIMERTICK, tooltiptimer, TipTick, Self());
 }
 

@@ -34,10 +34,10 @@ void RequireParent(const std::shared_ptr<Widget>& parent)
 
 static void CheckColor(int index)
 {
-    if (index < 0 || index >= static_cast<int>(DefaultColorScheme.size())) RuntimeError("Index out of range.");
+    if (index < 0 || index >= static_cast<int>(DEFAULT_COLOR_SCHEME.size())) RuntimeError("Index out of range.");
 }
 
-Widget::Widget() : color(DefaultColorScheme) {}
+Widget::Widget() : color(DEFAULT_COLOR_SCHEME) {}
 
 Widget::~Widget()
 {

@@ -12,7 +12,7 @@ namespace Corvane::Navigation
 namespace
 {
 
-constexpr std::pair<dtStatus, const char*> StatusTexts[] = {
+constexpr std::pair<dtStatus, const char*> STATUS_TEXTS[] = {
     { DT_WRONG_MAGIC, "Input data is not recognized" },
     { DT_WRONG_VERSION, "Input data is in wrong version" },
     { DT_OUT_OF_MEMORY, "Operation ran out of memory" },
@@ -42,11 +42,11 @@ void SetAvoidanceQualities(dtCrowd& crowd)
     {
         unsigned char divisions, rings, depth;
     };
-    constexpr Quality Qualities[] = { { 5, 2, 1 }, { 5, 2, 2 }, { 7, 2, 3 }, { 7, 3, 3 } };
+    constexpr Quality QUALITIES[] = { { 5, 2, 1 }, { 5, 2, 2 }, { 7, 2, 3 }, { 7, 3, 3 } };
 
     dtObstacleAvoidanceParams parameters = *crowd.getObstacleAvoidanceParams(0);
     parameters.velBias = 0.5f;
-    for (int index = 0; const Quality& quality : Qualities)
+    for (int index = 0; const Quality& quality : QUALITIES)
     {
         parameters.adaptiveDivs = quality.divisions;
         parameters.adaptiveRings = quality.rings;
@@ -60,7 +60,7 @@ void SetAvoidanceQualities(dtCrowd& crowd)
 void PrintFailure(dtStatus status, const char* general)
 {
     const char* message = general;
-    for (const auto& [detail, text] : StatusTexts)
+    for (const auto& [detail, text] : STATUS_TEXTS)
         if (dtStatusDetail(status, detail)) message = text;
     Print(std::string("Error: ") + message);
 }

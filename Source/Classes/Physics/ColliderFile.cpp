@@ -37,7 +37,7 @@ struct PrimitiveName
     std::optional<int> legacycode;
 };
 
-constexpr PrimitiveName PrimitiveNames[] = {
+constexpr PrimitiveName PRIMITIVE_NAMES[] = {
     { COLLIDER_BOX, "BOX", 1 },          { COLLIDER_CYLINDER, "CYLINDER", 2 },
     { COLLIDER_CONE, "CONE", 3 },        { COLLIDER_SPHERE, "SPHERE", 4 },
     { COLLIDER_CAPSULE, "CAPSULE", 10 }, { COLLIDER_CHAMFERCYLINDER, "CHAMFERCYLINDER", std::nullopt },
@@ -112,7 +112,7 @@ LoadedPart ReadLegacyPart(CheckedReader& reader)
     if (code == LEGACY_HULL) return reader.Read(count) ? ReadHull(reader, count, 0.001f) : std::nullopt;
     if (code == LEGACY_MESH) return ReadLegacyMesh(reader);
     Measures measures;
-    for (const PrimitiveName& primitive : PrimitiveNames)
+    for (const PrimitiveName& primitive : PRIMITIVE_NAMES)
         if (primitive.legacycode == code)
             return reader.Read(measures) ? CreatePrimitive(primitive.kind, measures) : std::nullopt;
     return nullptr;
@@ -140,7 +140,7 @@ public:
         if (!part.is_object()) return std::nullopt;
         const json& shape = GetMember(part, "shape");
         if (shape == "CONVEXHULL" || shape == "MESH") return ReadBlock(part, shape == "MESH");
-        for (const PrimitiveName& primitive : PrimitiveNames)
+        for (const PrimitiveName& primitive : PRIMITIVE_NAMES)
             if (shape == primitive.name)
                 return CreatePrimitive(primitive.kind,
                                        { ReadVector(part, "offset", {}), ReadVector(part, "rotation", {}),

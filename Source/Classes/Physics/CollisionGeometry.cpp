@@ -230,7 +230,7 @@ bool SweepTriangle(MeshColliderHit& hit, const Segment& segment, float radius, c
 bool SweepBox(MeshColliderHit& hit, const Segment& segment, float radius, const MeshColliderBox& box)
 {
     bool accepted = false;
-    for (const auto& face : BoxFaces)
+    for (const auto& face : BOX_FACES)
     {
         std::array<Vec3, 4> corners;
         std::ranges::transform(face, corners.begin(), [&](int index) { return box.GetCorner(index); });

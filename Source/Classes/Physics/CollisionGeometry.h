@@ -34,8 +34,8 @@ struct MeshColliderBox
 };
 
 /// A box's sides, each by four corners that face outward.
-inline constexpr int BoxFaces[6][4] = { { 2, 3, 1, 0 }, { 3, 7, 5, 1 }, { 7, 6, 4, 5 },
-                                        { 6, 2, 0, 4 }, { 6, 7, 3, 2 }, { 0, 1, 5, 4 } };
+inline constexpr int BOX_FACES[6][4] = { { 2, 3, 1, 0 }, { 3, 7, 5, 1 }, { 7, 6, 4, 5 },
+                                         { 6, 2, 0, 4 }, { 6, 7, 3, 2 }, { 0, 1, 5, 4 } };
 
 /// The best contact so far. A test changes it only for one that is no farther.
 struct MeshColliderHit

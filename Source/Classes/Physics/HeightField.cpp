@@ -68,7 +68,7 @@ void HeightField::FindTriangles(const Aabb& box, const Vec3& scale, const Triang
         for (int x = std::max(cell(low.x), 0); x <= std::min(cell(high.x), columns - 1); ++x)
         {
             if (Read(holes, x, z)) continue;
-            for (const auto& triangle : TerrainGrid::CellTriangles)
+            for (const auto& triangle : TerrainGrid::CELL_TRIANGLES)
             {
                 std::array<Vec3, 3> corners;
                 for (int n = 0; n < 3; ++n)

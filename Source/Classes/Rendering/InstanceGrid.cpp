@@ -25,15 +25,15 @@ void InstanceGrid::SetNoise(std::vector<Mat4> transforms)
 
 InstanceGrid::Cells InstanceGrid::GetCells(const Vec2& low, const Vec2& high) const
 {
-    constexpr float Rounding = 0.01f; // of a cell
-    const float margin = largestoffset + Rounding * spacing;
+    constexpr float ROUNDING = 0.01f; // of a cell
+    const float margin = largestoffset + ROUNDING * spacing;
     const Vec2 first = (low - GetOrigin() - Vec2(margin)) / spacing,
                last = (high - GetOrigin() + Vec2(margin)) / spacing;
     if (!(first.x <= last.x && first.y <= last.y && spacing > 0)) return {};
 
     // The counts stay as they are when the terrain shrinks.
     const auto onto = [](float cell, int count) { return static_cast<int>(std::clamp<float>(cell, 0, count)); };
-    const Vec2 covered = GetOrigin() / spacing * -2 + Vec2(0.5f + Rounding);
+    const Vec2 covered = GetOrigin() / spacing * -2 + Vec2(0.5f + ROUNDING);
     const iVec2 end(onto(covered.x, counts.x), onto(covered.y, counts.y));
     return { { onto(std::ceil(first.x), end.x), onto(std::ceil(first.y), end.y) },
              { onto(last.x + 1, end.x), onto(last.y + 1, end.y) } };
@@ -55,12 +55,12 @@ Vec2 InstanceGrid::GetTerrainPoint(const Vec2& place) const
 /// A share of the turn that pitches up to the normal and then yaws downhill.
 Mat4 InstanceGrid::GetLean(const Vec3& normal)
 {
-    constexpr float Level = 1e-5f;
+    constexpr float LEVEL = 1e-5f;
     const float steepness = std::hypot(normal.x, normal.z);
-    if (!(steepness > Level)) return {};
+    if (!(steepness > LEVEL)) return {};
 
     // Towards -z both ways round are equally short, and rounding must not choose between them.
-    const float yaw = std::atan2(std::abs(normal.x), normal.z) * (normal.x < -Level ? -1 : 1);
+    const float yaw = std::atan2(std::abs(normal.x), normal.z) * (normal.x < -LEVEL ? -1 : 1);
     const float pitch = std::atan2(steepness, normal.y);
     const float sp = std::sin(pitch / 2), cp = std::cos(pitch / 2), sy = std::sin(yaw / 2), cy = std::cos(yaw / 2);
     const Vec3 turn(cy * sp, sy * cp, -sy * sp), axis = turn / turn.Length();

@@ -29,9 +29,9 @@ enum MeshLayerAlignment : int32_t
 class InstanceGrid
 {
 public:
-    static constexpr int NoisePeriod = 16, VariationPeriod = 37; // in cells; together they repeat after 592
-    static constexpr int MostCells = 16384;                      // along an axis
-    static constexpr MeshLayerAlignment Leaning{ 2 };
+    static constexpr int NOISE_PERIOD = 16, VARIATION_PERIOD = 37; // in cells; together they repeat after 592
+    static constexpr int MOST_CELLS = 16384;                       // along an axis
+    static constexpr MeshLayerAlignment LEANING{ 2 };
 
     /// From `first` up to, but without, `end`.
     struct Cells
@@ -56,7 +56,7 @@ public:
         return x >= 0 && z >= 0 && x / 8 < rowbytes && index < bits.size() && (bits[index] >> x % 8 & 1);
     }
 
-    void SetNoise(std::vector<Mat4> transforms); ///< `NoisePeriod` squared of them
+    void SetNoise(std::vector<Mat4> transforms); ///< `NOISE_PERIOD` squared of them
     const std::vector<Mat4>& GetNoise() const { return noise; }
     float GetLargestScale() const { return largestscale; }
     float GetLargestOffset() const { return largestoffset; } ///< of an instance from its cell's point, along x or z
@@ -87,9 +87,9 @@ private:
     /// None on level ground, all the way on slopes of 60 degrees and more.
     static Mat4 GetLean(const Vec3& normal);
 
-    const Mat4& GetNoiseEntry(int x, int z) const { return noise[z % NoisePeriod * NoisePeriod + x % NoisePeriod]; }
+    const Mat4& GetNoiseEntry(int x, int z) const { return noise[z % NOISE_PERIOD * NOISE_PERIOD + x % NOISE_PERIOD]; }
 
-    std::vector<Mat4> noise = std::vector<Mat4>(NoisePeriod * NoisePeriod);
+    std::vector<Mat4> noise = std::vector<Mat4>(NOISE_PERIOD * NOISE_PERIOD);
     float largestscale = 1, largestoffset = 0;
 };
 

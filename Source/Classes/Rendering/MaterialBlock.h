@@ -39,7 +39,7 @@ struct MaterialBlock
         NO_IMAGE = 0x10000, // << slot: a cube or a shadow map lies there, which a bindless handle does not tell
     };
 
-    static constexpr int HandleCount = 16;
+    static constexpr int HANDLE_COUNT = 16;
 
     float color[4] = { 1, 1, 1, 1 };
     float metalness = 0, roughness = 1;
@@ -51,7 +51,7 @@ struct MaterialBlock
     float specular[4] = {}; // the colour, then glossiness
     float saturation = 1, blendSmoothing = 0.5f, thickness = 0.25f;
     uint16_t occlusion = 0, normalscale = 0x3C00; // half floats
-    uint64_t textures[HandleCount] = {};
+    uint64_t textures[HANDLE_COUNT] = {};
 };
 
 static_assert(sizeof(MaterialBlock) == 224 && offsetof(MaterialBlock, flags) == 44);

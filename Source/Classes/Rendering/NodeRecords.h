@@ -12,7 +12,7 @@
 namespace Corvane::Render
 {
 
-constexpr size_t NodeSlotSize = 64;
+constexpr size_t NODE_SLOT_SIZE = 64;
 
 using Half4 = std::array<uint16_t, 4>;
 
@@ -56,7 +56,7 @@ struct WorldBlock
     uint32_t unused3[8] = {};
 };
 
-static_assert(sizeof(WorldBlock) == 2 * NodeSlotSize && std::is_trivially_copyable_v<WorldBlock>);
+static_assert(sizeof(WorldBlock) == 2 * NODE_SLOT_SIZE && std::is_trivially_copyable_v<WorldBlock>);
 static_assert(offsetof(WorldBlock, interpolation) == 4 && offsetof(WorldBlock, ambientLight) == 16);
 static_assert(offsetof(WorldBlock, frame) == 28 && offsetof(WorldBlock, iblIntensity) == 60);
 static_assert(offsetof(WorldBlock, reserved) == 64 && offsetof(WorldBlock, extraFloat) == 88);
@@ -84,7 +84,7 @@ struct NodeRecord
     uint32_t unused1[2] = {};
 };
 
-static_assert(sizeof(NodeRecord) == 2 * NodeSlotSize && std::is_trivially_copyable_v<NodeRecord>);
+static_assert(sizeof(NodeRecord) == 2 * NODE_SLOT_SIZE && std::is_trivially_copyable_v<NodeRecord>);
 static_assert(offsetof(NodeRecord, renderLayers) == 12 && offsetof(NodeRecord, j) == 16);
 static_assert(offsetof(NodeRecord, decalLayers) == 28 && offsetof(NodeRecord, k) == 32);
 static_assert(offsetof(NodeRecord, color) == 88 && offsetof(NodeRecord, index) == 44);
@@ -120,7 +120,7 @@ struct CameraRecord
     uint32_t unused4[4] = {};
 };
 
-static_assert(sizeof(CameraRecord) == 12 * NodeSlotSize && std::is_trivially_copyable_v<CameraRecord>);
+static_assert(sizeof(CameraRecord) == 12 * NODE_SLOT_SIZE && std::is_trivially_copyable_v<CameraRecord>);
 static_assert(offsetof(CameraRecord, reserved) == 132 && offsetof(CameraRecord, scalar) == 140);
 static_assert(offsetof(CameraRecord, viewport) == 144 && offsetof(CameraRecord, range) == 160);
 static_assert(offsetof(CameraRecord, zoom) == 168 && offsetof(CameraRecord, gamma) == 172);
@@ -148,7 +148,7 @@ struct LightRecord
     Mat4 shadowView; // the light's matrix when its map was drawn; the inverse of that for spot and box lights
 };
 
-static_assert(sizeof(LightRecord) == 14 * NodeSlotSize && std::is_trivially_copyable_v<LightRecord>);
+static_assert(sizeof(LightRecord) == 14 * NODE_SLOT_SIZE && std::is_trivially_copyable_v<LightRecord>);
 static_assert(offsetof(LightRecord, range) == 768 && offsetof(LightRecord, shape) == 776);
 static_assert(offsetof(LightRecord, shadowIndex) == 784 && offsetof(LightRecord, kind) == 788);
 static_assert(offsetof(LightRecord, zoom) == 792 && offsetof(LightRecord, falloff) == 796);
@@ -168,7 +168,7 @@ struct ProbeRecord
     uint32_t unused1[20] = {};
 };
 
-static_assert(sizeof(ProbeRecord) == 24 * NodeSlotSize && std::is_trivially_copyable_v<ProbeRecord>);
+static_assert(sizeof(ProbeRecord) == 24 * NODE_SLOT_SIZE && std::is_trivially_copyable_v<ProbeRecord>);
 static_assert(offsetof(ProbeRecord, fadePositive) == 1408 && offsetof(ProbeRecord, fadeNegative) == 1424);
 static_assert(offsetof(ProbeRecord, diffuseMap) == 1440 && offsetof(ProbeRecord, specularMap) == 1448);
 

@@ -22,7 +22,7 @@ void Merge(std::optional<VrState>& earlier, VrState later)
     if (earlier)
     {
         later.textures.merge(earlier->textures);
-        for (int hand = 0; hand < VrHands; ++hand)
+        for (int hand = 0; hand < VR_HANDS; ++hand)
             later.controllers[hand].pressed |= earlier->controllers[hand].pressed;
     }
     earlier = std::move(later);

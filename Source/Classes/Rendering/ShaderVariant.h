@@ -16,7 +16,7 @@ enum ShaderStage : int32_t
     STAGE_COMPUTE,
 };
 
-constexpr int ShaderStageCount = 6;
+constexpr int SHADER_STAGE_COUNT = 6;
 
 enum class ShaderPass : int32_t
 {
@@ -38,7 +38,7 @@ enum class VertexVariant : int32_t
 /// Which program of a shader family is meant.
 struct ShaderVariant
 {
-    static constexpr int FragmentCount = 4;
+    static constexpr int FRAGMENT_COUNT = 4;
 
     bool masked = false;
     int primitive = 1; // 1 for "default", 3 for "triangles", 4 for "quads"

@@ -45,8 +45,8 @@ public:
     /// follow in some more, for what has moved may move on. `always` is for the finest.
     bool Answer(uint64_t list, int64_t step, bool due, bool cascade, bool always)
     {
-        constexpr int Lists = 4;
-        following = due && cascade ? Lists : std::max(following - 1, 0);
+        constexpr int LISTS = 4;
+        following = due && cascade ? LISTS : std::max(following - 1, 0);
         if (!due && following == 0 && !always) return false;
         if (std::exchange(lastlist, list) == list) return false; // another camera sees the light too
         open = asked == step;
@@ -93,8 +93,8 @@ public:
     /// Whether a shadow may lie beside what casts it.
     bool IsOutpaced(float texel) const
     {
-        constexpr float MostTexels = 2;
-        return lag > MostTexels * texel;
+        constexpr float MOST_TEXELS = 2;
+        return lag > MOST_TEXELS * texel;
     }
 
     /// What the cache of a static lamp shows.

@@ -15,9 +15,9 @@
 namespace Corvane::Render
 {
 
-constexpr int VrHands = 2;   // the devices 0, left, and 1, right
-constexpr int VrHeadset = 2; // its number as a device
-constexpr int VrButtons = 64, VrAxes = 5;
+constexpr int VR_HANDS = 2;   // the devices 0, left, and 1, right
+constexpr int VR_HEADSET = 2; // its number as a device
+constexpr int VR_BUTTONS = 64, VR_AXES = 5;
 
 /// The shape of a controller. It points into the runtime, whose data never change. What is missing has no vertices.
 struct VrDeviceModel
@@ -38,9 +38,9 @@ struct VrControllerState
     std::string name;
     bool connected = false;
     Mat4 pose;
-    std::array<Vec2, VrAxes> axes;
-    std::bitset<VrButtons> touched, down;
-    std::bitset<VrButtons> pressed;             // since the last snapshot
+    std::array<Vec2, VR_AXES> axes;
+    std::bitset<VR_BUTTONS> touched, down;
+    std::bitset<VR_BUTTONS> pressed;            // since the last snapshot
     std::shared_ptr<const VrDeviceModel> model; // once it is loaded
     std::vector<Mat4> components;               // relative to the pose
 };
@@ -55,7 +55,7 @@ struct VrState
     std::array<Mat4, 2> eyes;
     float zoom = 1; // of an even view that holds all that either eye sees
     std::array<VrLens, 2> lenses;
-    std::array<VrControllerState, VrHands> controllers;
+    std::array<VrControllerState, VR_HANDS> controllers;
     std::map<int, VrTexture> textures; // by their numbers: those that were loaded since the last snapshot
 };
 

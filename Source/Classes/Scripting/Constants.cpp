@@ -17,7 +17,7 @@ namespace
 
 // These numbers stand in saved files and scripts: they never change.
 // clang-format off
-constexpr std::pair<const char*, int> Constants[] = {
+constexpr std::pair<const char*, int> CONSTANTS[] = {
     // Pixel formats are Vulkan's numbers.
     { "TEXTURE_RGB", 23 }, { "TEXTURE_RGB8", 23 }, { "TEXTURE_LUMINANCE", 9 }, { "TEXTURE_RGBA", 37 },
     { "TEXTURE_RGBA8", 37 }, { "TEXTURE_BGR", 30 }, { "TEXTURE_BGR8", 30 }, { "TEXTURE_BGRA", 44 },
@@ -106,7 +106,7 @@ constexpr std::pair<const char*, int> Constants[] = {
 
 void BindConstants(lua_State* L)
 {
-    for (const auto& [name, value] : Constants) LuaConstants(L, { { name, value } });
+    for (const auto& [name, value] : CONSTANTS) LuaConstants(L, { { name, value } });
 }
 
 }

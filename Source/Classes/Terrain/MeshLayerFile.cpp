@@ -18,7 +18,7 @@ namespace
 {
 
 constexpr int NOISE_FORMAT = 109; // four floats
-const iVec2 NOISE_SIZE(4 * InstanceGrid::NoisePeriod, InstanceGrid::NoisePeriod);
+const iVec2 NOISE_SIZE(4 * InstanceGrid::NOISE_PERIOD, InstanceGrid::NOISE_PERIOD);
 
 /// Where an image lies in the stream.
 struct Block
@@ -191,7 +191,8 @@ bool MeshLayer::LoadNoiseMap(const json& object, BlockReader& reader)
 bool MeshLayer::LoadVisibilityMap(const json& object, BlockReader& reader)
 {
     const std::optional<Block> block = ReadBlock(object, TEXTURE_R8_UINT, 1);
-    if (!block || block->size.x > InstanceGrid::MostCells / 8 || block->size.y > InstanceGrid::MostCells) return false;
+    if (!block || block->size.x > InstanceGrid::MOST_CELLS / 8 || block->size.y > InstanceGrid::MOST_CELLS)
+        return false;
 
     std::vector<uint8_t> bits;
     if (!reader.Seek(block->position) || !reader.Read(bits, size_t(block->size.x) * block->size.y)) return false;

@@ -16,7 +16,7 @@ using Render::RenderMeshLayer;
 namespace
 {
 
-constexpr int PERIOD = InstanceGrid::VariationPeriod;
+constexpr int PERIOD = InstanceGrid::VARIATION_PERIOD;
 using Pattern = std::array<uint8_t, PERIOD * PERIOD>;
 
 /// Maps hold the seed alone, so the order of the draws is a file format. The last column carries the quaternion.
@@ -111,7 +111,7 @@ void MeshLayer::SetSpacing(float spacing)
 
     const Vec3 scale = owner->matrix.GetScale();
     const Vec2 cells = Vec2(owner->resolution.x * scale.x, owner->resolution.y * scale.z) / spacing;
-    if (!(cells.x < InstanceGrid::MostCells + 0.5f && cells.y < InstanceGrid::MostCells + 0.5f))
+    if (!(cells.x < InstanceGrid::MOST_CELLS + 0.5f && cells.y < InstanceGrid::MOST_CELLS + 0.5f))
         return Print(u"Error: Mesh layer density is too small for this terrain");
 
     grid.spacing = spacing;
@@ -187,7 +187,7 @@ Mat4 MeshLayer::GetInstanceMatrix(int x, int z) const
     const auto owner = terrain.lock();
     if (!owner) return Mat4(0);
     if (!grid.Contains(x, z)) return Mat4(1);
-    const bool leaning = variations[index].alignment == InstanceGrid::Leaning;
+    const bool leaning = variations[index].alignment == InstanceGrid::LEANING;
     return GetGrid(*owner).GetMatrix(x, z, leaning, owner->GetGround().GetHeights());
 }
 

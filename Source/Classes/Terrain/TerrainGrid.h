@@ -18,7 +18,7 @@ constexpr float HIGHEST = 65504;
 constexpr uint32_t LEVEL_NORMAL = 0x80808080; // as a texel of the normal map
 
 /// The two triangles of a cell, as steps from its point. They face up and share the diagonal from (0, 0) to (1, 1).
-inline constexpr int CellTriangles[2][3][2] = { { { 0, 0 }, { 0, 1 }, { 1, 1 } }, { { 0, 0 }, { 1, 1 }, { 1, 0 } } };
+inline constexpr int CELL_TRIANGLES[2][3][2] = { { { 0, 0 }, { 0, 1 }, { 1, 1 } }, { { 0, 0 }, { 1, 1 }, { 1, 0 } } };
 
 /// The plane of one of those triangles, over the position within the cell.
 struct Facet

@@ -20,7 +20,7 @@ namespace
 
 void CheckEnvironmentIndex(int index)
 {
-    if (index < 0 || index >= RenderWorld::EnvironmentMapCount) RuntimeError(u"Index out of range");
+    if (index < 0 || index >= RenderWorld::ENVIRONMENT_MAP_COUNT) RuntimeError(u"Index out of range");
 }
 
 }

@@ -99,14 +99,14 @@ void SetColor(cairo_t* context, Color color)
     cairo_set_source_rgba(context, color.r / 255.0, color.g / 255.0, color.b / 255.0, color.a / 255.0);
 }
 
-constexpr int LargestRadius = 10000; // a larger corner looks straight on any screen, and takes cairo minutes
+constexpr int LARGEST_RADIUS = 10000; // a larger corner looks straight on any screen, and takes cairo minutes
 
 /// The centre line of the area's outermost pixels, where an outline lies.
 void AddOutline(cairo_t* context, const Rect& area, int radius)
 {
     const double left = area.x + 0.5, top = area.y + 0.5;
     const double right = area.x + area.width - 0.5, bottom = area.y + area.height - 0.5;
-    const double r = std::clamp<double>(std::min(radius, LargestRadius), 0, std::min(right - left, bottom - top) / 2);
+    const double r = std::clamp<double>(std::min(radius, LARGEST_RADIUS), 0, std::min(right - left, bottom - top) / 2);
     if (r == 0)
     {
         cairo_rectangle(context, left, top, right - left, bottom - top);
@@ -131,7 +131,7 @@ void AddArea(cairo_t* context, const Rect& area, int radius)
         return;
     }
     AddOutline(context, area, radius);
-    const double corner = std::min(std::min(radius, LargestRadius) + 0.5, std::min(area.width, area.height) / 2.0);
+    const double corner = std::min(std::min(radius, LARGEST_RADIUS) + 0.5, std::min(area.width, area.height) / 2.0);
     cairo_rectangle(context, area.x, area.y + corner, area.width, area.height - 2 * corner);
     cairo_rectangle(context, area.x + corner, area.y, area.width - 2 * corner, area.height);
 }
@@ -274,10 +274,10 @@ void CairoCanvas::DrawPolygon(std::span<const PathPoint> points, bool outline, C
 void CairoCanvas::DrawImage(const Image& image, const Rect& area, const std::array<float, 4>& tint, bool smooth,
                             int radius)
 {
-    constexpr long long LargestForm = 4 << 20; // pixels; larger ones are scaled anew each time, as far as they show
+    constexpr long long LARGEST_FORM = 4 << 20; // pixels; larger ones are scaled anew each time, as far as they show
     if (IsEmpty(area)) return;
     const auto& picture = static_cast<const CairoImage&>(image);
-    const bool keep = static_cast<long long>(area.width) * area.height <= LargestForm;
+    const bool keep = static_cast<long long>(area.width) * area.height <= LARGEST_FORM;
     const Point formsize = keep ? Point{ area.width, area.height } : picture.size;
     cairo_surface_t* const form = picture.GetForm({ formsize, { tint[0], tint[1], tint[2] }, smooth });
     if (!form) return;

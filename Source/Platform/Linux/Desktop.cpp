@@ -22,7 +22,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int IdleInterval = 20; // milliseconds
+constexpr int IDLE_INTERVAL = 20; // milliseconds
 
 /// The first file that is opened would take the place of a closed standard stream, and get what is printed.
 [[maybe_unused]] const bool hasstreams = []
@@ -46,7 +46,7 @@ DialogResult RunDialog(std::vector<std::string> arguments, std::uint64_t parent,
     if (parent != 0) arguments.insert(arguments.end(), { "--modal", "--attach=" + std::to_string(parent) });
     const auto child = ChildProcess::Start({ arguments, "" }, { ChildProcess::OUTPUT });
     if (!child) return {};
-    while (child->Wait(IdleInterval) < 0)
+    while (child->Wait(IDLE_INTERVAL) < 0)
         if (idle) idle();
     std::string& output = child->arrived[ChildProcess::OUTPUT];
     if (output.ends_with('\n')) output.pop_back();

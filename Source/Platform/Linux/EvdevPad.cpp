@@ -14,7 +14,7 @@ struct Button
     std::uint16_t bit;
 };
 
-constexpr Button Buttons[] = {
+constexpr Button BUTTONS[] = {
     { BTN_DPAD_UP, PAD_UP },        { BTN_DPAD_DOWN, PAD_DOWN },
     { BTN_DPAD_LEFT, PAD_LEFT },    { BTN_DPAD_RIGHT, PAD_RIGHT },
     { BTN_START, PAD_START },       { BTN_SELECT, PAD_BACK },
@@ -78,7 +78,7 @@ GamePadState TranslateGamePad(const libevdev* device)
     GamePadState state;
     state.connected = true;
     state.buttons = GetUpperButtons(device);
-    for (const Button& button : Buttons)
+    for (const Button& button : BUTTONS)
         if (GetValue(device, EV_KEY, button.code)) state.buttons |= button.bit;
     const int x = GetValue(device, EV_ABS, ABS_HAT0X), y = GetValue(device, EV_ABS, ABS_HAT0Y);
     if (x) state.buttons |= x < 0 ? PAD_LEFT : PAD_RIGHT;

@@ -211,13 +211,13 @@ std::string MakeRandomName()
 /// It names its process, so that others can tell when that is gone.
 std::string MakeTemporaryPath(const std::string& target)
 {
-    return GetFolder(target) + "." + GetRealm() + "-" + ToHex(getpid()) + "-" + MakeRandomName() + TemporaryEnding;
+    return GetFolder(target) + "." + GetRealm() + "-" + ToHex(getpid()) + "-" + MakeRandomName() + TEMPORARY_ENDING;
 }
 
 bool IsLeftOver(const std::string& name)
 {
     const std::string start = "." + GetRealm() + "-";
-    if (!name.starts_with(start) || !name.ends_with(TemporaryEnding)) return false;
+    if (!name.starts_with(start) || !name.ends_with(TEMPORARY_ENDING)) return false;
     pid_t process = 0;
     std::from_chars(name.data() + start.size(), name.data() + name.size(), process, 16);
     return process > 0 && kill(process, 0) != 0 && errno == ESRCH;
@@ -314,7 +314,7 @@ bool FileReplacement::KeepOldFile()
     if (!S_ISREG(old.st_mode) && !S_ISLNK(old.st_mode)) return false;
     backup = MakeTemporaryPath(target);
     if (link(target.c_str(), backup.c_str()) == 0) return true;
-    backup = GetFolder(target) + "." + MakeRandomName() + TemporaryEnding; // the only copy: nobody else may delete it
+    backup = GetFolder(target) + "." + MakeRandomName() + TEMPORARY_ENDING; // the only copy: nobody else may delete it
     if (rename(target.c_str(), backup.c_str()) == 0) return true;
     backup.clear();
     return false;

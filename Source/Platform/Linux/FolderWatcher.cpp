@@ -64,7 +64,7 @@ private:
 
     void Report(FolderChange change, const std::string& path) const
     {
-        if (!path.ends_with(TemporaryEnding)) callback(change, path);
+        if (!path.ends_with(TEMPORARY_ENDING)) callback(change, path);
     }
 
     /// What is in the folder already is reported for one that has just appeared.

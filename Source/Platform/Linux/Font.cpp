@@ -194,7 +194,7 @@ bool PangoFont::DrawPlain(cairo_t* context, Text text, int x, int baseline)
 
 PangoFont::Layout PangoFont::LayOut(Text text, int width)
 {
-    if (width <= 0 && text.size() <= LongestRemembered) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
+    if (width <= 0 && text.size() <= LONGEST_REMEMBERED) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
     Layout layout = MakeLayout(text);
     if (width > 0) pango_layout_set_width(layout.get(), std::min(width, 1 << 20) * PANGO_SCALE);
     return layout;
@@ -203,7 +203,7 @@ PangoFont::Layout PangoFont::LayOut(Text text, int width)
 PangoLayout* PangoFont::Remember(Text text)
 {
     if (const auto found = recent.find(text); found != recent.end()) return found->second.get();
-    if (recent.size() >= MostRemembered) older = std::exchange(recent, {});
+    if (recent.size() >= MOST_REMEMBERED) older = std::exchange(recent, {});
     if (const auto found = older.find(text); found != older.end())
         return recent.insert(older.extract(found)).position->second.get();
     return recent.emplace(text, MakeLayout(text)).first->second.get();

@@ -19,7 +19,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr char DeviceFolder[] = "/dev/input";
+constexpr char DEVICE_FOLDER[] = "/dev/input";
 
 /// A device file of the kernel, open for as long as the pad is plugged in.
 class Pad
@@ -106,14 +106,14 @@ private:
         constexpr double interval = 500, settling = 3000; // milliseconds
         struct stat info;
         const double now = GetMilliseconds();
-        if (now < nextlook || stat(DeviceFolder, &info) != 0) return;
+        if (now < nextlook || stat(DEVICE_FOLDER, &info) != 0) return;
         nextlook = now + interval;
         const std::int64_t change = info.st_mtim.tv_sec * 1'000'000'000ll + info.st_mtim.tv_nsec;
         if (change != lastchange) settled = now + settling;
         if (std::exchange(lastchange, change) == change && now > settled) return;
 
         std::error_code error;
-        for (const auto& entry : std::filesystem::directory_iterator(DeviceFolder, error))
+        for (const auto& entry : std::filesystem::directory_iterator(DEVICE_FOLDER, error))
         {
             const std::string path = entry.path().string();
             if (!entry.path().filename().string().starts_with("event")) continue;
@@ -123,7 +123,7 @@ private:
         }
     }
 
-    std::array<Pad, MaximumGamePads> pads;
+    std::array<Pad, MAXIMUM_GAME_PADS> pads;
     double nextlook = 0, settled = 0;
     std::int64_t lastchange = 0;
 };
@@ -138,7 +138,7 @@ GamePadSource& GetSource()
 
 bool IsIndex(int index)
 {
-    return index >= 0 && index < MaximumGamePads;
+    return index >= 0 && index < MAXIMUM_GAME_PADS;
 }
 
 }

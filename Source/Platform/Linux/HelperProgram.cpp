@@ -46,13 +46,13 @@ bool ReceiveHandles(int (&handles)[3])
 /// at each page that it touches first.
 void PrepareHeap()
 {
-    constexpr size_t Page = 2 << 20, Size = 128 << 20;
+    constexpr size_t PAGE = 2 << 20, SIZE = 128 << 20;
     KeepFreedMemory();
-    mallopt(M_TOP_PAD, Size);
-    void* const start = malloc(Page);
-    const size_t rest = 2 * Page - reinterpret_cast<uintptr_t>(start) % Page;
+    mallopt(M_TOP_PAD, SIZE);
+    void* const start = malloc(PAGE);
+    const size_t rest = 2 * PAGE - reinterpret_cast<uintptr_t>(start) % PAGE;
     free(start);
-    PreferLargePages(malloc(rest - 32), Size); // ends just before a page
+    PreferLargePages(malloc(rest - 32), SIZE); // ends just before a page
 }
 
 void SetLimit(__rlimit_resource resource, rlim_t value)

@@ -17,13 +17,13 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr char Ending[] = ".so";
+constexpr char ENDING[] = ".so";
 
 std::vector<std::filesystem::path> GetCandidates(const std::filesystem::path& path)
 {
     const std::string ending = path.extension().string();
     std::filesystem::path own = path;
-    own.replace_extension(Ending);
+    own.replace_extension(ENDING);
     if (ending.empty()) return { own };
     if (ending == ".dll" || ending == ".DLL" || ending == ".dylib") return { path, own };
     return { path };

@@ -20,9 +20,9 @@ void PreferLargePages(void* memory, size_t bytes)
 // The C library raises both limits by itself, up to these values, but only when it sees one block of that size go.
 void KeepFreedMemory()
 {
-    constexpr int LargestHeapBlock = 32 << 20;
-    mallopt(M_MMAP_THRESHOLD, LargestHeapBlock);
-    mallopt(M_TRIM_THRESHOLD, 2 * LargestHeapBlock);
+    constexpr int LARGEST_HEAP_BLOCK = 32 << 20;
+    mallopt(M_MMAP_THRESHOLD, LARGEST_HEAP_BLOCK);
+    mallopt(M_TRIM_THRESHOLD, 2 * LARGEST_HEAP_BLOCK);
 }
 
 }

@@ -34,7 +34,7 @@ public:
     Layout LayOut(Text text, int width = 0);
 
 private:
-    static constexpr size_t MostRemembered = 1024, LongestRemembered = 256; // texts, units of a text
+    static constexpr size_t MOST_REMEMBERED = 1024, LONGEST_REMEMBERED = 256; // texts, units of a text
 
     struct TextHash : std::hash<Text>
     {

@@ -189,7 +189,7 @@ void ChildProcess::Close(Channel channel)
 int ChildProcess::Wait(int milliseconds)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr int Slice = 20; // between two looks, where the system gives no handle on a process
+    constexpr int SLICE = 20; // between two looks, where the system gives no handle on a process
     const auto deadline = Clock::now() + std::chrono::milliseconds(milliseconds);
     while (exitcode < 0)
     {
@@ -211,7 +211,7 @@ int ChildProcess::Wait(int milliseconds)
             pause = static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count());
             if (pause <= 0) break;
         }
-        if (handle < 0) pause = pause < 0 ? Slice : std::min(pause, Slice);
+        if (handle < 0) pause = pause < 0 ? SLICE : std::min(pause, SLICE);
         Exchange(pause, handle, POLLIN);
     }
     return exitcode;

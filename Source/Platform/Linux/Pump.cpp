@@ -18,8 +18,8 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr double Patience = 50; // milliseconds that a stream of motion may hold back paints and timers
-constexpr int ShortestInterval = 10;
+constexpr double PATIENCE = 50; // milliseconds that a stream of motion may hold back paints and timers
+constexpr int SHORTEST_INTERVAL = 10;
 
 struct Timer
 {
@@ -200,10 +200,10 @@ bool SendNext()
     const double timerdelay = timer ? now - timer->due : -1;
     const double paintdelay = pump.paints.empty() ? -1 : now - pump.paints.front().since;
 
-    const bool flooded = std::max(timerdelay, paintdelay) > Patience;
+    const bool flooded = std::max(timerdelay, paintdelay) > PATIENCE;
     if (!pump.messages.empty() && !(flooded && IsReplaceable(pump.messages.front().type)))
         SendNextMessage();
-    else if (paintdelay >= 0 && !(timerdelay > Patience && timerdelay > paintdelay))
+    else if (paintdelay >= 0 && !(timerdelay > PATIENCE && timerdelay > paintdelay))
         SendPaint(pump.paints.front().window);
     else if (timerdelay >= 0)
         SendTick(*timer);
@@ -352,7 +352,7 @@ int GetDoubleClickTime()
 void StartTimer(int timer, int milliseconds)
 {
     StopTimer(timer);
-    const double interval = std::max(milliseconds, ShortestInterval);
+    const double interval = std::max(milliseconds, SHORTEST_INTERVAL);
     pump.timers.push_back({ timer, interval, GetMilliseconds() + interval });
 }
 

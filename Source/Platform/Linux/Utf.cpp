@@ -6,7 +6,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr char32_t Replacement = 0xFFFD;
+constexpr char32_t REPLACEMENT = 0xFFFD;
 
 bool IsHighSurrogate(char32_t unit)
 {
@@ -24,15 +24,15 @@ char32_t TakeCharacter(std::string_view& text)
     text.remove_prefix(1);
     if (first < 0x80) return first;
     const size_t extra = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-    if (first < 0xC2 || first > 0xF4 || text.size() < extra) return Replacement;
+    if (first < 0xC2 || first > 0xF4 || text.size() < extra) return REPLACEMENT;
     char32_t character = first & (0x3F >> extra);
     for (size_t i = 0; i < extra; ++i)
     {
-        if ((text[i] & 0xC0) != 0x80) return Replacement;
+        if ((text[i] & 0xC0) != 0x80) return REPLACEMENT;
         character = character << 6 | (text[i] & 0x3F);
     }
     static constexpr char32_t smallest[] = { 0, 0x80, 0x800, 0x10000 };
-    if (character < smallest[extra] || character > 0x10FFFF || IsSurrogate(character)) return Replacement;
+    if (character < smallest[extra] || character > 0x10FFFF || IsSurrogate(character)) return REPLACEMENT;
     text.remove_prefix(extra);
     return character;
 }
@@ -72,7 +72,7 @@ std::string ToUtf8(Text text)
         char32_t character = text[i];
         if (IsHighSurrogate(character) && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00)
             character = 0x10000 + ((character - 0xD800) << 10) + (text[++i] - 0xDC00);
-        AppendUtf8(result, IsSurrogate(character) ? Replacement : character);
+        AppendUtf8(result, IsSurrogate(character) ? REPLACEMENT : character);
     }
     return result;
 }

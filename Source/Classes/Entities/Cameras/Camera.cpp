@@ -17,7 +17,7 @@ namespace Corvane
 
 using Render::RenderCamera;
 
-static constexpr float HalfDegree = std::numbers::pi_v<float> / 360;
+static constexpr float HALF_DEGREE = std::numbers::pi_v<float> / 360;
 
 /// Stores a value that differs, and tells whether it did.
 template<class T>
@@ -100,12 +100,12 @@ void Camera::SetZoom(float zoom)
 
 void Camera::SetFov(float degrees)
 {
-    SetZoom(1 / std::tan(degrees * HalfDegree));
+    SetZoom(1 / std::tan(degrees * HALF_DEGREE));
 }
 
 float Camera::GetFov() const
 {
-    return std::atan(1 / zoom) / HalfDegree;
+    return std::atan(1 / zoom) / HALF_DEGREE;
 }
 
 void Camera::SetProjectionMatrix(const Mat4& matrix)

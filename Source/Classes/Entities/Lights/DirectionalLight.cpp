@@ -14,15 +14,15 @@ namespace Corvane
 
 using Render::RenderLight;
 
-static constexpr float CascadeDepth = 500;    // along the light, to either side of a cascade's centre
-static constexpr float CascadeMargin = 1.25f; // shadows fade out towards a cascade's border
+static constexpr float CASCADE_DEPTH = 500;    // along the light, to either side of a cascade's centre
+static constexpr float CASCADE_MARGIN = 1.25f; // shadows fade out towards a cascade's border
 
 std::shared_ptr<DirectionalLight> CreateDirectionalLight(const std::shared_ptr<World>& world)
 {
     return std::static_pointer_cast<DirectionalLight>(CreateLight(world, LIGHT_DIRECTIONAL));
 }
 
-DirectionalLight::DirectionalLight() : Light(LIGHT_DIRECTIONAL, Vec2(-CascadeDepth, CascadeDepth))
+DirectionalLight::DirectionalLight() : Light(LIGHT_DIRECTIONAL, Vec2(-CASCADE_DEPTH, CASCADE_DEPTH))
 {
     shadowmapsize = 1024;
     cascadeparameters.fill(descriptor.shadowParameters);
@@ -62,7 +62,7 @@ std::shared_ptr<DirectionalLight> DirectionalLight::CreateCameraLight(const std:
     const auto world = camera->GetWorld();
     const auto light = std::static_pointer_cast<DirectionalLight>(Create(world, LIGHT_DIRECTIONAL));
     Post(light->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
-    for (int i = 0; world && i < CascadeCount; i++)
+    for (int i = 0; world && i < CASCADE_COUNT; i++)
     {
         const auto box = CreateBoxLight(world);
         Post(box->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
@@ -70,7 +70,7 @@ std::shared_ptr<DirectionalLight> DirectionalLight::CreateCameraLight(const std:
         box->descriptor.isCascade = true;
         box->descriptor.cascadeIndex = i;
         box->SetColor(1, 0, 1, 1); // shows if it ever shone by itself
-        box->SetRange(-CascadeDepth, CascadeDepth);
+        box->SetRange(-CASCADE_DEPTH, CASCADE_DEPTH);
         box->SetShadowmapSize(light->shadowmapsize);
         light->cascades.push_back(box);
     }
@@ -88,7 +88,7 @@ void DirectionalLight::AddCamera(const std::shared_ptr<Camera>& camera)
     light->SetShadows(castshadows);
     light->SetShadowmapSize(shadowmapsize);
     ShareDescriptor();
-    for (int i = 0; i < CascadeCount; i++)
+    for (int i = 0; i < CASCADE_COUNT; i++)
         light->SetCascadeShadowParameters(cascadeparameters[i].x, cascadeparameters[i].y, i);
 }
 
@@ -138,7 +138,7 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
         const Vec3 scale = camera->GetScale(true);
         const float halfdepth = box == cascades.front() ? middle.z : far - middle.z; // decides in a narrow view
         const float diameter =
-            2 * std::max(((corner - middle) * scale).Length(), halfdepth * std::abs(scale.z) * CascadeMargin);
+            2 * std::max(((corner - middle) * scale).Length(), halfdepth * std::abs(scale.z) * CASCADE_MARGIN);
         const Vec3 centre = Snap(camera->matrix * middle, matrix, 2 * diameter / static_cast<float>(shadowmapsize));
         near = std::exchange(far, 2 * far);
         if (!IsFinite(centre)) continue;
@@ -194,7 +194,7 @@ void DirectionalLight::ShareShadowParameters()
 
 void DirectionalLight::SetCascadeShadowParameters(float a, float b, int cascade)
 {
-    if (cascade < 0 || cascade >= CascadeCount) return;
+    if (cascade < 0 || cascade >= CASCADE_COUNT) return;
     cascadeparameters[cascade] = Vec2(a, b);
     if (!cascades.empty()) cascades[cascade]->SetShadowParameters(a, b);
     for (const auto& [camera, light] : cameralights) light->SetCascadeShadowParameters(a, b, cascade);

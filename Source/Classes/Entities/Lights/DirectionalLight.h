@@ -22,7 +22,7 @@ class Framebuffer;
 class DirectionalLight : public Light
 {
 public:
-    static constexpr int CascadeCount = 4;
+    static constexpr int CASCADE_COUNT = 4;
 
     DirectionalLight();
 
@@ -77,7 +77,7 @@ private:
 
     std::vector<std::shared_ptr<BoxLight>> cascades; // nearest first
     std::optional<CascadeView> cascadeview;          // they stand where it wants them
-    std::array<Vec2, CascadeCount> cascadeparameters;
+    std::array<Vec2, CASCADE_COUNT> cascadeparameters;
 };
 
 std::shared_ptr<DirectionalLight> CreateDirectionalLight(const std::shared_ptr<World>& world);

@@ -213,7 +213,7 @@ void Light::SendShadowmapSize()
     const auto world = GetWorld();
     if (!world) return;
     const float texels = 2 * world->GetShadowQuality() * static_cast<float>(shadowmapsize);
-    const int side = Round(std::fmin(std::fmax(texels, 1.0f), 1.0f * MaxShadowmapSize));
+    const int side = Round(std::fmin(std::fmax(texels, 1.0f), 1.0f * MAX_SHADOWMAP_SIZE));
     mapweight.Set(sizeof(float) * side * side * (GetType() == LIGHT_POINT ? 6 : 1));
     Post(GetRenderLight(), &RenderLight::SetShadowmapSize, side);
 }

@@ -72,7 +72,7 @@ public:
     std::shared_ptr<Entity> Instantiate(std::shared_ptr<World> world, bool recursive = true,
                                         bool start = true) override;
 
-    static constexpr int MaxShadowmapSize = 16384; // of what is drawn, after the world's shadow quality
+    static constexpr int MAX_SHADOWMAP_SIZE = 16384; // of what is drawn, after the world's shadow quality
 
 protected:
     Light(LightType type, const Vec2& range);
@@ -85,7 +85,7 @@ protected:
     /// The lights that exist for this one's sake and take over its settings.
     virtual std::vector<std::shared_ptr<Light>> GetLinkedLights() const { return {}; }
     virtual void SyncLinkedLights() {} ///< this light moved
-    virtual void ShareDescriptor() {} ///< it has changed
+    virtual void ShareDescriptor() {}  ///< it has changed
     virtual void ShareShadowParameters() {}
 
     void SendDescriptor();

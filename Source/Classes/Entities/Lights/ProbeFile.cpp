@@ -17,7 +17,7 @@ namespace Corvane
 
 using namespace KindObject;
 
-static constexpr size_t Faces = 6;
+static constexpr size_t FACES = 6;
 
 static bool WriteMap(const Probe::Images& images, Json& probe, const char* key, Stream& stream)
 {
@@ -74,7 +74,7 @@ static std::shared_ptr<Pixmap> ReadImage(BlockReader block, const Json& position
 static bool ReadMap(const BlockReader& block, const Json& map, TextureFormat format, Probe::Images& images)
 {
     const Json& list = Member(map, "images");
-    const size_t levels = list.size() / Faces;
+    const size_t levels = list.size() / FACES;
     const int side = GetSize(map).x;
     if (side < 1 || levels > static_cast<size_t>(std::bit_width(static_cast<unsigned>(side)))) return false;
     for (const Json& entry : list)
@@ -90,18 +90,18 @@ static bool ReadMap(const BlockReader& block, const Json& map, TextureFormat for
 static std::shared_ptr<Texture> CreateCube(const Probe::Images& images)
 {
     const Pixmap& first = *images[0];
-    return CreateTexture(TEXTURE_CUBE, first.size.x, first.size.y, first.format, images, Faces);
+    return CreateTexture(TEXTURE_CUBE, first.size.x, first.size.y, first.format, images, FACES);
 }
 
 static void ReadMaps(Probe& probe, const Json& object, const BlockReader& block)
 {
     Probe::Images diffuse, specular;
     if (const Json& map = Member(object, "diffusemap");
-        Member(map, "format") == static_cast<int>(TEXTURE_BC6H) && IsArray(Member(map, "images"), Faces))
+        Member(map, "format") == static_cast<int>(TEXTURE_BC6H) && IsArray(Member(map, "images"), FACES))
         if (!ReadMap(block, map, TEXTURE_BC6H, diffuse)) return;
 
     const Json &map = Member(object, "specularmap"), &list = Member(map, "images");
-    if (list.is_array() && list.size() > Faces && list.size() % Faces == 0)
+    if (list.is_array() && list.size() > FACES && list.size() % FACES == 0)
         if (!ReadMap(block, map, static_cast<TextureFormat>(ToInt(Member(map, "format"))), specular)) return;
 
     if (!diffuse.empty()) probe.diffuseimages = diffuse;
@@ -114,7 +114,7 @@ static void ReadMaps(Probe& probe, const Json& object, const BlockReader& block)
 /// The form of older maps. False when a face is missing.
 static bool ReadFaces(Probe& probe, const Json& faces, const BlockReader& block)
 {
-    for (size_t i = 0; i < Faces; i++)
+    for (size_t i = 0; i < FACES; i++)
     {
         const Json &face = faces[i], &format = Member(face, "format");
         probe.faceimages[i] = IsCount(format) ? ReadImage(block, Member(face, "data"), Member(face, "datasize"),
@@ -127,11 +127,11 @@ static bool ReadFaces(Probe& probe, const Json& faces, const BlockReader& block)
 static bool ReadSettings(Probe& probe, const Json& object, const BlockReader& block)
 {
     const Json& fades = Member(object, Member(object, "fadedistance").is_array() ? "fadedistance" : "fadeDistance");
-    for (size_t i = 0; IsArray(fades, Faces) && i < Faces; i++)
+    for (size_t i = 0; IsArray(fades, FACES) && i < FACES; i++)
         probe.SetFadeDistance(fades[i].get<float>(), static_cast<CubemapFace>(i));
 
     const Json& faces = Member(object, "render");
-    if (!IsArray(faces, Faces) || ReadFaces(probe, faces, block)) return true;
+    if (!IsArray(faces, FACES) || ReadFaces(probe, faces, block)) return true;
     Print("Error: Incomplete probe data.");
     return false;
 }

@@ -8,7 +8,7 @@
 namespace Corvane
 {
 
-static constexpr float WidestCone = 89; // degrees; at 90 it has no box
+static constexpr float WIDEST_CONE = 89; // degrees; at 90 it has no box
 
 std::shared_ptr<SpotLight> CreateSpotLight(const std::shared_ptr<World>& world)
 {
@@ -29,7 +29,7 @@ void SpotLight::SetConeAngles(float outer, float inner)
 
 float SpotLight::GetSlope() const
 {
-    return std::tan(std::min(std::abs(GetConeAngles().x), WidestCone) * (std::numbers::pi_v<float> / 180));
+    return std::tan(std::min(std::abs(GetConeAngles().x), WIDEST_CONE) * (std::numbers::pi_v<float> / 180));
 }
 
 bool SpotLight::IntersectsPoint(const Vec3& position, float radius) const

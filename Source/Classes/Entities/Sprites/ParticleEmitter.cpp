@@ -16,9 +16,9 @@ using Render::RenderParticles;
 
 static bool AcceptCount(int count)
 {
-    if (count > ParticleEmitter::MaxParticles)
-        Print(String("Error: Particle count must not exceed ") + String(ParticleEmitter::MaxParticles) + ".");
-    return count >= 1 && count <= ParticleEmitter::MaxParticles;
+    if (count > ParticleEmitter::MAX_PARTICLES)
+        Print(String("Error: Particle count must not exceed ") + String(ParticleEmitter::MAX_PARTICLES) + ".");
+    return count >= 1 && count <= ParticleEmitter::MAX_PARTICLES;
 }
 
 /// The shaders place each quad by the record of its number.

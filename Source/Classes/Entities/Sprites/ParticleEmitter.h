@@ -49,7 +49,7 @@ struct Particle
 class ParticleEmitter : public Entity
 {
 public:
-    static constexpr int MaxParticles = 1 << 22;
+    static constexpr int MAX_PARTICLES = 1 << 22;
 
     void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
@@ -171,7 +171,7 @@ private:
     std::optional<Aabb> cloud; // round the particles, when there last were any
 };
 
-/// Empty for a count below 1 and, with an error line, above `MaxParticles`.
+/// Empty for a count below 1 and, with an error line, above `MAX_PARTICLES`.
 std::shared_ptr<ParticleEmitter> CreateParticleEmitter(const std::shared_ptr<World>& world, int count);
 
 }

@@ -9,9 +9,9 @@ namespace Corvane
 {
 
 // At scale 1.
-static constexpr int BoxSize = 12; // of check boxes and radio buttons
-static constexpr int BoxGap = 8;   // between the box and the text
-static constexpr int IconGap = 4;
+static constexpr int BOX_SIZE = 12; // of check boxes and radio buttons
+static constexpr int BOX_GAP = 8;   // between the box and the text
+static constexpr int ICON_GAP = 4;
 
 enum ButtonBlock
 {
@@ -228,13 +228,13 @@ void Button::DrawPicture(const Vec4& color)
     const auto center = [](int space) { return Round(static_cast<float>(space) * 0.5f); };
     picture.position = iVec2(center(size.x - picture.size.x), center(size.y - picture.size.y));
     if (!text.empty())
-        picture.position.x = center(size.x - GetTextWidth(text)) - picture.size.x - Round(IconGap * GetScale());
+        picture.position.x = center(size.x - GetTextWidth(text)) - picture.size.x - Round(ICON_GAP * GetScale());
 }
 
 void Button::DrawBox()
 {
     const float scale = GetScale();
-    const int length = Round(BoxSize * scale), corner = style & BUTTON_RADIO ? length / 2 : 0;
+    const int length = Round(BOX_SIZE * scale), corner = style & BUTTON_RADIO ? length / 2 : 0;
     const iVec2 position(2, 2);
 
     WidgetBlock& box = blocks[FACE];
@@ -254,7 +254,7 @@ void Button::DrawBox()
     outline.color = color[pressed || (hovered && !disabled) ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
 
     WidgetBlock& caption = blocks[CAPTION];
-    const int x = position.x + length + Round(BoxGap * scale), height = length + 2 * Round(10 * scale);
+    const int x = position.x + length + Round(BOX_GAP * scale), height = length + 2 * Round(10 * scale);
     caption.hidden = text.empty();
     caption.position = iVec2(x, position.y + (length - height) / 2);
     caption.size = iVec2(size.x - x, height);
@@ -286,7 +286,7 @@ void Button::DrawCheckmark(const iVec2& corner, int length, const Vec4& color)
     const auto gui = GetInterface();
     if (!gui || !gui->icons.checkmark) return;
     WidgetBlock& mark = blocks[CHECKMARK];
-    const float fit = static_cast<float>(BoxSize) / static_cast<float>(gui->icons.checkmark->size.x);
+    const float fit = static_cast<float>(BOX_SIZE) / static_cast<float>(gui->icons.checkmark->size.x);
     mark.hidden = false;
     mark.SetIcon(gui, gui->icons.checkmark, fit, color);
     mark.position = corner + (iVec2(length) - mark.size) / 2;

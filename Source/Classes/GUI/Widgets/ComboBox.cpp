@@ -13,7 +13,7 @@
 namespace Corvane
 {
 
-static constexpr int TextInset = 4; // at scale 1, as in the list
+static constexpr int TEXT_INSET = 4; // at scale 1, as in the list
 
 enum ComboBoxBlock
 {
@@ -364,7 +364,7 @@ void ComboBox::Draw(int, int, int, int)
     const auto gui = GetInterface();
     if (!gui) return;
     blocks.resize(BLOCKS);
-    const int corner = Round(static_cast<float>(radius) * gui->scale), inset = Round(TextInset * gui->scale);
+    const int corner = Round(static_cast<float>(radius) * gui->scale), inset = Round(TEXT_INSET * gui->scale);
     const auto focus = gui->focus.lock();
     const bool focused = open || (focus && focus->IsInside(*this));
     Vec4 textcolor = color[WIDGETCOLOR_FOREGROUND];

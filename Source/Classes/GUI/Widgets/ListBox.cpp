@@ -13,7 +13,7 @@
 namespace Corvane
 {
 
-static constexpr int Border = 1;
+static constexpr int BORDER = 1;
 
 std::shared_ptr<ListBox> CreateListBox(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
                                        int style)
@@ -21,7 +21,7 @@ std::shared_ptr<ListBox> CreateListBox(int x, int y, int width, int height, cons
     RequireParent(parent);
     const auto list = std::make_shared<ListBox>();
     list->Initialize(WString(), x, y, width, height, parent, style);
-    const int thickness = Round(Interface::ScrollbarWidth * list->GetScale());
+    const int thickness = Round(Interface::SCROLLBAR_WIDTH * list->GetScale());
     list->scrollbar = CreateSlider(width - thickness, 0, thickness, height, list, SLIDER_SCROLLBAR | SLIDER_VERTICAL);
     list->scrollbar->SetLayout(0, 1, 1, 1);
     list->scrollbar->ApplyHide();
@@ -48,7 +48,7 @@ int ListBox::GetRowsWidth() const
 int ListBox::GetItemAt(int x, int y) const
 {
     if (x < 0 || y < 0 || x >= GetRowsWidth() || y >= size.y) return -1;
-    const int row = std::max(y - Border, 0) / GetItemHeight();
+    const int row = std::max(y - BORDER, 0) / GetItemHeight();
     return row < CountVisibleRows() ? RowToItem(firstrow + row) : -1;
 }
 
@@ -354,7 +354,7 @@ void ListBox::Draw(int, int, int, int)
     const int height = GetItemHeight(), rows = std::min(CountRows() - firstrow, CountVisibleRows());
     blocks.reserve(shown.size());
     AddBlock(iVec2(0, 0), size, color[WIDGETCOLOR_SUNKEN]);
-    for (int i = 0; i < rows; ++i) DrawItem(RowToItem(firstrow + i), Border + i * height, height);
+    for (int i = 0; i < rows; ++i) DrawItem(RowToItem(firstrow + i), BORDER + i * height, height);
     AddBlock(iVec2(0, 0), size, border, true);
     if (scrollbar && Differs(std::exchange(scrollbar->color[WIDGETCOLOR_BORDER], border), border))
         scrollbar->Invalidate(); // it covers the right side

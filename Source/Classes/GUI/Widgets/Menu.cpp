@@ -12,8 +12,8 @@ namespace Corvane
 {
 
 // At scale 1.
-static constexpr int BarHeight = 24;
-static constexpr int CellPadding = 18; // at each side of a menu bar's labels
+static constexpr int BAR_HEIGHT = 24;
+static constexpr int CELL_PADDING = 18; // at each side of a menu bar's labels
 
 static std::weak_ptr<Object> popupextra; // given with the open context menu
 
@@ -23,7 +23,7 @@ std::shared_ptr<Menu> CreateMenu(const WString& text, const std::shared_ptr<Widg
     if (!gui || !gui->GetWindow()) return nullptr;
     const auto menu = std::make_shared<Menu>();
     const bool bar = !std::dynamic_pointer_cast<Menu>(parent);
-    const iVec2 size = bar ? iVec2(parent->ClientSize().x, static_cast<int>(BarHeight * gui->scale)) : iVec2(0, 0);
+    const iVec2 size = bar ? iVec2(parent->ClientSize().x, static_cast<int>(BAR_HEIGHT * gui->scale)) : iVec2(0, 0);
     menu->Initialize(text, 0, 0, size.x, size.y, parent, 0);
     if (bar) menu->SetLayout(1, 1, 1, 0);
     menu->shortcutkey = key;
@@ -233,7 +233,7 @@ void Menu::Choose()
 
 int Menu::GetCellWidth(const Menu& item) const
 {
-    return GetTextWidth(item.text) + Round(2 * CellPadding * GetScale());
+    return GetTextWidth(item.text) + Round(2 * CELL_PADDING * GetScale());
 }
 
 std::shared_ptr<Menu> Menu::GetItemAt(int x, int y) const

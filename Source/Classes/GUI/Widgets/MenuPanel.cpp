@@ -14,14 +14,14 @@ namespace Corvane
 {
 
 // At scale 1.
-static constexpr int EntryHeight = 24;
-static constexpr int SeparatorHeight = 9;
-static constexpr int Margin = 4;     // above the first and below the last entry
-static constexpr int IconInset = 12; // at the left, and at the right for the arrow
-static constexpr int TextInset = 40;
-static constexpr int ShortcutGap = 24;
-static constexpr int ShortcutInset = 16;
-static constexpr int LeastWidth = 164;
+static constexpr int ENTRY_HEIGHT = 24;
+static constexpr int SEPARATOR_HEIGHT = 9;
+static constexpr int MARGIN = 4;      // above the first and below the last entry
+static constexpr int ICON_INSET = 12; // at the left, and at the right for the arrow
+static constexpr int TEXT_INSET = 40;
+static constexpr int SHORTCUT_GAP = 24;
+static constexpr int SHORTCUT_INSET = 16;
+static constexpr int LEAST_WIDTH = 164;
 
 void MenuPanel::ListEntries(const std::shared_ptr<Menu>& menu, bool showhidden)
 {
@@ -43,12 +43,12 @@ std::shared_ptr<Menu> MenuPanel::GetEntry(int index) const
 
 int MenuPanel::GetItemHeight(int index) const
 {
-    return Round((items[index].text.empty() ? SeparatorHeight : EntryHeight) * GetScale());
+    return Round((items[index].text.empty() ? SEPARATOR_HEIGHT : ENTRY_HEIGHT) * GetScale());
 }
 
 int MenuPanel::GetItemPosition(int index) const
 {
-    int y = Round(Margin * GetScale()) - (scrollbar->hidden ? 0 : static_cast<int>(scrollbar->value));
+    int y = Round(MARGIN * GetScale()) - (scrollbar->hidden ? 0 : static_cast<int>(scrollbar->value));
     for (int i = 0; i < index; ++i) y += GetItemHeight(i);
     return y;
 }
@@ -60,7 +60,7 @@ int MenuPanel::GetRowsWidth() const
 
 void MenuPanel::AddScrollbar()
 {
-    const int thickness = Round(Interface::ScrollbarWidth * GetScale());
+    const int thickness = Round(Interface::SCROLLBAR_WIDTH * GetScale());
     const auto self = std::static_pointer_cast<Widget>(Self());
     scrollbar = CreateSlider(size.x - thickness, 0, thickness, size.y, self, SLIDER_SCROLLBAR | SLIDER_VERTICAL);
     scrollbar->SetLayout(0, 1, 1, 1);
@@ -81,20 +81,20 @@ iVec2 MenuPanel::FitList(int most)
     scrollbar->Release();
     scrollbar->ApplyHide();
     const float scale = GetScale();
-    int width = static_cast<int>(LeastWidth * scale);
+    int width = static_cast<int>(LEAST_WIDTH * scale);
     for (int i = 0; i < CountItems(); ++i)
     {
         const auto entry = GetEntry(i);
         const WString shortcut = entry->GetShortcutText();
-        int room = Round(TextInset * scale) + GetTextWidth(JoinLines(entry->text)) + Round(IconInset * scale);
+        int room = Round(TEXT_INSET * scale) + GetTextWidth(JoinLines(entry->text)) + Round(ICON_INSET * scale);
         if (!shortcut.empty() || !entry->GetEntries().empty())
-            room += Round(ShortcutGap * scale) + GetTextWidth(shortcut);
+            room += Round(SHORTCUT_GAP * scale) + GetTextWidth(shortcut);
         width = std::max(width, room);
     }
-    const int height = GetItemPosition(CountItems()) + Round(Margin * scale);
+    const int height = GetItemPosition(CountItems()) + Round(MARGIN * scale);
     if (height <= most) return iVec2(width, height);
     scrollbar->SetValue(0);
-    scrollbar->SetRange(most, height, Round(EntryHeight * scale));
+    scrollbar->SetRange(most, height, Round(ENTRY_HEIGHT * scale));
     scrollbar->ApplyShow();
     return iVec2(width + scrollbar->size.x, most);
 }
@@ -124,7 +124,7 @@ void MenuPanel::SetHoverItem(int index)
     Redraw();
     const auto entry = GetEntry(index);
     if (!entry || entry->GetEntries().empty()) return;
-    const iVec2 corner = TransformCoord(size.x, GetItemPosition(index) - Round(Margin * GetScale()),
+    const iVec2 corner = TransformCoord(size.x, GetItemPosition(index) - Round(MARGIN * GetScale()),
                                         GetInterface()->GetWindow(), nullptr);
     owner->OpenSubmenu(entry, corner.x, corner.y);
 }
@@ -172,7 +172,7 @@ void MenuPanel::Draw(int, int, int, int)
 void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
 {
     const float scale = GetScale();
-    const int x = Round(TextInset * scale), height = GetItemHeight(index);
+    const int x = Round(TEXT_INSET * scale), height = GetItemHeight(index);
     if (entry.text.empty())
     {
         AddBlock(iVec2(x, y + height / 2), iVec2(size.x - x - 2, 1), entry.color[WIDGETCOLOR_MENUBORDER]);
@@ -182,7 +182,7 @@ void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
     if (entry.GetDisabled()) textcolor = Mix(textcolor, entry.color[WIDGETCOLOR_POPUP], 0.5f);
     AddBlock(JoinLines(entry.text), iVec2(x, y), iVec2(size.x - x, height), textcolor, TEXT_MIDDLE);
     if (entry.shortcutkey)
-        AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(GetRowsWidth() - Round(ShortcutInset * scale), height),
+        AddBlock(entry.GetShortcutText(), iVec2(0, y), iVec2(GetRowsWidth() - Round(SHORTCUT_INSET * scale), height),
                  textcolor, TEXT_RIGHT | TEXT_MIDDLE);
     DrawEntryIcons(entry, y, height, textcolor);
 }
@@ -191,7 +191,7 @@ void MenuPanel::DrawEntry(const Menu& entry, int index, int y)
 void MenuPanel::DrawEntryIcons(const Menu& entry, int y, int height, const Vec4& textcolor)
 {
     const auto gui = GetInterface();
-    const int inset = Round(IconInset * GetScale());
+    const int inset = Round(ICON_INSET * GetScale());
     const auto place = [&](int index, int x)
     { blocks[index].position = iVec2(x, y + (height - blocks[index].size.y) / 2); };
 

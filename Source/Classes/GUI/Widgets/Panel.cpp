@@ -10,8 +10,8 @@ namespace Corvane
 {
 
 // At scale 1.
-static constexpr int GroupPadding = 20;
-static constexpr int FrameInset = 8;
+static constexpr int GROUP_PADDING = 20;
+static constexpr int FRAME_INSET = 8;
 
 enum PanelBlock
 {
@@ -50,7 +50,7 @@ void Panel::Rescale()
 {
     if (style & PANEL_GROUP)
     {
-        const int padding = Round(GroupPadding * GetScale());
+        const int padding = Round(GROUP_PADDING * GetScale());
         SetPadding(padding, padding, padding, padding);
     }
     Widget::Rescale();
@@ -59,7 +59,7 @@ void Panel::Rescale()
 void Panel::Draw(int, int, int, int)
 {
     if (blocks.size() < BLOCKS) blocks.resize(BLOCKS); // a script may have replaced them
-    const int corner = Round(static_cast<float>(radius) * GetScale()), inset = Round(FrameInset * GetScale());
+    const int corner = Round(static_cast<float>(radius) * GetScale()), inset = Round(FRAME_INSET * GetScale());
     for (WidgetBlock& block : blocks) block.hidden = true;
 
     WidgetBlock& background = blocks[BACKGROUND];

@@ -9,7 +9,7 @@
 namespace Corvane
 {
 
-static constexpr int HorizontalStep = 20; // pixels at scale 1
+static constexpr int HORIZONTAL_STEP = 20; // pixels at scale 1
 
 template<bool result>
 static bool Scrolled(const Event& event, std::shared_ptr<Object>)
@@ -22,7 +22,7 @@ static bool Scrolled(const Event& event, std::shared_ptr<Object>)
 int Scrollbars::GetThickness(const Widget& owner)
 {
     const auto gui = owner.GetInterface();
-    return static_cast<int>(Interface::ScrollbarWidth * (gui ? gui->scale : 1));
+    return static_cast<int>(Interface::SCROLLBAR_WIDTH * (gui ? gui->scale : 1));
 }
 
 void Scrollbars::Create(const std::shared_ptr<Widget>& owner, bool tell)
@@ -63,7 +63,7 @@ void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
     if (high && contentwidth > size.x - bar) wide = true;
 
     view = iVec2(high ? size.x - bar : size.x, wide ? size.y - bar : size.y);
-    const int step = Round(HorizontalStep * static_cast<float>(bar) / Interface::ScrollbarWidth);
+    const int step = Round(HORIZONTAL_STEP * static_cast<float>(bar) / Interface::SCROLLBAR_WIDTH);
     const bool changes = horizontal->hidden == wide || vertical->hidden == high;
     Place(*horizontal, wide, iVec2(0, view.y), iVec2(view.x, bar), view.x, contentwidth, step);
     Place(*vertical, high, iVec2(view.x, 0), iVec2(bar, view.y), std::max(count(wide), 1), rows, 1);

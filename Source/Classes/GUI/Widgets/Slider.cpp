@@ -11,7 +11,7 @@
 namespace Corvane
 {
 
-static constexpr int FirstRepeat = 500, NextRepeats = 100; // milliseconds
+static constexpr int FIRST_REPEAT = 500, NEXT_REPEATS = 100; // milliseconds
 
 enum SliderPart
 {
@@ -156,7 +156,7 @@ void Slider::PressArrow()
 {
     const double whole = static_cast<double>(Round(rangestep));
     SetValue(value + hoverpart * (whole == 0 ? rangestep : whole));
-    StartRepeat(FirstRepeat);
+    StartRepeat(FIRST_REPEAT);
 }
 
 /// A scrollbar goes three steps, a trackbar a third of its range, but not beyond the mouse.
@@ -232,7 +232,7 @@ bool Slider::RepeatTick(const Event& event, std::shared_ptr<Object> extra)
 {
     auto& slider = static_cast<Slider&>(*extra);
     if (event.source != slider.repeattimer) return false;
-    if (slider.repeattimer->interval == FirstRepeat) slider.StartRepeat(NextRepeats);
+    if (slider.repeattimer->interval == FIRST_REPEAT) slider.StartRepeat(NEXT_REPEATS);
     const auto gui = slider.GetInterface();
     if (gui && gui->KeyDown(KEY_LBUTTON) && gui->GetFocus().get() == &slider)
         slider.RepeatStep();

@@ -9,8 +9,8 @@ namespace Corvane
 {
 
 // At scale 1.
-static constexpr int TabHeight = 32;
-static constexpr int TabPadding = 28; // around the caption, both sides together
+static constexpr int TAB_HEIGHT = 32;
+static constexpr int TAB_PADDING = 28; // around the caption, both sides together
 
 std::shared_ptr<Tabber> CreateTabber(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
                                      int style)
@@ -24,12 +24,12 @@ std::shared_ptr<Tabber> CreateTabber(int x, int y, int width, int height, const 
 
 int Tabber::GetTabHeight() const
 {
-    return Round(TabHeight * GetScale());
+    return Round(TAB_HEIGHT * GetScale());
 }
 
 int Tabber::GetTabWidth(int index) const
 {
-    return static_cast<int>(TabPadding * GetScale()) + GetTextWidth(items[index].text);
+    return static_cast<int>(TAB_PADDING * GetScale()) + GetTextWidth(items[index].text);
 }
 
 void Tabber::Rescale()

@@ -10,8 +10,8 @@
 namespace Corvane
 {
 
-static constexpr int Inset = 4; // at scale 1, as the next one
-static constexpr int TopMargin = 2;
+static constexpr int INSET = 4; // at scale 1, as the next one
+static constexpr int TOP_MARGIN = 2;
 
 struct TextArea::Row
 {
@@ -78,12 +78,12 @@ void TextArea::Rescale()
 
 int TextArea::GetInset() const
 {
-    return Round(Inset * GetScale());
+    return Round(INSET * GetScale());
 }
 
 int TextArea::GetTopMargin() const
 {
-    return Round(TopMargin * GetScale());
+    return Round(TOP_MARGIN * GetScale());
 }
 
 int TextArea::GetRowHeight() const
@@ -169,7 +169,7 @@ void TextArea::AddRow(int start, int end)
 {
     Row& row = rows.emplace_back(start, end - start);
     const WString content = text.Mid(start, row.length);
-    if (row.length > 2 * TextLine::PieceLength)
+    if (row.length > 2 * TextLine::PIECE_LENGTH)
     {
         row.line = std::make_unique<TextLine>([this](const WString& part) { return GetTextWidth(part); });
         row.line->Replace(0, 0, content);

@@ -16,10 +16,10 @@
 namespace Corvane
 {
 
-static constexpr int TextMargin = 4; // at scale 1, as the next one
-static constexpr int IconMargin = 3;
-static constexpr int BlinkTime = 500; // milliseconds
-static constexpr size_t MaxUndo = 10000;
+static constexpr int TEXT_MARGIN = 4; // at scale 1, as the next one
+static constexpr int ICON_MARGIN = 3;
+static constexpr int BLINK_TIME = 500; // milliseconds
+static constexpr size_t MAX_UNDO = 10000;
 
 enum TextFieldBlock
 {
@@ -98,13 +98,13 @@ std::vector<iVec2> TextField::LocateUnits(const WString& line) const
 /// Space beside the text.
 int TextField::GetMargin() const
 {
-    return Round(static_cast<float>(std::max(TextMargin, GetRadius())) * GetScale());
+    return Round(static_cast<float>(std::max(TEXT_MARGIN, GetRadius())) * GetScale());
 }
 
 /// Where the text begins when it is not scrolled.
 int TextField::GetTextLeft() const
 {
-    const float width = icon ? static_cast<float>(icon->size.x) * fontscale * iconscale + 2 * IconMargin : 0;
+    const float width = icon ? static_cast<float>(icon->size.x) * fontscale * iconscale + 2 * ICON_MARGIN : 0;
     return std::max(GetMargin(), Round(width * GetScale()));
 }
 
@@ -180,7 +180,7 @@ void TextField::RestartBlink()
 {
     const bool blinks = selectionlength == 0 && !IsReadOnly() && HasFocus();
     caretshown = true;
-    blinktimer = blinks ? CreateTimer(BlinkTime) : nullptr;
+    blinktimer = blinks ? CreateTimer(BLINK_TIME) : nullptr;
     if (blinktimer) ListenEvent(EVENT_TIMERTICK, blinktimer, Blink, Self());
 }
 
@@ -233,7 +233,7 @@ void TextField::ApplyEdit(int start, int removed, const WString& inserted)
 void TextField::ReplaceText(int start, int removed, const WString& inserted)
 {
     if (IsReadOnly()) undostack.clear();
-    if (undostack.size() >= MaxUndo) undostack.erase(undostack.begin(), undostack.begin() + MaxUndo / 2);
+    if (undostack.size() >= MAX_UNDO) undostack.erase(undostack.begin(), undostack.begin() + MAX_UNDO / 2);
     undostack.push_back({ start, inserted.GetSize(), text.Mid(start, removed) });
     ApplyEdit(start, removed, inserted);
 }
@@ -531,7 +531,7 @@ void TextField::Draw(int, int, int, int)
 
     blocks[ICON].hidden = !icon;
     blocks[ICON].SetIcon(gui, icon, fontscale * iconscale, GetTextColor());
-    blocks[ICON].position = iVec2(Round(IconMargin * scale), (size.y - blocks[ICON].size.y) / 2);
+    blocks[ICON].position = iVec2(Round(ICON_MARGIN * scale), (size.y - blocks[ICON].size.y) / 2);
 
     blocks[SELECTION].hidden = selectionlength == 0;
     if (selectionlength == 0) return;

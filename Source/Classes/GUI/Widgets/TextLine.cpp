@@ -54,8 +54,8 @@ void TextLine::Replace(int start, int removed, const WString& inserted)
 /// Cuts before a character that is drawn alone, if one is near.
 int TextLine::GetPieceEnd(int start, int end) const
 {
-    if (end - start <= 2 * PieceLength) return end;
-    const int cut = start + PieceLength;
+    if (end - start <= 2 * PIECE_LENGTH) return end;
+    const int cut = start + PIECE_LENGTH;
     for (int i = cut; i > cut - 64; --i)
         if (text[i] < 0x300) return i;
     return GetCharacterStart(text, cut);
@@ -78,7 +78,7 @@ static bool RunsToTheLeft(char16_t unit)
 const std::vector<iVec2>& TextLine::GetPlaces() const
 {
     if (places) return *places;
-    const bool turns = locate && text.GetSize() <= 2 * PieceLength && std::ranges::any_of(text, RunsToTheLeft);
+    const bool turns = locate && text.GetSize() <= 2 * PIECE_LENGTH && std::ranges::any_of(text, RunsToTheLeft);
     return places.emplace(turns ? locate(text) : std::vector<iVec2>());
 }
 

@@ -26,7 +26,7 @@ public:
     /// Where each unit of a line begins and ends; empty when all stand from left to right.
     using Locate = std::function<std::vector<iVec2>(const WString& line)>;
 
-    static constexpr int PieceLength = 512; // about
+    static constexpr int PIECE_LENGTH = 512; // about
 
     /// Without `locate` it takes Hebrew and Arabic for text from left to right, as it does in very long lines.
     explicit TextLine(Measure measure, Locate locate = nullptr) : measure(std::move(measure)), locate(std::move(locate))

@@ -11,8 +11,8 @@
 namespace Corvane
 {
 
-static constexpr int ScrollDelay = 100, HoverDelay = 500; // milliseconds
-static constexpr int EdgeHeight = 6;                      // of the part of a row where a drop goes beside it
+static constexpr int SCROLL_DELAY = 100, HOVER_DELAY = 500; // milliseconds
+static constexpr int EDGE_HEIGHT = 6;                       // of the part of a row where a drop goes beside it
 
 bool TreeView::Contains(const iVec2& point) const
 {
@@ -61,7 +61,7 @@ void TreeView::UpdateDrag(bool insert)
     SetCursor(allowed ? CURSOR_DRAG : CURSOR_NO, true);
     if (SetDropMarker(marked ? target : nullptr, position)) EnsureVisible(dropmarker.lock());
     scrolldirection = GetScrollDirection();
-    if (scrolldirection != 0) scrolltimer = StartTimer(ScrollDelay, ScrollTick);
+    if (scrolldirection != 0) scrolltimer = StartTimer(SCROLL_DELAY, ScrollTick);
     StartHovering();
 }
 
@@ -77,7 +77,8 @@ void TreeView::SetReceiver(const Node& dragged, const Node& target, int position
 
 int TreeView::GetDropPosition(int row) const
 {
-    const int place = mouseposition.y + scrollbars.GetOffset().y - row * format.rowheight - 2, edge = Scale(EdgeHeight);
+    const int place = mouseposition.y + scrollbars.GetOffset().y - row * format.rowheight - 2,
+              edge = Scale(EDGE_HEIGHT);
     if (format.rowheight - place < edge) return 1;
     return place < edge ? -1 : 0;
 }
@@ -211,7 +212,7 @@ bool TreeView::ScrollTick(const Event& event, std::shared_ptr<Object> extra)
 void TreeView::StartHovering()
 {
     const Node target = droptarget.lock();
-    if (target && target->Collapsed() && !target->kids.empty()) hovertimer = StartTimer(HoverDelay, HoverTick);
+    if (target && target->Collapsed() && !target->kids.empty()) hovertimer = StartTimer(HOVER_DELAY, HoverTick);
 }
 
 bool TreeView::HoverTick(const Event& event, std::shared_ptr<Object> extra)

@@ -12,9 +12,9 @@ namespace Corvane
 {
 
 // Pixels at scale 1.
-static constexpr int Indentation = 12; // of each depth
-static constexpr int PictureWidth = 16;
-static constexpr float ExpanderScale = 0.5f;
+static constexpr int INDENTATION = 12; // of each depth
+static constexpr int PICTURE_WIDTH = 16;
+static constexpr float EXPANDER_SCALE = 0.5f;
 
 int TreeView::Scale(int length) const
 {
@@ -24,18 +24,18 @@ int TreeView::Scale(int length) const
 /// Icons are drawn as large as a picture may be.
 static float GetIconScale(const Icon& icon)
 {
-    return static_cast<float>(PictureWidth) / static_cast<float>(std::max({ icon.size.x, icon.size.y, 1 }));
+    return static_cast<float>(PICTURE_WIDTH) / static_cast<float>(std::max({ icon.size.x, icon.size.y, 1 }));
 }
 
 TreeView::Columns TreeView::GetColumns(const TreeViewNode& node) const
 {
     Columns columns;
-    int x = filter.empty() ? Scale(Indentation * node.depth + 14) + format.rowheight / 2 : Scale(2);
+    int x = filter.empty() ? Scale(INDENTATION * node.depth + 14) + format.rowheight / 2 : Scale(2);
     columns.checkbox = x;
-    if (style & TREEVIEW_CHECKBOXES) x += Scale(PictureWidth);
+    if (style & TREEVIEW_CHECKBOXES) x += Scale(PICTURE_WIDTH);
     columns.picture = x;
     const int width = node.icon ? 1 : node.pixmap ? node.pixmap->size.x : 0;
-    if (width > 0) x += std::max(width, Scale(PictureWidth)) + Scale(4);
+    if (width > 0) x += std::max(width, Scale(PICTURE_WIDTH)) + Scale(4);
     columns.text = x;
     return columns;
 }
@@ -46,9 +46,9 @@ iVec4 TreeView::GetExpander(const TreeViewNode& node) const
     const auto gui = GetInterface();
     const auto icon = gui ? (node.expanded ? gui->icons.corner : gui->icons.nodearrow) : nullptr;
     if (!icon || node.kids.empty() || !filter.empty()) return {};
-    const float scale = ExpanderScale * format.scale;
+    const float scale = EXPANDER_SCALE * format.scale;
     const iVec2 area(Round(static_cast<float>(icon->size.x) * scale), Round(static_cast<float>(icon->size.y) * scale));
-    const iVec2 corner = iVec2(Scale(Indentation * node.depth + 2), node.row * format.rowheight);
+    const iVec2 corner = iVec2(Scale(INDENTATION * node.depth + 2), node.row * format.rowheight);
     return iVec4(corner + (iVec2(format.rowheight) - area) / 2 - scrollbars.GetOffset(), area);
 }
 
@@ -84,8 +84,8 @@ void TreeView::DrawRow(const TreeViewNode& node, int y)
     }
     if (marked || node.selected) AddBlock(iVec2(1, y), iVec2(size.x - 2, height), rowcolor);
     if (const iVec4 expander = GetExpander(node); expander.z > 0)
-        AddBlock(node.expanded ? gui->icons.corner : gui->icons.nodearrow, iVec2(expander.x, expander.y), ExpanderScale,
-                 textcolor);
+        AddBlock(node.expanded ? gui->icons.corner : gui->icons.nodearrow, iVec2(expander.x, expander.y),
+                 EXPANDER_SCALE, textcolor);
     if (style & TREEVIEW_CHECKBOXES) DrawCheckBox(node, left + columns.checkbox, y, textcolor);
 
     DrawPicture(node, iVec2(left + columns.picture, y), iVec2(columns.text - columns.picture - Scale(4), height),
@@ -124,7 +124,7 @@ void TreeView::DrawDropLine()
     const Node node = dropmarker.lock();
     if (!node || !IsListed(*node)) return;
     const int edge = (node->row + (dropposition > 0)) * format.rowheight - scrollbars.GetOffset().y;
-    const int x = Scale(Indentation * node->depth + 2) + format.rowheight - scrollbars.GetOffset().x;
+    const int x = Scale(INDENTATION * node->depth + 2) + format.rowheight - scrollbars.GetOffset().x;
     const int y = std::max(edge - Scale(1), 1); // below the border
     const Vec4& tint = color[WIDGETCOLOR_SELECTION];
     AddBlock(iVec2(x, y), iVec2(size.x - x - 1, Scale(2)), tint);

@@ -54,7 +54,7 @@ Material::~Material()
 
 void Material::Clear()
 {
-    for (int slot = 0; slot < TextureSlots; ++slot) SetTexture(nullptr, slot);
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot) SetTexture(nullptr, slot);
     SetDisplacementBlend(1);
     SetBlendSmoothing(0.5f);
     SetColor(1, 1, 1, 1);
@@ -75,7 +75,7 @@ void Material::Clear()
 std::shared_ptr<Asset> Material::Copy()
 {
     const auto copy = CreateMaterial();
-    for (int slot = 0; slot < TextureSlots; ++slot) copy->SetTexture(textures[slot], slot);
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot) copy->SetTexture(textures[slot], slot);
     copy->SetShaderFamily(shaderfamily);
     copy->losttextures = losttextures;
     copy->lostfamily = lostfamily;
@@ -114,7 +114,7 @@ std::shared_ptr<Asset> Material::Copy()
 
 void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
 {
-    if (index < 0 || index >= TextureSlots) RuntimeError(u"Texture index out of range");
+    if (index < 0 || index >= TEXTURE_SLOTS) RuntimeError(u"Texture index out of range");
     losttextures.erase(index);
     if (textures[index] == texture) return;
     textures[index] = texture;
@@ -137,7 +137,7 @@ void Material::SetNamedTexture(const std::shared_ptr<Texture>& texture, const WS
 
 std::shared_ptr<Texture> Material::GetTexture(int index) const
 {
-    if (index < 0 || index >= TextureSlots) RuntimeError(u"Texture index out of range.");
+    if (index < 0 || index >= TEXTURE_SLOTS) RuntimeError(u"Texture index out of range.");
     return textures[index];
 }
 

@@ -35,7 +35,7 @@ class RenderMaterial;
 class Material : public Asset
 {
 public:
-    static constexpr int TextureSlots = 32;
+    static constexpr int TEXTURE_SLOTS = 32;
 
     Material();
     ~Material() override;
@@ -146,8 +146,8 @@ public:
     void SetPickMode(bool mode) { pickmode = mode; }
     bool GetPickMode() const { return pickmode; }
 
-    std::array<std::shared_ptr<Texture>, TextureSlots> textures; // write them with `SetTexture`
-    Core::WeakSet<Terrain> terrains;                             // that have it in a layer
+    std::array<std::shared_ptr<Texture>, TEXTURE_SLOTS> textures; // write them with `SetTexture`
+    Core::WeakSet<Terrain> terrains;                              // that have it in a layer
     const std::shared_ptr<Render::RenderMaterial> render;
     WString jsonpath; // of the JSON file on the disk that it was read from or is meant for, else empty
 

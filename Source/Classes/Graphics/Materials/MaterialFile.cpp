@@ -65,7 +65,7 @@ const std::string& GetTextureKey(int slot)
 {
     static const auto keys = []
     {
-        std::array<std::string, Material::TextureSlots> keys;
+        std::array<std::string, Material::TEXTURE_SLOTS> keys;
         for (size_t i = 0; i < keys.size(); ++i) keys[i] = "texture" + std::to_string(i);
         return keys;
     }();
@@ -199,7 +199,7 @@ void MaterialReader::ReadScale(const json& entry, int slot)
 
 void MaterialReader::ReadNumberedTextures()
 {
-    for (int slot = 0; slot < Material::TextureSlots; ++slot)
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; ++slot)
     {
         const json& entry = GetMember(object, GetTextureKey(slot));
         std::shared_ptr<Texture> texture;
@@ -234,7 +234,7 @@ void MaterialReader::ReadTextureList()
         const std::string name = GetOlderFileName(entry);
         const int slot = GetOlderSlot(entry);
         if (name.empty()) continue;
-        if (slot < 0 || slot >= Material::TextureSlots) throw std::runtime_error("Texture index out of range");
+        if (slot < 0 || slot >= Material::TEXTURE_SLOTS) throw std::runtime_error("Texture index out of range");
         const auto texture = LoadFile(name, path, slot);
         if (!texture) continue;
         if (slot != SLOT_METALLICROUGHNESS) ShowUnchanged(slot); // this form leaves those two factors alone
@@ -264,7 +264,8 @@ void MaterialReader::ReadFamily()
         WString name = GetText(object, key);
         if (ExtractExt(name).empty()) name = u"Shaders/" + name + u".fam";
         if (name.starts_with(u"./") && FileType(ExpandDot(name, path)) == 1) name = ExpandDot(name, path);
-        material.SetShaderFamily(name == DefaultShaderFamilyPath ? LoadDefaultShaderFamily() : LoadShaderFamily(name));
+        material.SetShaderFamily(name == DEFAULT_SHADER_FAMILY_PATH ? LoadDefaultShaderFamily()
+                                                                    : LoadShaderFamily(name));
         if (!material.GetShaderFamily()) lost = name;
     }
     if (!material.GetShaderFamily()) material.SetShaderFamily(LoadDefaultShaderFamily());
@@ -553,7 +554,7 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
         object[GetTextureKey(slot)] = ToText(NameTexture(texture.path, folder));
         if (!texture.sampler.IsNil()) object[GetSamplerKey(slot)] = texture.sampler.ToJson();
     }
-    for (int slot = 0; slot < TextureSlots; ++slot)
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot)
     {
         const Texture* const texture = textures[slot].get();
         if (!texture) continue;
@@ -595,7 +596,7 @@ bool Material::AddFiles(FileTransaction& files, const WString& path, int flags) 
     if (!SaveJson(object, block, flags, path)) return false;
 
     const bool embed = flags & SAVE_EMBED_TEXTURES;
-    for (int slot = 0; slot < TextureSlots; ++slot) // those that `SaveJson` cannot name, or that are to be embedded
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot) // those that `SaveJson` cannot name, or that are to be embedded
     {
         const Texture* const texture = textures[slot].get();
         if (!texture || texture->embedded || (texture->path.empty() ? texture->mipchain.empty() : !embed)) continue;

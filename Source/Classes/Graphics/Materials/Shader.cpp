@@ -16,7 +16,7 @@ Shader::Shader() : render(std::make_shared<Render::RenderShader>()) {}
 
 void Shader::SetModule(const std::shared_ptr<ShaderModule>& module, int stage)
 {
-    if (stage < 0 || stage >= ShaderStageCount) RuntimeError(u"Index out of range");
+    if (stage < 0 || stage >= SHADER_STAGE_COUNT) RuntimeError(u"Index out of range");
     if (modules[stage] == module) return;
     modules[stage] = module;
     Post(render, &Render::RenderShader::SetModule, module ? module->render : nullptr, stage);

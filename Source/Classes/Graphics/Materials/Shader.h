@@ -29,7 +29,7 @@ public:
 
     void SetModule(const std::shared_ptr<ShaderModule>& module, int stage);
 
-    std::array<std::shared_ptr<ShaderModule>, ShaderStageCount> modules;
+    std::array<std::shared_ptr<ShaderModule>, SHADER_STAGE_COUNT> modules;
     const std::shared_ptr<Render::RenderShader> render;
 };
 

@@ -18,7 +18,7 @@ using Render::RenderShaderFamily;
 namespace
 {
 
-constexpr const char* STAGE_KEYS[ShaderStageCount] = {
+constexpr const char* STAGE_KEYS[SHADER_STAGE_COUNT] = {
     "vertex", "tessellationControl", "tessellationEvaluation", "geometry", "fragment", "compute"
 };
 
@@ -66,7 +66,7 @@ public:
 
     void Build(const json& document)
     {
-        for (variant.fragment = 0; variant.fragment < ShaderVariant::FragmentCount; ++variant.fragment)
+        for (variant.fragment = 0; variant.fragment < ShaderVariant::FRAGMENT_COUNT; ++variant.fragment)
             ForEach(document, GROUP_KEYS, variant.persurface, &Builder::BuildGroup);
     }
 
@@ -94,7 +94,7 @@ private:
     void BuildPass(const json& pass)
     {
         StagePaths paths;
-        for (int stage = 0; stage < ShaderStageCount; ++stage) paths[stage] = GetText(pass, STAGE_KEYS[stage]);
+        for (int stage = 0; stage < SHADER_STAGE_COUNT; ++stage) paths[stage] = GetText(pass, STAGE_KEYS[stage]);
         if (variant.fragment) paths[STAGE_FRAGMENT] = GetText(pass, "fragment" + std::to_string(variant.fragment + 1));
         Add(family.LoadShader(paths), VertexVariant::PLAIN, false);
 
@@ -137,7 +137,7 @@ std::shared_ptr<ShaderFamily> LoadShaderFamily(const WString& path, int flags)
 std::shared_ptr<ShaderFamily> LoadDefaultShaderFamily(int flags)
 {
     static auto& kept = *new std::shared_ptr<ShaderFamily>; // the process ends without releasing it
-    if (!kept) kept = LoadShaderFamily(DefaultShaderFamilyPath, flags);
+    if (!kept) kept = LoadShaderFamily(DEFAULT_SHADER_FAMILY_PATH, flags);
     return kept;
 }
 
@@ -218,7 +218,7 @@ std::shared_ptr<ShaderFamily> ShaderFamily::LoadRoot(WString name, const WString
 std::shared_ptr<Shader> ShaderFamily::LoadShader(const StagePaths& paths)
 {
     const auto shader = CreateShader();
-    for (int stage = 0; stage < ShaderStageCount; ++stage)
+    for (int stage = 0; stage < SHADER_STAGE_COUNT; ++stage)
     {
         if (paths[stage].empty()) continue;
         const auto [entry, isnew] = named.try_emplace(paths[stage]); // hundreds of programs name the same few files

@@ -26,7 +26,7 @@ class RenderShaderFamily;
 class ShaderFamily : public Asset
 {
 public:
-    using StagePaths = std::array<std::string, ShaderStageCount>; // empty where there is no such stage
+    using StagePaths = std::array<std::string, SHADER_STAGE_COUNT>; // empty where there is no such stage
 
     ShaderFamily();
     ~ShaderFamily() override;
@@ -58,7 +58,7 @@ private:
 
 std::shared_ptr<ShaderFamily> LoadShaderFamily(const WString& path, int flags = LOAD_DEFAULT);
 
-constexpr char DefaultShaderFamilyPath[] = "Shaders/PBR.fam";
+constexpr char DEFAULT_SHADER_FAMILY_PATH[] = "Shaders/PBR.fam";
 
 /// Once it has loaded it stays, so that it is not built again for every material.
 std::shared_ptr<ShaderFamily> LoadDefaultShaderFamily(int flags = LOAD_DEFAULT);

@@ -16,8 +16,8 @@ using Render::RenderShaderModule;
 namespace
 {
 
-constexpr std::u16string_view STAGE_EXTENSIONS[ShaderStageCount] = { u"vert", u"tesc", u"tese",
-                                                                     u"geom", u"frag", u"comp" };
+constexpr std::u16string_view STAGE_EXTENSIONS[SHADER_STAGE_COUNT] = { u"vert", u"tesc", u"tese",
+                                                                       u"geom", u"frag", u"comp" };
 
 /// -1 when the name tells none.
 int FindStage(const WString& path, bool spirv)

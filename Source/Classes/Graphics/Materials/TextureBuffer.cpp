@@ -12,7 +12,7 @@ using Render::RenderBuffer;
 std::shared_ptr<TextureBuffer> CreateTextureBuffer(int width, int height, int colorattachments, bool depthattachment,
                                                    int samples)
 {
-    if (colorattachments < (depthattachment ? 0 : 1) || colorattachments > TextureBuffer::ColorSlots) return nullptr;
+    if (colorattachments < (depthattachment ? 0 : 1) || colorattachments > TextureBuffer::COLOR_SLOTS) return nullptr;
     auto buffer = std::make_shared<TextureBuffer>();
     std::vector<std::shared_ptr<Texture>> textures; // that of the depth comes last
     for (int i = 0; i < colorattachments + depthattachment; ++i)
@@ -40,7 +40,7 @@ bool TextureBuffer::Fits(const Texture& texture) const
 
 bool TextureBuffer::SetColorAttachment(const std::shared_ptr<Texture>& texture, int index)
 {
-    if (index < 0 || index >= ColorSlots || !texture || !Fits(*texture)) return false;
+    if (index < 0 || index >= COLOR_SLOTS || !texture || !Fits(*texture)) return false;
     if (std::exchange(colorattachments[index], texture) != texture)
         Post(render, &RenderBuffer::SetColorAttachment, texture->render, index, 0, 0);
     return true;
@@ -58,7 +58,7 @@ bool TextureBuffer::SetDepthAttachment(const std::shared_ptr<Texture>& texture, 
 
 std::shared_ptr<Texture> TextureBuffer::GetColorAttachment(int index) const
 {
-    if (index < 0 || index >= ColorSlots) RuntimeError(u"Index out of range.");
+    if (index < 0 || index >= COLOR_SLOTS) RuntimeError(u"Index out of range.");
     return colorattachments[index];
 }
 

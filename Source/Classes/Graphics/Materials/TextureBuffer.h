@@ -18,7 +18,7 @@ class Texture;
 class TextureBuffer : public Framebuffer
 {
 public:
-    static constexpr int ColorSlots = 6;
+    static constexpr int COLOR_SLOTS = 6;
 
     void ListHoldings(Holdings& holdings) const override;
     static void BindClass(lua_State* L);
@@ -29,9 +29,9 @@ public:
 
     std::shared_ptr<Texture> GetColorAttachment(int index = 0) const;
     std::shared_ptr<Texture> GetDepthAttachment() const { return depthattachment; }
-    int CountColorAttachments() const { return ColorSlots; } ///< the empty ones too
+    int CountColorAttachments() const { return COLOR_SLOTS; } ///< the empty ones too
 
-    std::array<std::shared_ptr<Texture>, ColorSlots> colorattachments;
+    std::array<std::shared_ptr<Texture>, COLOR_SLOTS> colorattachments;
     std::shared_ptr<Texture> depthattachment;
     TextureFormat colorformat = TEXTURE_RGBA16, depthformat = TEXTURE_DEPTH;
 

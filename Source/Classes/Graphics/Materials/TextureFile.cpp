@@ -329,7 +329,7 @@ void Texture::RefreshUsers()
     const auto self = std::static_pointer_cast<Texture>(Self());
     for (const std::shared_ptr<Material>& material : users.Take())
     {
-        for (int slot = 0; slot < Material::TextureSlots; ++slot)
+        for (int slot = 0; slot < Material::TEXTURE_SLOTS; ++slot)
         {
             if (material->textures[slot] != self) continue;
             material->SetTexture(nullptr, slot);

@@ -99,7 +99,7 @@ std::shared_ptr<Material> MakeMaterial(const GMFMaterial& record, const List<Tex
 {
     const auto material = CreateMaterial();
     const auto root = nlohmann::json::parse(record.data.c_str(), nullptr, false);
-    for (int slot = 0; slot < Material::TextureSlots; slot++)
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++)
     {
         const nlohmann::json& entry = GetMember(GetMember(root, "material"), "texture" + std::to_string(slot));
         const int index = entry.is_number() ? ToInt(entry) : -1;

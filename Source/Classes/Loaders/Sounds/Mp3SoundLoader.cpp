@@ -14,11 +14,11 @@ namespace
 
 using Bytes = std::basic_string_view<uint8_t>;
 
-constexpr int ProvingFrames = 4;
-constexpr size_t HeaderSize = 4, EndTagSize = 128, LeastFreeSize = 24, MostFreeSize = 2880;
+constexpr int PROVING_FRAMES = 4;
+constexpr size_t HEADER_SIZE = 4, END_TAG_SIZE = 128, LEAST_FREE_SIZE = 24, MOST_FREE_SIZE = 2880;
 
 /// Kilobits a second, by a header's index from 1 on: the layers 1, 2 and 3 of MPEG 1, then 1 and the others of MPEG 2.
-constexpr int BitRates[5][14] = {
+constexpr int BIT_RATES[5][14] = {
     { 32, 64, 96, 128, 160, 192, 224, 256, 288, 320, 352, 384, 416, 448 },
     { 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384 },
     { 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320 },
@@ -26,7 +26,7 @@ constexpr int BitRates[5][14] = {
     { 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160 },
 };
 
-constexpr int Frequencies[] = { 44100, 48000, 32000 }; // of MPEG 1
+constexpr int FREQUENCIES[] = { 44100, 48000, 32000 }; // of MPEG 1
 
 struct Frame
 {
@@ -37,7 +37,7 @@ struct Frame
 /// In a free format the headers do not tell the size: it is `freesize`, but for the padding.
 std::optional<Frame> ReadFrameHeader(Bytes data, size_t freesize)
 {
-    if (data.size() < HeaderSize || data[0] != 0xFF || data[1] < 0xE0) return {};
+    if (data.size() < HEADER_SIZE || data[0] != 0xFF || data[1] < 0xE0) return {};
     const int version = data[1] >> 3 & 3, layer = 4 - (data[1] >> 1 & 3);
     const int rateindex = data[2] >> 4, frequencyindex = data[2] >> 2 & 3, padding = data[2] >> 1 & 1;
     if (version == 1 || layer == 4 || rateindex == 15 || frequencyindex == 3 || (rateindex == 0) != (freesize != 0))
@@ -46,8 +46,8 @@ std::optional<Frame> ReadFrameHeader(Bytes data, size_t freesize)
     const int kind = (data[1] & 0x1E) << 2 | frequencyindex;
     if (freesize) return Frame{ kind, freesize + padding * (layer == 1 ? 4 : 1) };
     const bool first = version == 3;
-    const int frequency = Frequencies[frequencyindex] / (first ? 1 : version == 2 ? 2 : 4);
-    const int bitrate = 1000 * BitRates[first ? layer - 1 : layer == 1 ? 3 : 4][rateindex - 1];
+    const int frequency = FREQUENCIES[frequencyindex] / (first ? 1 : version == 2 ? 2 : 4);
+    const int bitrate = 1000 * BIT_RATES[first ? layer - 1 : layer == 1 ? 3 : 4][rateindex - 1];
     const int size = layer == 1 ? (12 * bitrate / frequency + padding) * 4
                                 : (layer == 3 && !first ? 72 : 144) * bitrate / frequency + padding;
     return Frame{ kind, static_cast<size_t>(size) };
@@ -57,12 +57,12 @@ std::optional<Frame> ReadFrameHeader(Bytes data, size_t freesize)
 bool BeginsWithFrames(Bytes data, bool mayend, size_t freesize)
 {
     const auto first = ReadFrameHeader(data, freesize);
-    for (int count = 0; first && count < ProvingFrames; count++)
+    for (int count = 0; first && count < PROVING_FRAMES; count++)
     {
         const auto frame = ReadFrameHeader(data, freesize);
         if (!frame || frame->kind != first->kind || frame->size > data.size()) return false;
         data.remove_prefix(frame->size);
-        if (mayend && (data.empty() || (data.size() == EndTagSize && data[0] == 'T'))) return true;
+        if (mayend && (data.empty() || (data.size() == END_TAG_SIZE && data[0] == 'T'))) return true;
     }
     return first.has_value();
 }
@@ -70,10 +70,10 @@ bool BeginsWithFrames(Bytes data, bool mayend, size_t freesize)
 /// The size of a free format's frames without padding: the next header of their kind tells. 0 for another format.
 size_t MeasureFreeFrames(Bytes data)
 {
-    const auto first = ReadFrameHeader(data, HeaderSize);
-    for (size_t size = HeaderSize; first && size <= MostFreeSize && size < data.size(); size++)
-        if (const auto next = ReadFrameHeader(data.substr(size), HeaderSize); next && next->kind == first->kind)
-            return size < LeastFreeSize ? 0 : size - (first->size - HeaderSize);
+    const auto first = ReadFrameHeader(data, HEADER_SIZE);
+    for (size_t size = HEADER_SIZE; first && size <= MOST_FREE_SIZE && size < data.size(); size++)
+        if (const auto next = ReadFrameHeader(data.substr(size), HEADER_SIZE); next && next->kind == first->kind)
+            return size < LEAST_FREE_SIZE ? 0 : size - (first->size - HEADER_SIZE);
     return 0;
 }
 
@@ -131,7 +131,7 @@ bool Mp3SoundLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     const auto sound = std::dynamic_pointer_cast<Sound>(asset);
     const uint64_t start = stream->GetPosition(), size = CountLeft(*stream);
     const std::string tag = ReadTag(*stream);
-    if (!sound || tag.empty() || tag == "RIFF" || tag == "OggS" || size > Sound::MaxBytes) return false;
+    if (!sound || tag.empty() || tag == "RIFF" || tag == "OggS" || size > Sound::MAX_BYTES) return false;
 
     const auto file = CreateUnfilledBuffer(size);
     stream->Seek(start);

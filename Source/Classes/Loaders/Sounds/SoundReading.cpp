@@ -14,7 +14,7 @@ std::string ReadTag(Stream& stream)
 
 /// Music becomes some 50 times as long, silence may become more.
 DecodedSamples::DecodedSamples(uint64_t filesize)
-    : limit(std::min(std::max<uint64_t>(64 << 20, filesize * 200), Sound::MaxBytes))
+    : limit(std::min(std::max<uint64_t>(64 << 20, filesize * 200), Sound::MAX_BYTES))
 {
 }
 

@@ -11,7 +11,7 @@ namespace Corvane::Core
 namespace
 {
 
-constexpr uint16_t PlainPcm = 1, Extensible = 0xFFFE;
+constexpr uint16_t PLAIN_PCM = 1, EXTENSIBLE = 0xFFFE;
 
 /// The start of the chunk "fmt ".
 struct Format
@@ -35,7 +35,7 @@ bool ReadFormat(Stream& stream, uint64_t size, Format& format)
     constexpr uint64_t extension = 8; // bytes between the two
     if (size < sizeof(format)) return Fail("The format chunk is too short.");
     stream.Read(&format, sizeof(format));
-    if (format.encoding == Extensible && size >= sizeof(format) + extension + sizeof(format.encoding))
+    if (format.encoding == EXTENSIBLE && size >= sizeof(format) + extension + sizeof(format.encoding))
     {
         stream.Seek(stream.GetPosition() + extension);
         format.encoding = stream.ReadShort();
@@ -44,7 +44,7 @@ bool ReadFormat(Stream& stream, uint64_t size, Format& format)
     if (format.channels != 1 && format.channels != 2)
         return Fail("Unsupported number of channels " + std::to_string(format.channels) + ".");
     if (format.bits != 8 && format.bits != 16) return Fail("Unsupported bit rate " + std::to_string(format.bits) + ".");
-    if (format.encoding != PlainPcm) return Fail("Unsupported audio format " + std::to_string(format.encoding) + ".");
+    if (format.encoding != PLAIN_PCM) return Fail("Unsupported audio format " + std::to_string(format.encoding) + ".");
     return true;
 }
 
@@ -77,7 +77,7 @@ bool WAVSoundLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
         if (tag == "fmt " && !ReadFormat(*stream, size, format.emplace())) return false;
         if (tag == "data")
         {
-            if (size > Sound::MaxBytes) return Fail("The sound is too long.");
+            if (size > Sound::MAX_BYTES) return Fail("The sound is too long.");
             samples = CreateUnfilledBuffer(size);
             if (size > 0) stream->Read(samples->Data(), size);
         }

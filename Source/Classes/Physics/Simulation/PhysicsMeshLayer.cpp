@@ -112,7 +112,7 @@ std::optional<int> PhysicsMeshLayer::DecideResponse(int type) const
 
 const PhysicsMeshLayer::Variation& PhysicsMeshLayer::GetVariation(int x, int z) const
 {
-    constexpr int PERIOD = InstanceGrid::VariationPeriod;
+    constexpr int PERIOD = InstanceGrid::VARIATION_PERIOD;
     const size_t index = variationMap ? GetBytes(*variationMap)[z % PERIOD * PERIOD + x % PERIOD] : 0;
     return variations[std::min(index, variations.size() - 1)];
 }
@@ -120,7 +120,7 @@ const PhysicsMeshLayer::Variation& PhysicsMeshLayer::GetVariation(int x, int z) 
 Mat4 PhysicsMeshLayer::GetInstanceMatrix(int x, int z) const
 {
     if (!heights || variations.empty()) return {};
-    return grid.GetMatrix(x, z, GetVariation(x, z).mode == InstanceGrid::Leaning,
+    return grid.GetMatrix(x, z, GetVariation(x, z).mode == InstanceGrid::LEANING,
                           [this](int column, int row) { return heights->GetElevation(column, row); });
 }
 

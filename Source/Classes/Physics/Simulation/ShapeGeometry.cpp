@@ -105,7 +105,7 @@ std::vector<Polygon> GetBoxFaces(const Vec3& size)
 {
     const MeshColliderBox box{ size * -0.5f, size * 0.5f };
     std::vector<Polygon> faces;
-    for (const auto& [a, b, c, d] : BoxFaces)
+    for (const auto& [a, b, c, d] : BOX_FACES)
         faces.push_back({ box.GetCorner(a), box.GetCorner(b), box.GetCorner(c), box.GetCorner(d) });
     return faces;
 }

@@ -32,7 +32,7 @@ class CullingSurface;
 class CameraVisibilityList
 {
 public:
-    static constexpr int StaticPass = 1; ///< a light's static casters; all else is in pass 0
+    static constexpr int STATIC_PASS = 1; ///< a light's static casters; all else is in pass 0
 
     CameraVisibilityList();
 

@@ -54,7 +54,7 @@ void CullingModel::CollectSurfaces(View& view) const
     list.idHandles.push_back(idHandle);
     if (skeletonId != -1) list.visibleSkeletons.push_back(static_cast<uint16_t>(skeletonId));
 
-    const int pass = still ? CameraVisibilityList::StaticPass : 0;
+    const int pass = still ? CameraVisibilityList::STATIC_PASS : 0;
     for (const auto& surface : level)
     {
         if (!(surface->renderLayers & view.camera.renderLayers)) continue;
@@ -87,12 +87,12 @@ uint64_t CullingModel::GetShapeNumber(const Level& level, uint32_t layers) const
 
 size_t CullingModel::ChooseLod(const View& view) const
 {
-    constexpr float OrthographicDetail = 50; // pixels for each unit, above which level 0 is used
+    constexpr float ORTHOGRAPHIC_DETAIL = 50; // pixels for each unit, above which level 0 is used
 
     if (lods.size() == 1) return 0;
     const int last = static_cast<int>(lods.size()) - 1;
     if (!view.owner && view.camera.projectionMode == PROJECTION_ORTHOGRAPHIC)
-        return std::clamp(Truncate(OrthographicDetail / view.camera.zoom), 0, last);
+        return std::clamp(Truncate(ORTHOGRAPHIC_DETAIL / view.camera.zoom), 0, last);
 
     const CullingCamera& eye = view.owner ? *view.owner : view.camera;
     const float distance = eye.GetPosition().DistanceToPoint(bounds[GLOBAL_BOUNDS].center) / eye.zoom;

@@ -38,7 +38,7 @@ public:
     };
 
     /// An entity of class 0 is seen only from near by, one of class 3 as far as the camera sees.
-    static constexpr int DistanceClassCount = 5, DefaultDistanceClass = 3;
+    static constexpr int DISTANCE_CLASS_COUNT = 5, DEFAULT_DISTANCE_CLASS = 3;
 
     CullingNode() = default;
     CullingNode(const CullingNode&) = delete;
@@ -111,7 +111,7 @@ private:
     std::weak_ptr<CullingNode> parent;
     std::list<std::shared_ptr<CullingNode>>::iterator placeInParent;
     std::weak_ptr<CullingOctreeNode> cell;
-    int distanceClass = DefaultDistanceClass;
+    int distanceClass = DEFAULT_DISTANCE_CLASS;
     size_t placeInCell = 0;
 };
 

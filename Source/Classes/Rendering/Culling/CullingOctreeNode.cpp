@@ -12,7 +12,7 @@ namespace Corvane::Culling
 namespace
 {
 
-constexpr int ClassCount = CullingNode::DistanceClassCount;
+constexpr int CLASS_COUNT = CullingNode::DISTANCE_CLASS_COUNT;
 
 template<class T>
 void Append(std::vector<T>& list, const std::vector<T>& more)
@@ -35,13 +35,13 @@ void CullingOctreeNode::SetChild(int x, int y, int z, const std::shared_ptr<Cull
     auto& place = children.at(4 * x + 2 * y + z);
     if (place)
     {
-        for (int n = 0; n < ClassCount; n++) AddCount(n, -place->counts[n]);
+        for (int n = 0; n < CLASS_COUNT; n++) AddCount(n, -place->counts[n]);
         place->parent.reset();
     }
     place = child;
     if (!child) return;
     child->parent = std::static_pointer_cast<CullingOctreeNode>(Self());
-    for (int n = 0; n < ClassCount; n++) AddCount(n, child->counts[n]);
+    for (int n = 0; n < CLASS_COUNT; n++) AddCount(n, child->counts[n]);
 }
 
 void CullingOctreeNode::Add(const std::shared_ptr<CullingNode>& node)
@@ -112,7 +112,7 @@ void CullingOctreeNode::CollectSubtree(View& view, int band, bool testfrustum) c
     for (const auto& child : children)
         if (child) child->TraverseAsChild(view, testfrustum);
 
-    for (int distanceclass = band; distanceclass < ClassCount; distanceclass++)
+    for (int distanceclass = band; distanceclass < CLASS_COUNT; distanceclass++)
     {
         for (const auto& [center, radius, node] : lists[distanceclass])
             if ((!testfrustum || view.SeesSphere(center, radius)) && view.Admits(*node))
@@ -124,7 +124,7 @@ void CullingOctreeNode::CollectSubtree(View& view, int band, bool testfrustum) c
 int CullingOctreeNode::GetBand(const View& view) const
 {
     if (view.camera.projectionMode != PROJECTION_PERSPECTIVE) return 0;
-    if (counts[0] + counts[1] + counts[2] == 0) return CullingNode::DefaultDistanceClass;
+    if (counts[0] + counts[1] + counts[2] == 0) return CullingNode::DEFAULT_DISTANCE_CLASS;
     const float distance = cellBounds.DistanceToPoint(view.position);
     const auto isreached = [distance](float limit) { return distance >= limit; };
     return static_cast<int>(std::ranges::count_if(view.world.detailDistances, isreached));

@@ -49,7 +49,7 @@ public:
 private:
     friend class CullingNode;
 
-    using Counts = std::array<int, CullingNode::DistanceClassCount>;
+    using Counts = std::array<int, CullingNode::DISTANCE_CLASS_COUNT>;
 
     /// With a copy of the node's recursive sphere, so that a walk never touches the nodes that it does not see.
     struct Entry
@@ -73,7 +73,7 @@ private:
     Aabb cellBounds;
     OcclusionStates occlusionStates;
     std::array<std::shared_ptr<CullingOctreeNode>, 8> children;
-    std::array<std::vector<Entry>, CullingNode::DistanceClassCount> lists;
+    std::array<std::vector<Entry>, CullingNode::DISTANCE_CLASS_COUNT> lists;
     std::weak_ptr<CullingOctreeNode> parent;
     std::unique_ptr<CellRegistrations> registrations, subtreeRegistrations; // empty while they are stale
 };

@@ -63,7 +63,7 @@ bool CullingThreadManager::Update(bool wait)
     }
 
     const uint64_t elapsed = Millisecs() - start;
-    if (wait) Rest(ShortestStep - std::min(elapsed, ShortestStep));
+    if (wait) Rest(SHORTEST_STEP - std::min(elapsed, SHORTEST_STEP));
     return true;
 }
 

@@ -27,7 +27,7 @@ class VisibilityList;
 class CullingThreadManager : public Core::ThreadManager
 {
 public:
-    static constexpr uint64_t ShortestStep = 30; // milliseconds
+    static constexpr uint64_t SHORTEST_STEP = 30; // milliseconds
 
     // For the rendering thread.
     /// Submits all that the mirrors have told their twins. Without a world or a buffer there is no list.

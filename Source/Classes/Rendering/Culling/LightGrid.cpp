@@ -78,20 +78,20 @@ LightGrid::LightGrid(const Lens& lens, const Mat4& matrix, bool open) : lens(len
 {
     const Mat4 inverse = matrix.Inverse();
     const Vec2 base = lens.GetHalfSize(0), slope = lens.GetHalfSize(1) - base;
-    for (int n = 0; n <= Columns; n++)
+    for (int n = 0; n <= COLUMNS; n++)
     {
-        const float side = GetSide(n, Columns);
+        const float side = GetSide(n, COLUMNS);
         columnWalls[n] = PlacePlane(Plane(1, 0, -side * slope.x, -side * base.x), inverse);
     }
-    for (int n = 0; n <= Rows; n++)
+    for (int n = 0; n <= ROWS; n++)
     {
-        const float side = GetSide(n, Rows);
+        const float side = GetSide(n, ROWS);
         rowWalls[n] = PlacePlane(Plane(0, 1, -side * slope.y, -side * base.y), inverse);
     }
     depths[0] = std::min(lens.range.x, 0.0f); // an orthographic camera may see behind itself
-    for (int n = 1; n <= Slices; n++)
-        depths[n] = lens.range.y * std::pow(static_cast<float>(n) / Slices, 1 / DepthWarp);
-    for (int n = 0; n <= Slices; n++) sliceWalls[n] = PlacePlane(Plane(0, 0, 1, -depths[n]), inverse);
+    for (int n = 1; n <= SLICES; n++)
+        depths[n] = lens.range.y * std::pow(static_cast<float>(n) / SLICES, 1 / DEPTH_WARP);
+    for (int n = 0; n <= SLICES; n++) sliceWalls[n] = PlacePlane(Plane(0, 0, 1, -depths[n]), inverse);
 }
 
 void LightGrid::AssignToClusters(const Core::LightDescriptor& light, const Volume* volume)
@@ -122,7 +122,7 @@ LightGrid::Mask LightGrid::GetSphereMask(const Vec3& center, float radius, int s
 {
     const Plane &front = sliceWalls[slice], &back = sliceWalls[slice + 1];
     const float before = slice == 0 ? 0 : std::min(front.DistanceToPoint(center), 0.0f);
-    const float behind = slice == Slices - 1 ? 0 : std::max(back.DistanceToPoint(center), 0.0f);
+    const float behind = slice == SLICES - 1 ? 0 : std::max(back.DistanceToPoint(center), 0.0f);
     const float offset = before + behind;
     const float rim = std::sqrt(std::max((radius - offset) * (radius + offset), 0.0f));
     const auto measure = MeasureSphere(center - front.GetNormal() * offset, rim);
@@ -139,7 +139,7 @@ void LightGrid::AssignToSlice(uint32_t light, int slice, Mask mask, const Volume
                        [&](int column)
                        {
                            if (volume && !MayTouch(*volume, column, row, slice)) return;
-                           entries.push_back({ static_cast<uint32_t>(column + (row + slice * Rows) * Columns), light });
+                           entries.push_back({ static_cast<uint32_t>(column + (row + slice * ROWS) * COLUMNS), light });
                        });
                });
 }
@@ -147,7 +147,7 @@ void LightGrid::AssignToSlice(uint32_t light, int slice, Mask mask, const Volume
 bool LightGrid::MayTouch(const Volume& volume, int column, int row, int slice) const
 {
     const auto isouter = [](int index, int count) { return index == 0 || index == count - 1; };
-    if (open && (isouter(column, Columns) || isouter(row, Rows) || isouter(slice, Slices))) return true;
+    if (open && (isouter(column, COLUMNS) || isouter(row, ROWS) || isouter(slice, SLICES))) return true;
 
     std::array<Vec3, 8> corners;
     for (int n = 0; n < 8; n++)
@@ -155,7 +155,7 @@ bool LightGrid::MayTouch(const Volume& volume, int column, int row, int slice) c
         const float depth = depths[slice + n / 4];
         const Vec2 half = lens.GetHalfSize(depth);
         corners[n] =
-            matrix * Vec3(GetSide(column + n % 2, Columns) * half.x, GetSide(row + n / 2 % 2, Rows) * half.y, depth);
+            matrix * Vec3(GetSide(column + n % 2, COLUMNS) * half.x, GetSide(row + n / 2 % 2, ROWS) * half.y, depth);
     }
     return !volume.Excludes(corners);
 }
@@ -171,14 +171,14 @@ Mat4 LightGrid::GetProjection() const
 
 std::vector<uint32_t> LightGrid::GetIndices(std::span<const uint32_t> directional) const
 {
-    std::vector<uint32_t> words(1 + Cells);
+    std::vector<uint32_t> words(1 + CELLS);
     const auto cell = [&words](uint32_t number) -> uint32_t& { return words[1 + number]; };
     for (const Entry& entry : entries) cell(entry.cell)++;
 
-    uint32_t end = 1 + Cells;
-    for (uint32_t number = 0; number < Cells; number++)
+    uint32_t end = 1 + CELLS;
+    for (uint32_t number = 0; number < CELLS; number++)
     {
-        const uint32_t count = std::exchange(cell(number), NoLights);
+        const uint32_t count = std::exchange(cell(number), NO_LIGHTS);
         if (count != 0) cell(number) = std::exchange(end, end + 1 + count);
     }
     words[0] = end;

@@ -14,14 +14,14 @@ namespace Corvane::Culling
 ///     for (CullingLight* light : lights) grid.AssignToClusters(light->descriptor, light->GetVolume());
 ///     const auto words = grid.GetIndices(directionallights);
 ///
-/// Columns count from the left of the picture, rows from its bottom. A depth lies in slice Slices * (depth / far) ^
-/// DepthWarp, so slices are thin near the camera. The shaders use the same numbers.
+/// COLUMNS count from the left of the picture, rows from its bottom. A depth lies in slice SLICES * (depth / far) ^
+/// DEPTH_WARP, so slices are thin near the camera. The shaders use the same numbers.
 class LightGrid
 {
 public:
-    static constexpr int Columns = 16, Rows = 8, Slices = 24, Cells = Columns * Rows * Slices;
-    static constexpr float DepthWarp = 0.55f;
-    static constexpr uint32_t NoLights = 0xFFFFFFFF;
+    static constexpr int COLUMNS = 16, ROWS = 8, SLICES = 24, CELLS = COLUMNS * ROWS * SLICES;
+    static constexpr float DEPTH_WARP = 0.55f;
+    static constexpr uint32_t NO_LIGHTS = 0xFFFFFFFF;
 
     /// The shaders give what lies beside the grid to the cells on its border. With `open`, for a camera that will soon
     /// look there, those cells get the lights from out there too.
@@ -37,7 +37,7 @@ public:
     std::vector<uint32_t> GetIndices(std::span<const uint32_t> directional) const;
 
 private:
-    /// Cells by their axes: a bit for each column and each row.
+    /// CELLS by their axes: a bit for each column and each row.
     struct Mask
     {
         uint32_t columns, rows;
@@ -57,10 +57,10 @@ private:
     const bool open;
 
     // The walls between the cells, in the world; each is positive towards the higher numbers.
-    std::array<Plane, Columns + 1> columnWalls;
-    std::array<Plane, Rows + 1> rowWalls;
-    std::array<Plane, Slices + 1> sliceWalls;
-    std::array<float, Slices + 1> depths;
+    std::array<Plane, COLUMNS + 1> columnWalls;
+    std::array<Plane, ROWS + 1> rowWalls;
+    std::array<Plane, SLICES + 1> sliceWalls;
+    std::array<float, SLICES + 1> depths;
 
     std::vector<Entry> entries;
 };

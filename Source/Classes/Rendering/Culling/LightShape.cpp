@@ -11,7 +11,7 @@ namespace Corvane::Culling
 namespace
 {
 
-constexpr float WidestCone = 85; // degrees from the axis
+constexpr float WIDEST_CONE = 85; // degrees from the axis
 
 }
 
@@ -32,7 +32,7 @@ bool HasSoundShape(const Core::LightDescriptor& light)
 
 float GetShadowSlope(const Core::LightDescriptor& spot)
 {
-    return std::tan(std::min(spot.coneAngles.x, WidestCone) * std::numbers::pi_v<float> / 180);
+    return std::tan(std::min(spot.coneAngles.x, WIDEST_CONE) * std::numbers::pi_v<float> / 180);
 }
 
 Mat4 GetAim(const Mat4& matrix)
@@ -44,8 +44,8 @@ Mat4 GetAim(const Mat4& matrix)
 // A cascade is as wide as its part of the view at any angle. A little deeper, it never fades out there along the light.
 Vec2 GetShadowedRange(const Core::LightDescriptor& light)
 {
-    constexpr float Depth = 0.6f;
-    return light.isCascade ? Vec2(-Depth, Depth) * light.coneAngles.x : light.range;
+    constexpr float DEPTH = 0.6f;
+    return light.isCascade ? Vec2(-DEPTH, DEPTH) * light.coneAngles.x : light.range;
 }
 
 std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const Mat4& matrix)
@@ -56,7 +56,7 @@ std::optional<Volume> GetLightVolume(const Core::LightDescriptor& light, const M
     case LIGHT_BOX: return Volume::Box(matrix, light.range, light.coneAngles);
     case LIGHT_PROBE: return Volume::Box(matrix, Vec2(-0.5f, 0.5f), Vec2(1, 1));
     case LIGHT_SPOT:
-        if (light.coneAngles.x > WidestCone) return {};
+        if (light.coneAngles.x > WIDEST_CONE) return {};
         return Volume::Cone(GetAim(matrix), light.range.y, GetShadowSlope(light));
     default: return {};
     }

@@ -18,12 +18,12 @@ namespace
 {
 
 // A terrain tile has a mesh of each kind.
-constexpr int OnlyWithoutTessellation = 3, OnlyWithTessellation = 4;
+constexpr int ONLY_WITHOUT_TESSELLATION = 3, ONLY_WITH_TESSELLATION = 4;
 
-constexpr int32_t SkyOrder = -1;
+constexpr int32_t SKY_ORDER = -1;
 
 /// In one draw record, so that a driver can be told to begin with the pixels of a crowd before it has all its vertices.
-constexpr size_t MostInstances = 2048;
+constexpr size_t MOST_INSTANCES = 2048;
 
 /// Slot 0 holds the default block.
 uint32_t GetMaterialId(const RenderMaterial* material)
@@ -112,7 +112,7 @@ void ViewBuilder::AddSky()
     if (!camera.skybox || !(camera.clearMode & CLEAR_COLOR)) return;
     SurfaceBatch& batch = view.surfaceBatches.emplace_back();
     batch.mesh = world.skyBox;
-    batch.order = SkyOrder;
+    batch.order = SKY_ORDER;
     batch.first = static_cast<uint32_t>(view.instances.size());
     batch.count = 1;
     view.instances.push_back(0); // no node has that id
@@ -122,7 +122,7 @@ void ViewBuilder::AddSurface(const SurfaceBatch& batch)
 {
     auto mesh = batch.mesh.lock();
     if (!mesh || !mesh->HasGeometry()) return;
-    if (mesh->terrainvalue == (view.tessellation > 0 ? OnlyWithoutTessellation : OnlyWithTessellation)) return;
+    if (mesh->terrainvalue == (view.tessellation > 0 ? ONLY_WITHOUT_TESSELLATION : ONLY_WITH_TESSELLATION)) return;
     auto key = MakeKey(batch, *mesh);
     if (!key || CountIndices(*mesh, *key) == 0) return;
     if (key->blend && camera.refraction) view.refractionNeeded = true;
@@ -157,8 +157,8 @@ std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& b
 void ViewBuilder::Write(const Draw& draw)
 {
     const auto instances = std::span(view.instances).subspan(draw.batch->first, draw.batch->count);
-    for (size_t first = 0; first < instances.size(); first += MostInstances)
-        WriteRecord(draw, instances.subspan(first, std::min(instances.size() - first, MostInstances)));
+    for (size_t first = 0; first < instances.size(); first += MOST_INSTANCES)
+        WriteRecord(draw, instances.subspan(first, std::min(instances.size() - first, MOST_INSTANCES)));
     Count(draw);
 }
 
@@ -195,7 +195,7 @@ void ViewBuilder::WriteRecord(const Draw& draw, std::span<const uint16_t> instan
 InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
 {
     InstanceHeader header;
-    for (int slot = 0; slot < RenderMesh::MaterialSlots; slot++)
+    for (int slot = 0; slot < RenderMesh::MATERIAL_SLOTS; slot++)
         header.materialIds[slot] = static_cast<uint16_t>(GetMaterialId(draw.mesh->materials[slot].get()));
     header.materialId = header.materialIds[0];
     header.materialCount = draw.key.variant;
@@ -205,13 +205,13 @@ InstanceHeader ViewBuilder::MakeHeader(const Draw& draw)
 
 void ViewBuilder::WriteInstances(const InstanceHeader& header, std::span<const uint16_t> instances)
 {
-    constexpr size_t HeaderWords = sizeof(InstanceHeader) / sizeof(uint16_t), Alignment = 8;
+    constexpr size_t HEADER_WORDS = sizeof(InstanceHeader) / sizeof(uint16_t), ALIGNMENT = 8;
 
     const size_t start = list.instanceData.size();
-    list.instanceData.resize(start + HeaderWords + (instances.size() + Alignment - 1) / Alignment * Alignment);
+    list.instanceData.resize(start + HEADER_WORDS + (instances.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT);
     uint16_t* block = list.instanceData.data() + start;
     std::memcpy(block, &header, sizeof header);
-    std::ranges::copy(instances, block + HeaderWords);
+    std::ranges::copy(instances, block + HEADER_WORDS);
 }
 
 void ViewBuilder::Count(const Draw& draw)

@@ -80,21 +80,21 @@ std::optional<Volume> Volume::Box(const Mat4& matrix, const Vec2& range, const V
 
 std::optional<Volume> Volume::Cone(const Mat4& matrix, float length, float slope)
 {
-    constexpr int Sides = 8;
-    constexpr float Step = 2 * std::numbers::pi_v<float> / Sides;
-    constexpr float Circumradius = 1.0824f; // of an octagon around the unit circle
+    constexpr int SIDES = 8;
+    constexpr float STEP = 2 * std::numbers::pi_v<float> / SIDES;
+    constexpr float CIRCUMRADIUS = 1.0824f; // of an octagon around the unit circle
 
     if (!(length > 0 && slope > 0)) return {};
-    const float radius = length * slope * Circumradius;
-    std::array<Plane, Sides + 1> planes;
-    std::array<Vec3, Sides + 1> corners; // the last one is the tip
-    for (int n = 0; n < Sides; n++)
+    const float radius = length * slope * CIRCUMRADIUS;
+    std::array<Plane, SIDES + 1> planes;
+    std::array<Vec3, SIDES + 1> corners; // the last one is the tip
+    for (int n = 0; n < SIDES; n++)
     {
-        const float corner = static_cast<float>(n) * Step, side = corner + Step / 2;
+        const float corner = static_cast<float>(n) * STEP, side = corner + STEP / 2;
         corners[n] = Vec3(std::cos(corner) * radius, std::sin(corner) * radius, length);
         planes[n] = Plane(-std::cos(side), -std::sin(side), slope, 0);
     }
-    planes[Sides] = Plane(0, 0, -1, length);
+    planes[SIDES] = Plane(0, 0, -1, length);
     return Place(matrix, planes, corners);
 }
 

@@ -16,7 +16,7 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr GLenum DrawBuffers[RenderBuffer::MaxColorAttachments] = {
+constexpr GLenum DRAW_BUFFERS[RenderBuffer::MAX_COLOR_ATTACHMENTS] = {
     GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2, GL_COLOR_ATTACHMENT3,
     GL_COLOR_ATTACHMENT4, GL_COLOR_ATTACHMENT5, GL_COLOR_ATTACHMENT6, GL_COLOR_ATTACHMENT7,
 };
@@ -65,14 +65,14 @@ void RenderBuffer::Initialize(TextureFormat format, int width, int height, int c
     culling = std::make_shared<Culling::CullingBuffer>();
     culling->SetSize(size); // nobody else knows it yet
 
-    for (int i = 0; i < std::min(colors, MaxColorAttachments); ++i) color[i] = { CreateImage(format, size, samples) };
+    for (int i = 0; i < std::min(colors, MAX_COLOR_ATTACHMENTS); ++i) color[i] = { CreateImage(format, size, samples) };
     if (withdepth) depth = { compare ? CreateShadowMap(size) : CreateImage(TEXTURE_DEPTH, size, samples) };
     ReleaseFramebuffers();
 }
 
 bool RenderBuffer::SetColorAttachment(std::shared_ptr<RenderTexture> texture, int index, int layer, int level)
 {
-    if (index < 0 || index >= MaxColorAttachments) return false;
+    if (index < 0 || index >= MAX_COLOR_ATTACHMENTS) return false;
     if (texture)
     {
         if (index > CountColorAttachments() || !HasPlace(*texture, layer, level)) return false;
@@ -94,7 +94,7 @@ bool RenderBuffer::SetDepthAttachment(std::shared_ptr<RenderTexture> texture, in
 
 std::shared_ptr<RenderTexture> RenderBuffer::GetColorAttachment(int index) const
 {
-    return index >= 0 && index < MaxColorAttachments ? color[index].texture : nullptr;
+    return index >= 0 && index < MAX_COLOR_ATTACHMENTS ? color[index].texture : nullptr;
 }
 
 int RenderBuffer::CountColorAttachments() const
@@ -149,9 +149,9 @@ uint32_t RenderBuffer::CreateFramebuffer() const
             glNamedFramebufferTextureLayer(framebuffer, point, name, level, first + layer);
     };
     const int count = CountColorAttachments();
-    for (int i = 0; i < count; ++i) attach(DrawBuffers[i], color[i]);
+    for (int i = 0; i < count; ++i) attach(DRAW_BUFFERS[i], color[i]);
     if (depth.texture) attach(GL_DEPTH_ATTACHMENT, depth);
-    glNamedFramebufferDrawBuffers(framebuffer, count, DrawBuffers);
+    glNamedFramebufferDrawBuffers(framebuffer, count, DRAW_BUFFERS);
     glNamedFramebufferReadBuffer(framebuffer, count > 0 ? GL_COLOR_ATTACHMENT0 : GL_NONE);
 
     if (whole && glCheckNamedFramebufferStatus(framebuffer, GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE)
@@ -163,7 +163,7 @@ uint32_t RenderBuffer::CreateFramebuffer() const
 void RenderBuffer::SelectDrawBuffers(int count)
 {
     if (const GLuint framebuffer = GetFramebuffer())
-        glNamedFramebufferDrawBuffers(framebuffer, std::min(count, CountColorAttachments()), DrawBuffers);
+        glNamedFramebufferDrawBuffers(framebuffer, std::min(count, CountColorAttachments()), DRAW_BUFFERS);
 }
 
 void RenderBuffer::ReleaseFramebuffers()
@@ -200,7 +200,7 @@ void RenderBuffer::BlitRegion(RenderBuffer& target, const iVec4& from, const iVe
 
 void RenderBuffer::ResolvePicture(RenderBuffer& target)
 {
-    constexpr int Unit = 8; // of the shader's sampler: the first that no effect has bound yet
+    constexpr int UNIT = 8; // of the shader's sampler: the first that no effect has bound yet
     const auto& manager = RenderingThreadManager::Get();
     const bool bright = HasBrightSamples() && manager.resolveshader && target.IsComplete();
     if (!bright || !manager.resolveshader->GetVariant(GetSamples()).Use()) return Blit(target, true, false);
@@ -209,7 +209,7 @@ void RenderBuffer::ResolvePicture(RenderBuffer& target)
     glViewport(0, 0, target.size.x, target.size.y);
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_CULL_FACE);
-    color[0].texture->Bind(Unit);
+    color[0].texture->Bind(UNIT);
     manager.screenquad->Draw();
 }
 
@@ -232,7 +232,7 @@ void RenderBuffer::ResolveTextures()
     for (int i = CountColorAttachments(); i-- > 0;) // the first one stays for `Resolve`
     {
         resolvebuffer->SetColorAttachment(color[i].texture->GetPlain(), 0, 0, 0);
-        glNamedFramebufferReadBuffer(framebuffer, DrawBuffers[i]);
+        glNamedFramebufferReadBuffer(framebuffer, DRAW_BUFFERS[i]);
         i > 0 ? Blit(*resolvebuffer, true, false) : ResolvePicture(*resolvebuffer);
     }
     if (!depth.texture) return;

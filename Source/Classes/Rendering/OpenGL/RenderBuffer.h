@@ -35,7 +35,7 @@ class RenderTexture;
 class RenderBuffer : public Mirror
 {
 public:
-    static constexpr int MaxColorAttachments = 8;
+    static constexpr int MAX_COLOR_ATTACHMENTS = 8;
 
     ~RenderBuffer() override;
 
@@ -57,7 +57,8 @@ public:
     /// Where the depth of what is drawn here can be copied from and to; null without one.
     virtual RenderBuffer* GetDepthBuffer() { return depth.texture ? this : nullptr; }
 
-    void SelectDrawBuffers(int count = MaxColorAttachments); ///< only the first `count` colour attachments are written
+    void SelectDrawBuffers(
+        int count = MAX_COLOR_ATTACHMENTS); ///< only the first `count` colour attachments are written
     void ReleaseFramebuffers();
     void FollowTextures(); ///< releases them if a texture has moved
 
@@ -97,7 +98,7 @@ private:
     bool HasBrightSamples() const; ///< there may be more than white in them
     RenderBuffer& Resolve(bool colors, bool depths);
 
-    std::array<Attachment, MaxColorAttachments> color;
+    std::array<Attachment, MAX_COLOR_ATTACHMENTS> color;
     Attachment depth;
     std::map<ContextId, uint32_t> framebuffers; // 0: found incomplete
     uint64_t revisions = 0;                     // of the textures when the framebuffers were made

@@ -84,8 +84,8 @@ void RenderContext::ShareDepth(bool value)
         depthbuffer = CreateRenderBuffer(size);
         depthbuffer->SetDepthAttachment(CreateImage(TEXTURE_DEPTH, size), 0, 0);
     }
-    constexpr float Far = 1;
-    if (depthbuffer->IsComplete()) glClearNamedFramebufferfv(depthbuffer->GetFramebuffer(), GL_DEPTH, 0, &Far);
+    constexpr float FAR = 1;
+    if (depthbuffer->IsComplete()) glClearNamedFramebufferfv(depthbuffer->GetFramebuffer(), GL_DEPTH, 0, &FAR);
 }
 
 std::shared_ptr<Pixmap> RenderContext::ReadPixels()

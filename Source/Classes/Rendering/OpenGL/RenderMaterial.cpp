@@ -224,7 +224,7 @@ void RenderMaterial::SetShaderFamily(const std::shared_ptr<RenderShaderFamily>& 
 
 void RenderMaterial::SetTexture(const std::shared_ptr<RenderTexture>& texture, int slot)
 {
-    if (slot < 0 || slot >= TextureSlots || textures[slot] == texture) return;
+    if (slot < 0 || slot >= TEXTURE_SLOTS || textures[slot] == texture) return;
     const auto old = std::exchange(textures[slot], texture);
     if (old && !std::ranges::count(textures, old)) old->materials.Erase(this);
     if (texture) texture->materials.Insert(std::static_pointer_cast<RenderMaterial>(Self()));
@@ -238,13 +238,13 @@ void RenderMaterial::SetTerrain(TerrainSurface surface)
 
 void RenderMaterial::RefreshTexture(const RenderTexture& texture)
 {
-    for (int slot = 0; slot < TextureSlots; ++slot)
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot)
         if (textures[slot].get() == &texture) StoreHandle(slot);
 }
 
 void RenderMaterial::StoreHandle(int slot)
 {
-    if (slot >= MaterialBlock::HandleCount || terrain) return;
+    if (slot >= MaterialBlock::HANDLE_COUNT || terrain) return;
     RenderTexture* const texture = textures[slot].get();
     block.textures[slot] = texture ? texture->GetHandle() : 0;
     filledslots = block.textures[slot] ? filledslots | 1u << slot : filledslots & ~(1u << slot);
@@ -284,7 +284,7 @@ void RenderMaterial::BindTerrain(RenderShader& shader) const
     }
 
     uint32_t maps = 0;
-    for (int unit = 0; unit < BoundSlots; ++unit)
+    for (int unit = 0; unit < BOUND_SLOTS; ++unit)
         if (textures[unit] && textures[unit]->GetName()) maps |= 1u << unit;
     shader.SetUniform("TerrainMaps", maps);
     shader.SetUniform("TerrainResolution", terrain->resolution);
@@ -293,7 +293,7 @@ void RenderMaterial::BindTerrain(RenderShader& shader) const
 
 void RenderMaterial::BindTextures() const
 {
-    for (int unit = 0; unit < BoundSlots; ++unit)
+    for (int unit = 0; unit < BOUND_SLOTS; ++unit)
         textures[unit] ? textures[unit]->Bind(unit) : RenderTexture::Unbind(unit);
 }
 

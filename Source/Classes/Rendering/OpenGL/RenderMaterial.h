@@ -31,8 +31,8 @@ class RenderTexture;
 class RenderMaterial : public Mirror
 {
 public:
-    static constexpr int TextureSlots = 32;
-    static constexpr int BoundSlots = 8; // that a family without handles finds on the units of their numbers
+    static constexpr int TEXTURE_SLOTS = 32;
+    static constexpr int BOUND_SLOTS = 8; // that a family without handles finds on the units of their numbers
 
     /// What the material of a terrain has beyond others. Its own textures are the terrain's maps, which are bound to
     /// units and take no handles; what is seen are the materials of the layers.
@@ -85,7 +85,7 @@ public:
     MaterialBlock block;
     uint32_t filledslots = 0; // a bit for each slot that has a handle
     RenderPipelineSettings settings;
-    std::array<std::shared_ptr<RenderTexture>, TextureSlots> textures;
+    std::array<std::shared_ptr<RenderTexture>, TEXTURE_SLOTS> textures;
     std::shared_ptr<RenderShaderFamily> family;
     std::shared_ptr<Culling::CullingMaterial> twin;
     std::optional<TerrainSurface> terrain;

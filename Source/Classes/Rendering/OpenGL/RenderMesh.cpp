@@ -53,17 +53,17 @@ int Store(const std::vector<T>& elements, std::shared_ptr<Core::IDHandle>& range
 /// For each vertex the first one that has its position.
 std::vector<uint32_t> FindFirstAtPosition(const std::vector<GPUVertex>& vertices)
 {
-    constexpr uint32_t Empty = UINT32_MAX;
+    constexpr uint32_t EMPTY = UINT32_MAX;
     const auto placeof = [&](uint32_t vertex)
     { return std::string_view(reinterpret_cast<const char*>(vertices[vertex].position), sizeof(GPUVertex::position)); };
 
-    std::vector<uint32_t> firsts(vertices.size()), table(std::bit_ceil(2 * vertices.size()), Empty);
+    std::vector<uint32_t> firsts(vertices.size()), table(std::bit_ceil(2 * vertices.size()), EMPTY);
     for (uint32_t vertex = 0; vertex < vertices.size(); ++vertex)
     {
         size_t entry = std::hash<std::string_view>()(placeof(vertex)) & (table.size() - 1);
-        while (table[entry] != Empty && placeof(table[entry]) != placeof(vertex))
+        while (table[entry] != EMPTY && placeof(table[entry]) != placeof(vertex))
             entry = (entry + 1) & (table.size() - 1);
-        if (table[entry] == Empty) table[entry] = vertex;
+        if (table[entry] == EMPTY) table[entry] = vertex;
         firsts[vertex] = table[entry];
     }
     return firsts;
@@ -142,7 +142,7 @@ void RenderMesh::Adopt(std::shared_ptr<RenderMesh> original)
 
 void RenderMesh::SetMaterial(std::shared_ptr<RenderMaterial> material, int slot)
 {
-    if (slot < 0 || slot >= MaterialSlots || material == materials[slot]) return;
+    if (slot < 0 || slot >= MATERIAL_SLOTS || material == materials[slot]) return;
     Post(surface, &CullingSurface::SetMaterial, material ? material->twin : nullptr, slot);
     materials[slot] = std::move(material);
 }
@@ -176,7 +176,7 @@ void RenderMesh::SetTerrainValue(int value)
 
 int RenderMesh::CountMaterials() const
 {
-    int count = MaterialSlots;
+    int count = MATERIAL_SLOTS;
     while (count > 1 && !materials[count - 1]) --count;
     return count;
 }

@@ -32,7 +32,7 @@ class RenderMaterial;
 class RenderMesh : public Mirror
 {
 public:
-    static constexpr int MaterialSlots = 4;
+    static constexpr int MATERIAL_SLOTS = 4;
 
     explicit RenderMesh(int primitivesize = 3);
 
@@ -69,8 +69,8 @@ public:
     bool common = false;                // there may well be equal ones
     std::shared_ptr<const void> source; // what an original for others was made from
 
-    std::array<std::shared_ptr<RenderMaterial>, MaterialSlots> materials; // an empty first slot: the default material
-    uint32_t flags = 0;                                                   // bit 0: tessellated
+    std::array<std::shared_ptr<RenderMaterial>, MATERIAL_SLOTS> materials; // an empty first slot: the default material
+    uint32_t flags = 0;                                                    // bit 0: tessellated
     int renderlayers = -1;
     bool skinned = false, tessellated = false;
     bool particles = false; // its quads are placed by the record of an emitter; set by its maker

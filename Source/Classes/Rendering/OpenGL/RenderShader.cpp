@@ -210,7 +210,7 @@ RenderShader::~RenderShader()
 
 void RenderShader::SetModule(const std::shared_ptr<RenderShaderModule>& module, int stage)
 {
-    if (stage < 0 || stage >= ShaderStageCount || modules[stage] == module) return;
+    if (stage < 0 || stage >= SHADER_STAGE_COUNT || modules[stage] == module) return;
     const auto old = std::exchange(modules[stage], module);
     if (old && !std::ranges::count(modules, old)) old->users.Erase(this);
     if (module) module->users.Insert(std::static_pointer_cast<RenderShader>(Self()));
@@ -236,7 +236,7 @@ RenderShader& RenderShader::GetVariant(uint32_t features)
     if (variant) return *variant;
     variant = std::make_shared<RenderShader>();
     variant->reported = reported;
-    for (int stage = 0; stage < ShaderStageCount; ++stage)
+    for (int stage = 0; stage < SHADER_STAGE_COUNT; ++stage)
         if (modules[stage]) variant->modules[stage] = modules[stage]->GetVariant(features);
     return *variant;
 }

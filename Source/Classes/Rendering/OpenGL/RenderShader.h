@@ -112,7 +112,7 @@ private:
     template<class T>
     void Send(int location, std::span<const T> numbers, int components);
 
-    std::array<std::shared_ptr<RenderShaderModule>, ShaderStageCount> modules;
+    std::array<std::shared_ptr<RenderShaderModule>, SHADER_STAGE_COUNT> modules;
     uint32_t program = 0;
     State state = State::WAITING;
     bool onlypositions = false, foreign = false;

@@ -19,9 +19,9 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr GLenum STAGE_TYPES[ShaderStageCount] = { GL_VERTEX_SHADER,          GL_TESS_CONTROL_SHADER,
-                                                   GL_TESS_EVALUATION_SHADER, GL_GEOMETRY_SHADER,
-                                                   GL_FRAGMENT_SHADER,        GL_COMPUTE_SHADER };
+constexpr GLenum STAGE_TYPES[SHADER_STAGE_COUNT] = { GL_VERTEX_SHADER,          GL_TESS_CONTROL_SHADER,
+                                                     GL_TESS_EVALUATION_SHADER, GL_GEOMETRY_SHADER,
+                                                     GL_FRAGMENT_SHADER,        GL_COMPUTE_SHADER };
 
 /// What 4.6 has built in.
 constexpr char DRAW_PARAMETERS[] = "#extension GL_ARB_shader_draw_parameters : enable\n"
@@ -200,7 +200,7 @@ RenderShaderModule::~RenderShaderModule()
 
 void RenderShaderModule::SetSource(std::shared_ptr<Buffer> source, int stage)
 {
-    const bool known = stage >= 0 && stage < ShaderStageCount;
+    const bool known = stage >= 0 && stage < SHADER_STAGE_COUNT;
     this->source = known ? std::move(source) : nullptr;
     this->stage = stage;
     state = State::WAITING;

@@ -36,18 +36,18 @@ void Stage(StagedRecords& records, size_t index, const Record& record)
 /// Nodes and their records lie scattered, so waiting for memory would take most of the time.
 void StageNodes(StagedRecords& records, const std::vector<RenderNode*>& nodes)
 {
-    constexpr size_t Lead = 4, CacheLine = 64;
+    constexpr size_t LEAD = 4, CACHE_LINE = 64;
     for (size_t i = 0; i < nodes.size(); ++i)
     {
-        if (i + 2 * Lead < nodes.size())
+        if (i + 2 * LEAD < nodes.size())
         {
-            for (size_t offset = 0; offset < sizeof(RenderNode); offset += CacheLine)
-                __builtin_prefetch(reinterpret_cast<const std::byte*>(nodes[i + 2 * Lead]) + offset);
-            const std::byte* const record = records.Edit(nodes[i + Lead]->id * NodeSlotSize, sizeof(NodeRecord));
+            for (size_t offset = 0; offset < sizeof(RenderNode); offset += CACHE_LINE)
+                __builtin_prefetch(reinterpret_cast<const std::byte*>(nodes[i + 2 * LEAD]) + offset);
+            const std::byte* const record = records.Edit(nodes[i + LEAD]->id * NODE_SLOT_SIZE, sizeof(NodeRecord));
             __builtin_prefetch(record, 1);
-            __builtin_prefetch(record + CacheLine, 1);
+            __builtin_prefetch(record + CACHE_LINE, 1);
         }
-        nodes[i]->BuildRecord(records.Edit(nodes[i]->id * NodeSlotSize, nodes[i]->GetRecordSize()));
+        nodes[i]->BuildRecord(records.Edit(nodes[i]->id * NODE_SLOT_SIZE, nodes[i]->GetRecordSize()));
     }
 }
 
@@ -97,7 +97,7 @@ RenderingThreadManager::RenderingThreadManager(const std::shared_ptr<Culling::Cu
       frameinfo(std::make_shared<OpenGLRenderer>()), vr(std::make_shared<VRSystem>())
 {
     workerpriority = 1;
-    nodeslots->Allocate(sizeof(WorldBlock) / NodeSlotSize);
+    nodeslots->Allocate(sizeof(WorldBlock) / NODE_SLOT_SIZE);
     Stage(materialrecords, materialslots->Allocate(), MaterialBlock());
 }
 
@@ -260,10 +260,10 @@ bool RenderingThreadManager::RenderFrame()
 void RenderingThreadManager::LimitFrameRate()
 {
     if (maxframerate <= 0) return;
-    constexpr double Lateness = 1; // that a sleep may have, in milliseconds
+    constexpr double LATENESS = 1; // that a sleep may have, in milliseconds
     const double now = PreciseMillisecs();
     lastframetime = std::max(now, lastframetime + 1000.0 / maxframerate);
-    if (const int rest = static_cast<int>(lastframetime - now - Lateness); rest > 0) Sleep(rest);
+    if (const int rest = static_cast<int>(lastframetime - now - LATENESS); rest > 0) Sleep(rest);
     SpinWait(lastframetime - PreciseMillisecs());
 }
 

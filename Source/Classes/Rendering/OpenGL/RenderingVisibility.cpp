@@ -42,8 +42,8 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
 /// Of what a camera looks at, where a step aside no longer counts.
 float GetDepth(const Vec2& range)
 {
-    constexpr float Depth = 10;
-    return range.x + std::min(Depth, (range.y - range.x) / 2);
+    constexpr float DEPTH = 10;
+    return range.x + std::min(DEPTH, (range.y - range.x) / 2);
 }
 
 /// Whether what is now in the middle of its picture was not in the last one at all.
@@ -60,7 +60,7 @@ bool HasCut(const std::unique_ptr<Culling::CameraVisibilityList>& view)
 /// Between the places that were foreseen for a quick turn there may be gaps.
 bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, float share)
 {
-    constexpr int Places = 9; // that are looked at, in each direction
+    constexpr int PLACES = 9; // that are looked at, in each direction
     const RenderCamera& camera = *view.camera;
     const iVec2 size = camera.viewportSet ? iVec2(camera.viewport.z, camera.viewport.w) : targetsize;
     const Culling::Lens lens{ camera.projectionMode, camera.range, camera.zoom, Vec2(size.x, size.y) };
@@ -69,9 +69,9 @@ bool Covers(const Culling::CameraVisibilityList& view, const iVec2& targetsize, 
     const float depth = GetDepth(lens.range);
     const Vec2 half = lens.GetHalfSize(depth) * share;
     const float blur = camera.matrix.GetTranslation().Length() * 1e-6f; // of numbers far from the origin
-    for (int i = 0; i < Places * Places; i++)
+    for (int i = 0; i < PLACES * PLACES; i++)
     {
-        const Vec2 place = Vec2(i % Places, i / Places) / (Places / 2) - Vec2(1);
+        const Vec2 place = Vec2(i % PLACES, i / PLACES) / (PLACES / 2) - Vec2(1);
         const Vec3 point = camera.matrix * Vec3(place.x * half.x, place.y * half.y, depth);
         const auto holds = [&](const Culling::Volume& frustum) { return frustum.IntersectsSphere(point, blur); };
         if (std::ranges::none_of(view.frusta, holds)) return false;
@@ -91,7 +91,7 @@ bool HasShadows(const Culling::CameraVisibilityList& view)
                                 });
 }
 
-constexpr float Middle = 0.25f, AllButTheRim = 0.99f; // shares for it
+constexpr float MIDDLE = 0.25f, ALL_BUT_THE_RIM = 0.99f; // shares for it
 
 bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& camera)
 {
@@ -137,7 +137,7 @@ void RenderingThreadManager::SyncThreads()
     if (!held && IsListOutrun())
     {
         awaitedlist = requests + 1;
-        iscut = IsViewMissing(Middle, false);
+        iscut = IsViewMissing(MIDDLE, false);
         culling->Hurry();
     }
     if (!culled) SendCullingData();
@@ -148,15 +148,15 @@ void RenderingThreadManager::SyncThreads()
 /// frame.
 bool RenderingThreadManager::IsListOutrun() const
 {
-    constexpr double QuickCull = 8;
-    constexpr uint64_t ListsBetweenWaits = 10;
+    constexpr double QUICK_CULL = 8;
+    constexpr uint64_t LISTS_BETWEEN_WAITS = 10;
     const auto isshown = [this](const View& view) { return view == shown; };
     if (!list || vr->HasEyes() || !isshown(culled.value_or(latest)) || !std::ranges::all_of(waiting, isshown))
         return false; // the next list would be another window's
 
-    const bool quick = culltime <= std::max(QuickCull, drawtime);
-    const bool lately = awaitedlist != 0 && listnumber < awaitedlist + ListsBetweenWaits;
-    return IsViewMissing(quick ? AllButTheRim : Middle, !quick && lately) || (!lately && HasSceneGone());
+    const bool quick = culltime <= std::max(QUICK_CULL, drawtime);
+    const bool lately = awaitedlist != 0 && listnumber < awaitedlist + LISTS_BETWEEN_WAITS;
+    return IsViewMissing(quick ? ALL_BUT_THE_RIM : MIDDLE, !quick && lately) || (!lately && HasSceneGone());
 }
 
 /// As much has gone as the list shows: perhaps a level, and what is left of it would be drawn in the light of the next.

@@ -15,8 +15,8 @@ namespace
 
 using Lamps = std::span<const std::shared_ptr<RenderLight>>;
 
-constexpr uint64_t Long = 30; // lists, which are a second or more
-constexpr int UsualHalvings = 3;
+constexpr uint64_t LONG = 30; // lists, which are a second or more
+constexpr int USUAL_HALVINGS = 3;
 
 bool HasShadow(const RenderLight& light)
 {
@@ -35,7 +35,7 @@ std::vector<int> FitMaps(Lamps lamps, uint64_t room)
         const RenderLight& lamp = *lamps[i];
         const float excess = lamp.sighting.distance * static_cast<float>(lamp.GetMapSize(halvings[i]));
         if (lamp.GetMapSize(halvings[i]) > 1)
-            queue.emplace(halvings[i] < UsualHalvings, halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
+            queue.emplace(halvings[i] < USUAL_HALVINGS, halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
     };
 
     uint64_t used = 0;
@@ -118,7 +118,7 @@ void ShadowMaps::Share(const Culling::VisibilityList& list)
     std::erase_if(all, [&](const auto& light) { return light->descriptor.isCascade || isout(light); });
     std::ranges::sort(all, std::greater(), [](const auto& lamp) { return lamp->sighting.list; });
 
-    const auto waslong = [&](const auto& lamp) { return lamp->sighting.list + Long < list.serial; };
+    const auto waslong = [&](const auto& lamp) { return lamp->sighting.list + LONG < list.serial; };
     const auto rest =
         std::ranges::stable_partition(all, [&](const auto& lamp) { return lamp->sighting.inView && !waslong(lamp); });
     const Lamps seen(all.begin(), rest.begin());

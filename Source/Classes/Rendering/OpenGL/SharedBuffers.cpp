@@ -18,7 +18,7 @@ struct Attribute
 };
 
 /// By location. The displacement straddles the last two.
-constexpr Attribute VertexLayout[] = {
+constexpr Attribute VERTEX_LAYOUT[] = {
     { 3, GL_FLOAT, offsetof(GPUVertex, position) },
     { 4, GL_FLOAT, offsetof(GPUVertex, texcoords) },
     { 2, GL_UNSIGNED_INT, offsetof(GPUVertex, frame) },
@@ -31,19 +31,19 @@ constexpr Attribute VertexLayout[] = {
 
 void SharedBuffers::Initialize()
 {
-    constexpr uint64_t KiB = 1024;
-    storage[STORAGE_INSTANCES].Resize(128 * KiB);
-    storage[STORAGE_NODES].Resize(4096 * KiB);
+    constexpr uint64_t KI_B = 1024;
+    storage[STORAGE_INSTANCES].Resize(128 * KI_B);
+    storage[STORAGE_NODES].Resize(4096 * KI_B);
     storage[STORAGE_NODES].Clear();
-    vertices.Resize(768 * KiB);
-    indices.Resize(32 * KiB);
-    draws.Resize(20 * KiB);
+    vertices.Resize(768 * KI_B);
+    indices.Resize(32 * KI_B);
+    draws.Resize(20 * KI_B);
     if (TexturePools::Get().IsSoftware()) glCreateTextures(GL_TEXTURE_BUFFER, rowtextures.size(), rowtextures.data());
 }
 
 void SharedBuffers::DescribeVertices()
 {
-    for (GLuint location = 0; const auto& [components, type, offset] : VertexLayout)
+    for (GLuint location = 0; const auto& [components, type, offset] : VERTEX_LAYOUT)
     {
         if (type == GL_FLOAT)
             glVertexAttribFormat(location, components, type, GL_FALSE, offset);
@@ -61,7 +61,7 @@ void SharedBuffers::Bind() const
     for (size_t binding = 0; binding < rowtextures.size() && rowtextures[binding]; ++binding)
     {
         glTextureBuffer(rowtextures[binding], GL_RGBA32UI, storage[binding].GetHandle());
-        glBindTextureUnit(FirstRowUnit + binding, rowtextures[binding]);
+        glBindTextureUnit(FIRST_ROW_UNIT + binding, rowtextures[binding]);
     }
     glBindVertexBuffer(0, vertices.GetHandle(), 0, sizeof(GPUVertex));
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices.GetHandle());

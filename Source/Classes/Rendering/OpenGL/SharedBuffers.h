@@ -45,7 +45,7 @@ struct SharedBuffers
 private:
     /// A software driver reads textures five times as fast as storage buffers, so there the first buffers are also
     /// offered as textures of 16-byte rows, from this unit on.
-    static constexpr int FirstRowUnit = 32;
+    static constexpr int FIRST_ROW_UNIT = 32;
     std::array<uint32_t, STORAGE_BONES + 1> rowtextures{};
 };
 

@@ -9,13 +9,13 @@ namespace Corvane::Render
 
 std::byte* StagedRecords::Edit(size_t offset, size_t size)
 {
-    const size_t end = (offset + size + PageSize - 1) / PageSize;
+    const size_t end = (offset + size + PAGE_SIZE - 1) / PAGE_SIZE;
     if (end > edited.size())
     {
         edited.resize(end);
-        bytes.resize(end * PageSize);
+        bytes.resize(end * PAGE_SIZE);
     }
-    for (size_t page = offset / PageSize; page < end; ++page) edited[page] = true;
+    for (size_t page = offset / PAGE_SIZE; page < end; ++page) edited[page] = true;
     return bytes.data() + offset;
 }
 
@@ -26,7 +26,7 @@ size_t StagedRecords::Upload(GPUBuffer& buffer)
     for (auto run = edited.begin(); (run = std::find(run, edited.end(), true)) != edited.end();)
     {
         const auto end = std::find(run, edited.end(), false);
-        const size_t offset = (run - edited.begin()) * PageSize, size = (end - run) * PageSize;
+        const size_t offset = (run - edited.begin()) * PAGE_SIZE, size = (end - run) * PAGE_SIZE;
         buffer.SetSubData(offset, bytes.data() + offset, size);
         total += size;
         std::fill(run, end, false);

@@ -11,8 +11,8 @@ class GPUBuffer;
 
 /// A buffer's content in main memory, so that many scattered changes go up in few calls.
 ///
-///     for (RenderNode* node : moved) node->BuildRecord(records.Edit(node->id * NodeSlotSize, node->GetRecordSize()));
-///     records.Upload(buffer);
+///     for (RenderNode* node : moved) node->BuildRecord(records.Edit(node->id * NODE_SLOT_SIZE,
+///     node->GetRecordSize())); records.Upload(buffer);
 class StagedRecords
 {
 public:
@@ -20,7 +20,7 @@ public:
     size_t Upload(GPUBuffer& buffer);            ///< the pages that were edited; how many bytes that were
 
 private:
-    static constexpr size_t PageSize = 1024;
+    static constexpr size_t PAGE_SIZE = 1024;
 
     std::vector<std::byte> bytes;
     std::vector<uint8_t> edited; // by page

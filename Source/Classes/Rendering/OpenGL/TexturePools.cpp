@@ -282,7 +282,7 @@ int TexturePools::GetBinding(TexturePool& pool, const SamplerState& state)
     if (const auto known = pool.bindings.find(state); known != pool.bindings.end()) return known->second;
     const auto unused = std::find_if(bindings.begin() + 1, bindings.end(), [](const Binding& b) { return !b.pool; });
     const int number = static_cast<int>(unused - bindings.begin());
-    if (number >= MostBindings) return 0;
+    if (number >= MOST_BINDINGS) return 0;
     if (unused == bindings.end()) bindings.emplace_back();
 
     bindings[number] = { &pool, GetSampler(state), GetGroup(pool.shape) };
@@ -319,7 +319,7 @@ uint64_t TexturePools::MakeBindlessHandle(TextureStorage& storage, const Sampler
 
 iVec2 TexturePools::FitShadowMapSize(const iVec2& wanted)
 {
-    constexpr int Faces = 6;
+    constexpr int FACES = 6;
     int used = 0;
     std::vector<iVec2> sizes; // of the pools that are not full
     for (const TexturePool& pool : pools)
@@ -329,9 +329,9 @@ iVec2 TexturePools::FitShadowMapSize(const iVec2& wanted)
         for (const TextureStorage* tenant : pool.tenants) layers += tenant->shape.depth;
         if (std::ranges::all_of(pool.tenants, [](TextureStorage* tenant) { return tenant->retired.load(); })) continue;
         ++used;
-        if (layers + Faces <= CountMostLayers(pool)) sizes.emplace_back(pool.shape.width, pool.shape.height);
+        if (layers + FACES <= CountMostLayers(pool)) sizes.emplace_back(pool.shape.width, pool.shape.height);
     }
-    if (used < ShadowUnits || sizes.empty()) return wanted;
+    if (used < SHADOW_UNITS || sizes.empty()) return wanted;
     // A point light's faces are square, so the proportions count before the size.
     const auto distance = [&](const iVec2& size)
     {

@@ -54,12 +54,12 @@ class TexturePools
 {
 public:
     // As in Textures.glsl.
-    static constexpr int FirstProbeUnit = 10, ProbeUnits = 3;
-    static constexpr int FirstEnvironmentUnit = 13;
-    static constexpr int FirstShadowUnit = 16, ShadowUnits = 4;
-    static constexpr int FirstImageUnit = 20, ImageUnits = 12;
-    static constexpr int TableBinding = 7; // of the uniform buffers
-    static constexpr int MostBindings = 2000;
+    static constexpr int FIRST_PROBE_UNIT = 10, PROBE_UNITS = 3;
+    static constexpr int FIRST_ENVIRONMENT_UNIT = 13;
+    static constexpr int FIRST_SHADOW_UNIT = 16, SHADOW_UNITS = 4;
+    static constexpr int FIRST_IMAGE_UNIT = 20, IMAGE_UNITS = 12;
+    static constexpr int TABLE_BINDING = 7; // of the uniform buffers
+    static constexpr int MOST_BINDINGS = 2000;
 
     static TexturePools& Get();
 
@@ -166,9 +166,9 @@ private:
     std::list<TexturePool> pools;
 
     std::vector<Binding> bindings = std::vector<Binding>(1); // 0 is none
-    UnitGroup groups[3] = { { FirstImageUnit, std::vector<int>(ImageUnits) },
-                            { FirstShadowUnit, std::vector<int>(ShadowUnits) },
-                            { FirstProbeUnit, std::vector<int>(ProbeUnits) } };
+    UnitGroup groups[3] = { { FIRST_IMAGE_UNIT, std::vector<int>(IMAGE_UNITS) },
+                            { FIRST_SHADOW_UNIT, std::vector<int>(SHADOW_UNITS) },
+                            { FIRST_PROBE_UNIT, std::vector<int>(PROBE_UNITS) } };
     int unplaced = 0; // bindings without a unit
     std::vector<int> pins;
     uint64_t draw = 1;

@@ -13,7 +13,7 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr size_t TABLE_BYTES = 16 + 8 * TexturePools::MostBindings;
+constexpr size_t TABLE_BYTES = 16 + 8 * TexturePools::MOST_BINDINGS;
 
 /// The word that `Textures.glsl` reads.
 uint32_t Describe(int unit, bool image, int levels, bool floats, bool cube)
@@ -147,7 +147,7 @@ void TexturePools::BindImages()
 
 void TexturePools::BindGroup(const UnitGroup& group) const
 {
-    GLuint names[ImageUnits] = {}, samplernames[ImageUnits] = {};
+    GLuint names[IMAGE_UNITS] = {}, samplernames[IMAGE_UNITS] = {};
     const GLsizei count = static_cast<GLsizei>(group.bindings.size());
     for (int i = 0; i < count; ++i)
     {
@@ -167,7 +167,7 @@ void TexturePools::BindEnvironment(RenderTexture* brdf, RenderTexture* diffuse, 
         RenderTexture* const map = maps[i];
         const bool cube = i > 0;
         const bool fits = map && map->GetTarget() == GLenum(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D);
-        fits ? map->Bind(FirstEnvironmentUnit + i) : RenderTexture::Unbind(FirstEnvironmentUnit + i);
+        fits ? map->Bind(FIRST_ENVIRONMENT_UNIT + i) : RenderTexture::Unbind(FIRST_ENVIRONMENT_UNIT + i);
         const uint32_t word = fits ? Describe(i, !cube, map->GetMipLevels(), map->HoldsFloats(), cube) : 0;
         tablechanged |= std::exchange(environment[i], word) != word;
     }
@@ -202,7 +202,7 @@ void TexturePools::BindTable()
         const std::vector<uint32_t> table = MakeTable();
         glNamedBufferSubData(tablebuffer, 0, table.size() * sizeof(uint32_t), table.data());
     }
-    glBindBufferBase(GL_UNIFORM_BUFFER, TableBinding, tablebuffer);
+    glBindBufferBase(GL_UNIFORM_BUFFER, TABLE_BINDING, tablebuffer);
 }
 
 /// Residency belongs to a context.

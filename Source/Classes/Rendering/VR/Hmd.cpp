@@ -27,14 +27,14 @@ namespace
 {
 
 /// By the runtime's numbers.
-constexpr TextureFormat Formats[] = { TEXTURE_RGBA, TEXTURE_BC2,      TEXTURE_BC4,
+constexpr TextureFormat FORMATS[] = { TEXTURE_RGBA, TEXTURE_BC2,      TEXTURE_BC4,
                                       TEXTURE_BC7,  TEXTURE_BC7_SRGB, TEXTURE_RGBA16 };
 
 std::shared_ptr<Texture> BuildTexture(const VrTexture& data)
 {
     if (!data.pixels || data.width == 0 || data.height == 0) return nullptr;
-    if (data.format < 0 || data.format >= std::ssize(Formats)) return nullptr;
-    const TextureFormat format = Formats[data.format];
+    if (data.format < 0 || data.format >= std::ssize(FORMATS)) return nullptr;
+    const TextureFormat format = FORMATS[data.format];
     const auto pixels = CreateUnfilledBuffer(TextureMemorySize(data.width, data.height, 1, format));
     std::memcpy(pixels->Data(), data.pixels, pixels->GetSize());
     const auto pixmap = CreatePixmap(data.width, data.height, format, pixels);
@@ -74,7 +74,7 @@ std::shared_ptr<Camera> CreateEye(const std::shared_ptr<World>& world, int side,
 }
 
 Hmd::Hmd(const std::shared_ptr<World>& world)
-    : VrDevice(VrHeadset), controllers{ std::make_shared<VrController>(0), std::make_shared<VrController>(1) },
+    : VrDevice(VR_HEADSET), controllers{ std::make_shared<VrController>(0), std::make_shared<VrController>(1) },
       world(world), seen(world)
 {
 }

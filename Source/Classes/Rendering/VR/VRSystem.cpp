@@ -12,11 +12,11 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr int InterfaceVersion = 1;
-constexpr int Devices = 64;
-constexpr int HeadsetClass = 1, ControllerClass = 2;
-constexpr int NameProperty = 1001;
-constexpr int FirstAxisNumber = 32;
+constexpr int INTERFACE_VERSION = 1;
+constexpr int DEVICES = 64;
+constexpr int HEADSET_CLASS = 1, CONTROLLER_CLASS = 2;
+constexpr int NAME_PROPERTY = 1001;
+constexpr int FIRST_AXIS_NUMBER = 32;
 
 enum EventType
 {
@@ -29,13 +29,13 @@ enum EventType
 
 void SetAxis(VrControllerState& controller, int axis, const Vec2& value)
 {
-    if (axis < VrAxes && IsFinite(value)) controller.axes[axis] = value;
+    if (axis < VR_AXES && IsFinite(value)) controller.axes[axis] = value;
 }
 
 void ApplyEvent(VrControllerState& controller, const VrEvent& event)
 {
     const int number = event.number;
-    if (number < 0 || number >= VrButtons) return;
+    if (number < 0 || number >= VR_BUTTONS) return;
     switch (event.type)
     {
     case BUTTON_PRESSED:
@@ -46,7 +46,7 @@ void ApplyEvent(VrControllerState& controller, const VrEvent& event)
     case BUTTON_TOUCHED: controller.touched.set(number); break;
     case BUTTON_UNTOUCHED: controller.touched.reset(number); break;
     case AXIS_MOVED:
-        if (number >= FirstAxisNumber) SetAxis(controller, number - FirstAxisNumber, Vec2(event.x, event.y));
+        if (number >= FIRST_AXIS_NUMBER) SetAxis(controller, number - FIRST_AXIS_NUMBER, Vec2(event.x, event.y));
         break;
     }
 }
@@ -67,7 +67,7 @@ bool VRSystem::Initialize()
     if (path.empty() || !library.Open(path)) return false;
 
     const auto entry = library.Find<decltype(&GetVrRuntime)>("GetVrRuntime");
-    const VrRuntime* const offered = entry ? entry(InterfaceVersion) : nullptr;
+    const VrRuntime* const offered = entry ? entry(INTERFACE_VERSION) : nullptr;
     if (!offered || !offered->IsHmdPresent() || offered->Start() != 0) return false;
     runtime = offered;
     ReadTargetSize();
@@ -126,13 +126,13 @@ VrState VRSystem::GetState()
 
 int VRSystem::GetHand(int device) const
 {
-    const int role = device >= 0 && device < Devices ? runtime->GetHand(device) : 0;
-    return role >= 1 && role <= VrHands ? role - 1 : -1;
+    const int role = device >= 0 && device < DEVICES ? runtime->GetHand(device) : 0;
+    return role >= 1 && role <= VR_HANDS ? role - 1 : -1;
 }
 
 void VRSystem::ReadName(int device, std::string& name) const
 {
-    if (const char* const text = runtime->GetText(device, NameProperty)) name = text;
+    if (const char* const text = runtime->GetText(device, NAME_PROPERTY)) name = text;
 }
 
 void VRSystem::ReadDevices()
@@ -140,18 +140,18 @@ void VRSystem::ReadDevices()
     state.connected = false;
     for (VrControllerState& controller : state.controllers) controller.connected = false;
 
-    VrPose poses[Devices] = {};
+    VrPose poses[DEVICES] = {};
     runtime->WaitPoses(poses);
-    for (int device = 0; device < Devices; ++device)
+    for (int device = 0; device < DEVICES; ++device)
     {
         if (!poses[device].valid) continue;
         const int kind = runtime->GetClass(device);
-        const int hand = kind == ControllerClass ? GetHand(device) : -1;
-        if (kind != HeadsetClass && hand == -1) continue;
+        const int hand = kind == CONTROLLER_CLASS ? GetHand(device) : -1;
+        if (kind != HEADSET_CLASS && hand == -1) continue;
         const auto pose = ReadPose(poses[device].matrix);
         if (!pose) continue;
 
-        if (kind == HeadsetClass)
+        if (kind == HEADSET_CLASS)
         {
             if (state.name.empty()) ReadName(device, state.name);
             state.connected = true;
@@ -172,8 +172,8 @@ void VRSystem::ReadController(int device, int hand)
     ReadName(device, controller.name);
 
     for (const Pulse& pulse : hands[hand].pulses) runtime->Pulse(device, pulse.axis, pulse.duration);
-    if (float axes[VrAxes][2] = {}; runtime->GetAxes(device, axes))
-        for (int axis = 0; axis < VrAxes; ++axis) SetAxis(controller, axis, Vec2(axes[axis][0], axes[axis][1]));
+    if (float axes[VR_AXES][2] = {}; runtime->GetAxes(device, axes))
+        for (int axis = 0; axis < VR_AXES; ++axis) SetAxis(controller, axis, Vec2(axes[axis][0], axes[axis][1]));
 
     if (!controller.model) controller.model = loader.LoadModel(*runtime, device, hand);
     ReadComponents(device, hand);
@@ -206,12 +206,12 @@ void VRSystem::PlaceDevices()
 
     Mat4 growth;
     growth.MakeScale(Vec3(scale));
-    for (int i = 0; i < VrHands; ++i) state.controllers[i].pose = place(hands[i].tracked) * growth;
+    for (int i = 0; i < VR_HANDS; ++i) state.controllers[i].pose = place(hands[i].tracked) * growth;
 }
 
 void VRSystem::PlaceNodes()
 {
-    for (int i = 0; i < VrHands; ++i)
+    for (int i = 0; i < VR_HANDS; ++i)
     {
         const VrControllerState& controller = state.controllers[i];
         if (hands[i].model) hands[i].model->Carry(controller.pose);
@@ -221,7 +221,7 @@ void VRSystem::PlaceNodes()
     }
     for (const Attachment& entry : attachments)
     {
-        const Mat4& pose = entry.device == VrHeadset ? state.pose : state.controllers[entry.device].pose;
+        const Mat4& pose = entry.device == VR_HEADSET ? state.pose : state.controllers[entry.device].pose;
         if (const auto node = entry.node.lock()) node->Carry(pose * entry.offset);
     }
 }

@@ -112,7 +112,7 @@ private:
     Mat4 offset;
     Mat4 head; // in the runtime's room, left-handed
     std::array<Eye, 2> eyes;
-    std::array<Hand, VrHands> hands;
+    std::array<Hand, VR_HANDS> hands;
     std::vector<Attachment> attachments;
     VrModelLoader loader;
     VrState state;

@@ -15,8 +15,8 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr Mat4 LookAlongZ(Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3());
-constexpr Mat4 UpsideDown(Vec3(1, 0, 0), Vec3(0, -1, 0), Vec3(0, 0, 1), Vec3());
+constexpr Mat4 LOOK_ALONG_Z(Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3());
+constexpr Mat4 UPSIDE_DOWN(Vec3(1, 0, 0), Vec3(0, -1, 0), Vec3(0, 0, 1), Vec3());
 
 int GetEye(const RenderCamera& camera)
 {
@@ -66,13 +66,13 @@ void VRSystem::ReadOptics(float near, float far)
         for (const float tangent : { tangents[0] / aspect, tangents[1] / aspect, tangents[2], tangents[3] })
             if (IsFinite(tangent)) reach = std::max(reach, std::abs(tangent));
         if (const Mat4 matrix = ConvertMatrix44(projection); IsFinite(matrix))
-            eyes[i].projection = UpsideDown * matrix * LookAlongZ;
+            eyes[i].projection = UPSIDE_DOWN * matrix * LOOK_ALONG_Z;
         eyes[i].tohead = ReadPose(tohead).value_or(eyes[i].tohead);
     }
     if (std::isnormal(reach)) state.zoom = 1 / reach;
     for (int i = 0; i < std::ssize(eyes); ++i)
     {
-        const Mat4 lens = UpsideDown * eyes[i].projection.value_or(Mat4());
+        const Mat4 lens = UPSIDE_DOWN * eyes[i].projection.value_or(Mat4());
         const Vec2 stretch = Vec2(lens.i.x * aspect, lens.j.y) / state.zoom;
         if (eyes[i].projection && std::isnormal(stretch.x) && std::isnormal(stretch.y))
             state.lenses[i] = { stretch, Vec2(lens.k.x, lens.k.y) };
@@ -130,11 +130,11 @@ std::shared_ptr<RenderTexture> VRSystem::GetWholeImage(const RenderCamera& camer
 
 void VRSystem::Submit(const RenderCamera& camera)
 {
-    constexpr float TopRowFirst[] = { 0, 1, 1, 0 };
+    constexpr float TOP_ROW_FIRST[] = { 0, 1, 1, 0 };
     const auto texture = GetWholeImage(camera);
     if (!texture || texture->GetName() == 0) return;
     glFlush();
-    runtime->Submit(GetEye(camera), texture->GetName(), TopRowFirst);
+    runtime->Submit(GetEye(camera), texture->GetName(), TOP_ROW_FIRST);
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
 }
 

@@ -13,14 +13,14 @@ using namespace Render;
 namespace
 {
 
-bool IsSet(const std::bitset<VrButtons>& flags, int button)
+bool IsSet(const std::bitset<VR_BUTTONS>& flags, int button)
 {
-    return button >= 0 && button < VrButtons && flags[button];
+    return button >= 0 && button < VR_BUTTONS && flags[button];
 }
 
 bool IsAxis(int axis)
 {
-    return axis >= 0 && axis < VrAxes;
+    return axis >= 0 && axis < VR_AXES;
 }
 
 }

@@ -46,8 +46,8 @@ private:
     void SetModel(std::shared_ptr<Model> body, std::vector<std::shared_ptr<Model>> parts);
     void Update(const Render::VrControllerState& state);
 
-    std::array<Vec2, Render::VrAxes> axes;
-    std::bitset<Render::VrButtons> hit, touched, down;
+    std::array<Vec2, Render::VR_AXES> axes;
+    std::bitset<Render::VR_BUTTONS> hit, touched, down;
     std::vector<std::shared_ptr<Model>> components; // by the runtime's numbers; empty for those without a mesh
 };
 

@@ -38,7 +38,7 @@ void BindController(lua_State* L)
                                         { self.Rumble(VrControllerAxis(axis), duration); },
                                         1000));
 
-    constexpr std::pair<const char*, int> Numbers[] = {
+    constexpr std::pair<const char*, int> NUMBERS[] = {
         { "VRAXIS_TRIGGER", VRAXIS_TRIGGER },
         { "VRAXIS_TOUCHPAD", VRAXIS_TOUCHPAD },
         { "VRBUTTON_A", VRBUTTON_A },
@@ -55,7 +55,7 @@ void BindController(lua_State* L)
         { "VRBUTTON_VIVE_TOUCHPAD", VRBUTTON_TOUCHPAD },
         { "VRBUTTON_VIVE_TRIGGER", VRBUTTON_TRIGGER },
     };
-    for (const auto& [name, number] : Numbers) LuaConstants(L, { { name, number + 1 } });
+    for (const auto& [name, number] : NUMBERS) LuaConstants(L, { { name, number + 1 } });
 }
 
 }

@@ -8,25 +8,25 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr int ModelProperty = 1003;
-constexpr int MostComponents = 256;
-constexpr int TexturePatience = 90; // frames; the runtime cannot tell a slow texture from one that it does not have
+constexpr int MODEL_PROPERTY = 1003;
+constexpr int MOST_COMPONENTS = 256;
+constexpr int TEXTURE_PATIENCE = 90; // frames; the runtime cannot tell a slow texture from one that it does not have
 
 }
 
 std::shared_ptr<const VrDeviceModel> VrModelLoader::LoadModel(const VrRuntime& runtime, int device, int hand)
 {
-    const char* const name = runtime.GetText(device, ModelProperty);
+    const char* const name = runtime.GetText(device, MODEL_PROPERTY);
     if (!name) return nullptr;
 
     VrDeviceModel model;
-    model.components.resize(std::clamp(runtime.CountComponents(name), 0, MostComponents));
+    model.components.resize(std::clamp(runtime.CountComponents(name), 0, MOST_COMPONENTS));
     bool complete = !model.components.empty() || LoadMesh(runtime, name, model.body);
     for (int index = 0; index < std::ssize(model.components); ++index)
         if (const char* const part = runtime.GetComponentModel(name, index))
             complete &= LoadMesh(runtime, part, model.components[index]);
 
-    if (!complete || (!HasTextures(model) && ++waited[hand] < TexturePatience)) return nullptr;
+    if (!complete || (!HasTextures(model) && ++waited[hand] < TEXTURE_PATIENCE)) return nullptr;
     return std::make_shared<VrDeviceModel>(std::move(model));
 }
 

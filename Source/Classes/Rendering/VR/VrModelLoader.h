@@ -22,8 +22,8 @@ private:
     bool LoadMesh(const VrRuntime& runtime, const char* name, VrModel& mesh);
     bool HasTextures(const VrDeviceModel& model) const;
 
-    std::map<int, bool> textures;         // whether each is loaded
-    std::array<int, VrHands> waited = {}; // frames, for textures alone
+    std::map<int, bool> textures;          // whether each is loaded
+    std::array<int, VR_HANDS> waited = {}; // frames, for textures alone
 };
 
 }

@@ -31,7 +31,7 @@ LuaTable::LuaTable(lua_State* L) : L(L)
 
 // Values
 
-static const LuaType ListType{ "list" };
+static const LuaType LIST_TYPE{ "list" };
 
 /// A part whose whole may move, as the items of a list do: it is found anew at each use.
 struct LuaPartBox : LuaBox
@@ -54,7 +54,7 @@ static void* FindValue(const LuaBox& box)
     const auto& part = static_cast<const LuaPartBox&>(box);
     void* parent = part.parent->magic == LuaBox::MAGIC ? FindValue(*part.parent) : nullptr;
     if (!parent) return nullptr;
-    if (part.parent->type != &ListType) return static_cast<char*>(parent) + part.place;
+    if (part.parent->type != &LIST_TYPE) return static_cast<char*>(parent) + part.place;
     const LuaListType& list = *static_cast<const LuaListBox*>(part.parent)->list;
     return part.place < list.size(parent) ? list.find(parent, part.place) : nullptr;
 }
@@ -141,7 +141,7 @@ void LuaTrack(lua_State* L)
     const bool isobject = box->type->fromobject;
     const void* const key =
         isobject ? static_cast<const LuaObjectBox*>(box)->owner.get() : static_cast<const void*>(box);
-    lua_rawgetp(L, LUA_REGISTRYINDEX, isobject ? LuaHandlesKey(*box->type) : &LuaHoldersKey);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, isobject ? LuaHandlesKey(*box->type) : &LUA_HOLDERS_KEY);
     lua_pushvalue(L, -2);
     lua_rawsetp(L, -2, key);
     lua_pop(L, 1);
@@ -187,7 +187,7 @@ void LuaPushPart(lua_State* L, const LuaType& type, void* pointer)
 static LuaListBox* ToList(lua_State* L, int index)
 {
     LuaBox* box = LuaToBox(L, index);
-    return box && box->type == &ListType ? static_cast<LuaListBox*>(box) : nullptr;
+    return box && box->type == &LIST_TYPE ? static_cast<LuaListBox*>(box) : nullptr;
 }
 
 static LuaListBox& CheckList(lua_State* L)
@@ -219,7 +219,7 @@ static lua_Integer GetItemKey(const void* list, size_t position)
 /// Pushes the reference to an item that a script holds. Null, with nothing pushed, when there is none.
 static LuaPartBox* PushHeldItem(lua_State* L, void* list, size_t position)
 {
-    lua_rawgetp(L, LUA_REGISTRYINDEX, &LuaItemsKey);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &LUA_ITEMS_KEY);
     lua_rawgeti(L, -1, GetItemKey(list, position));
     lua_remove(L, -2);
     auto part = static_cast<LuaPartBox*>(LuaToBox(L, -1));
@@ -237,7 +237,7 @@ static int PushItem(lua_State* L, const LuaListBox& list, size_t position)
     part->parent = &list;
     part->place = position;
     KeepParent(L);
-    lua_rawgetp(L, LUA_REGISTRYINDEX, &LuaItemsKey);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &LUA_ITEMS_KEY);
     lua_pushvalue(L, -2);
     lua_rawseti(L, -2, GetItemKey(pointer, position));
     lua_pop(L, 1);
@@ -345,8 +345,8 @@ void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writabl
     const bool ismember = !owner;
     void* memory = lua_newuserdatauv(L, sizeof(LuaListBox), 1);
     auto box = new (memory)
-        LuaListBox{ { { LuaBox::MAGIC, &ListType, list }, nullptr, 0 }, &type, writable, std::move(owner) };
-    if (luaL_newmetatable(L, ListType.name))
+        LuaListBox{ { { LuaBox::MAGIC, &LIST_TYPE, list }, nullptr, 0 }, &type, writable, std::move(owner) };
+    if (luaL_newmetatable(L, LIST_TYPE.name))
     {
         const luaL_Reg operators[] = { { "__index", ReadListItem }, { "__newindex", WriteListItem },
                                        { "__len", GetListSize },    { "__pairs", GetListPairs },
@@ -365,7 +365,7 @@ void LuaPushList(lua_State* L, const LuaListType& type, void* list, bool writabl
 
 void LuaListHoldings(const LuaBox& box, Holdings& holdings)
 {
-    const auto list = box.type == &ListType ? static_cast<const LuaListBox&>(box).list->list : box.type->list;
+    const auto list = box.type == &LIST_TYPE ? static_cast<const LuaListBox&>(box).list->list : box.type->list;
     list(box.pointer, holdings);
 }
 

@@ -8,7 +8,7 @@ namespace Corvane
 {
 
 /// Its address is the error value that ends a script. A script that gets hold of it has a property of nothing.
-static const LuaMember ScriptEnd{ { "script end", {} }, { "script end", {} } };
+static const LuaMember SCRIPT_END{ { "script end", {} }, { "script end", {} } };
 
 static int RaiseScriptEnd(lua_State* L);
 
@@ -96,13 +96,13 @@ int LuaFail(lua_State* L, const LuaFailure& failure)
     {
     }
     Print(traceback);
-    lua_pushlightuserdata(L, const_cast<LuaMember*>(&ScriptEnd));
+    lua_pushlightuserdata(L, const_cast<LuaMember*>(&SCRIPT_END));
     return RaiseScriptEnd(L);
 }
 
 bool LuaIsScriptEnd(lua_State* L, int index)
 {
-    return lua_islightuserdata(L, index) && lua_touserdata(L, index) == &ScriptEnd;
+    return lua_islightuserdata(L, index) && lua_touserdata(L, index) == &SCRIPT_END;
 }
 
 // What the standard library calls under protection, here with the end of the script let through.
@@ -139,7 +139,7 @@ static int GetTraceback(lua_State* L);
 
 /// Puts the script's handler behind one that names files. The tail call lets it find the function that failed at the
 /// usual level. A traceback names files itself.
-static const char* const MakeNamingHandler = R"(
+static const char* const MAKE_NAMING_HANDLER = R"(
     local name = ...
     return function(handler)
         return function(message) return handler(name(message)) end
@@ -308,7 +308,7 @@ static int OpenFileOfLibrary(lua_State* L) // upvalue: the library's function
 static void ReplaceLibraryFunctions(lua_State* L)
 {
     lua_register(L, "pcall", ProtectedCall);
-    luaL_loadstring(L, MakeNamingHandler);
+    luaL_loadstring(L, MAKE_NAMING_HANDLER);
     lua_pushcfunction(L, LuaNameFilesInMessage);
     lua_call(L, 1, 1);
     lua_pushcclosure(L, ProtectedCallWithHandler, 1);
@@ -361,7 +361,7 @@ void LuaPushWeakTable(lua_State* L, const char* mode)
 
 /// In percent of what the last cycle has left. That counts the dead values which still wait for their finalizers, as
 /// those of all engine objects do. With the usual 200 each cycle would wait longer than the one before, without end.
-constexpr int CollectorPause = 150;
+constexpr int COLLECTOR_PAUSE = 150;
 
 std::shared_ptr<LuaMachine> LuaMachine::Open()
 {
@@ -369,11 +369,11 @@ std::shared_ptr<LuaMachine> LuaMachine::Open()
     lua_State* L = luaL_newstate();
     if (!L) throw std::bad_alloc();
     *static_cast<LuaMachine**>(lua_getextraspace(L)) = machine.get(); // coroutines get a copy
-    lua_gc(L, LUA_GCINC, CollectorPause, 0, 0);
+    lua_gc(L, LUA_GCINC, COLLECTOR_PAUSE, 0, 0);
     luaL_openlibs(L);
     lua_warning(L, "@on", 0); // of errors in the finalizers of scripts, which nobody else hears of
     ReplaceLibraryFunctions(L);
-    for (const char* key : { &LuaHoldersKey, &LuaItemsKey })
+    for (const char* key : { &LUA_HOLDERS_KEY, &LUA_ITEMS_KEY })
     {
         LuaPushWeakTable(L, "v");
         lua_rawsetp(L, LUA_REGISTRYINDEX, key);

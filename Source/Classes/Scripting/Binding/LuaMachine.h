@@ -102,8 +102,8 @@ struct LuaObject::Slot
 
 // In the registry are weak tables of script values: for each engine class, by the address of the object; and of all
 // other values that hold engine objects, by their own.
-inline const char LuaHoldersKey = 0;
-inline const char LuaItemsKey = 0; // of the references to items of lists that are values, such as `Vec3`
+inline const char LUA_HOLDERS_KEY = 0;
+inline const char LUA_ITEMS_KEY = 0; // of the references to items of lists that are values, such as `Vec3`
 inline const void* LuaHandlesKey(const LuaType& type)
 {
     return &type.bases; // the type's own address names its metatable

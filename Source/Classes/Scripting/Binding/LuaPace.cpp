@@ -20,7 +20,7 @@ struct Allowance
     const char* missing; // when there is nothing left; null where nobody asks
 };
 
-constexpr std::array<Allowance, static_cast<int>(Resource::COUNT)> Allowances{ {
+constexpr std::array<Allowance, static_cast<int>(Resource::COUNT)> ALLOWANCES{ {
     { 16 << 20, nullptr },
     { 64, "Error: All voices of the sound device are in use." },
     { 64, "Error: Too many files are open." },
@@ -43,7 +43,7 @@ void LuaMachine::KeepPace(lua_State* L)
     for (size_t i = 0; i < paces.size(); ++i)
     {
         const uint64_t use = Weight::GetSum(static_cast<Resource>(i));
-        if (use < paces[i].lowest) paces[i] = { use, use + use / 2 + Allowances[i].amount };
+        if (use < paces[i].lowest) paces[i] = { use, use + use / 2 + ALLOWANCES[i].amount };
         isdue |= use >= paces[i].limit;
     }
     if (isdue && MayCollect(L)) CollectSome(L);
@@ -90,10 +90,10 @@ bool Core::Reclaim(Resource resource)
 void Core::ReportShortage(Resource resource)
 {
     constexpr double PAUSE = 1000; // a loop may try again and again
-    static std::array<std::atomic<double>, Allowances.size()> next{};
+    static std::array<std::atomic<double>, ALLOWANCES.size()> next{};
     const int index = static_cast<int>(resource);
     const double now = PreciseMillisecs();
-    if (next[index].exchange(now + PAUSE) <= now) Print(Allowances[index].missing);
+    if (next[index].exchange(now + PAUSE) <= now) Print(ALLOWANCES[index].missing);
 }
 
 }

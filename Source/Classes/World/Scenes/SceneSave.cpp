@@ -394,7 +394,7 @@ int Scene::AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Strea
     Json object = Json::object();
     SeekEnd(stream);
     if (!material->SaveJson(object, stream, flags, WString())) return 0;
-    object.emplace("shaderfamily", DefaultShaderFamilyPath); // what a load makes of none
+    object.emplace("shaderfamily", DEFAULT_SHADER_FAMILY_PATH); // what a load makes of none
     output->materials.push_back(std::move(object));
     materials.push_back(std::move(material));
     SeekEnd(stream);

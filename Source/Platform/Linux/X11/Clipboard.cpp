@@ -16,9 +16,9 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr size_t LargestPart = 256 << 10; // bytes that go into one answer
-constexpr size_t MostReaders = 16;        // at a time; one that never finishes is forgotten in the end
-constexpr int LongestWait = 10;           // times the time-out, for an answer in parts
+constexpr size_t LARGEST_PART = 256 << 10; // bytes that go into one answer
+constexpr size_t MOST_READERS = 16;        // at a time; one that never finishes is forgotten in the end
+constexpr int LONGEST_WAIT = 10;           // times the time-out, for an answer in parts
 
 /// A text that another program fetches part by part.
 struct Outgoing
@@ -48,7 +48,7 @@ void Write(const XSelectionRequestEvent& request, Atom property, Atom type, int 
 void WriteText(const XSelectionRequestEvent& request, Atom property, std::shared_ptr<const std::string> text)
 {
     const Atom type = request.target == GetAtom("TEXT") ? GetAtom("UTF8_STRING") : request.target;
-    if (text->size() <= LargestPart)
+    if (text->size() <= LARGEST_PART)
     {
         Write(request, property, type, 8, text->data(), text->size());
         return;
@@ -58,7 +58,7 @@ void WriteText(const XSelectionRequestEvent& request, Atom property, std::shared
     Write(request, property, GetAtom("INCR"), 32, &size, 1);
     std::erase_if(outgoing, [&](const Outgoing& other)
                   { return other.window == request.requestor && other.property == property; });
-    if (outgoing.size() == MostReaders) outgoing.erase(outgoing.begin());
+    if (outgoing.size() == MOST_READERS) outgoing.erase(outgoing.begin());
     outgoing.push_back({ request.requestor, property, type, std::move(text) });
 }
 
@@ -93,7 +93,7 @@ std::optional<std::string> ReadClipboard(const char* form, int timeout)
                                                result = contents ? std::optional(*contents) : std::nullopt;
                                            });
     size_t received = 0;
-    for (int i = 0; i < LongestWait; ++i)
+    for (int i = 0; i < LONGEST_WAIT; ++i)
     {
         if (WaitFor(timeout, [&] { return finished; })) return result;
         if (GetReceivedSize(transfer) == received) break;
@@ -144,7 +144,7 @@ void HandlePartTaken(const XPropertyEvent& event)
                                     [&](const Outgoing& other)
                                     { return other.window == event.window && other.property == event.atom; });
     if (found == outgoing.end()) return;
-    const size_t size = std::min(LargestPart, found->text->size() - found->sent);
+    const size_t size = std::min(LARGEST_PART, found->text->size() - found->sent);
     const auto part = reinterpret_cast<const unsigned char*>(found->text->data()) + found->sent;
     XChangeProperty(GetConnection(), event.window, event.atom, found->form, 8, PropModeReplace, part, int(size));
     found->sent += size;

@@ -16,9 +16,9 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr char DataMessage[] = "_CORVANE_DATA";
-constexpr int AnswerTime = 500; // milliseconds
-constexpr size_t LargestPart = 128 << 10;
+constexpr char DATA_MESSAGE[] = "_CORVANE_DATA";
+constexpr int ANSWER_TIME = 500; // milliseconds
+constexpr size_t LARGEST_PART = 128 << 10;
 
 bool taken = false;
 
@@ -37,8 +37,8 @@ void WriteData(std::span<const std::byte> bytes)
     int mode = PropModeReplace;
     do
     {
-        const auto part = bytes.first(std::min(bytes.size(), LargestPart));
-        XChangeProperty(GetConnection(), GetMessenger(), GetAtom(DataMessage), XA_STRING, 8, mode,
+        const auto part = bytes.first(std::min(bytes.size(), LARGEST_PART));
+        XChangeProperty(GetConnection(), GetMessenger(), GetAtom(DATA_MESSAGE), XA_STRING, 8, mode,
                         reinterpret_cast<const unsigned char*>(part.data()), static_cast<int>(part.size()));
         bytes = bytes.subspan(part.size());
         mode = PropModeAppend;
@@ -49,7 +49,7 @@ void WriteData(std::span<const std::byte> bytes)
 
 bool SendData(Id window, int value, std::span<const std::byte> bytes)
 {
-    if (!GetConnection() || bytes.size() > MaximumProperty) return false;
+    if (!GetConnection() || bytes.size() > MAXIMUM_PROPERTY) return false;
     if (FindNative(window))
     {
         Send({ .type = MessageType::DATA, .window = window, .code = value, .bytes = { bytes.begin(), bytes.end() } });
@@ -58,9 +58,9 @@ bool SendData(Id window, int value, std::span<const std::byte> bytes)
     if (!Understands(window)) return false;
     WriteData(bytes);
     taken = false;
-    SendClientMessage(window, window, DataMessage, { static_cast<long>(GetMessenger()), value });
-    if (!WaitFor(AnswerTime, [] { return taken; }))
-        XDeleteProperty(GetConnection(), GetMessenger(), GetAtom(DataMessage));
+    SendClientMessage(window, window, DATA_MESSAGE, { static_cast<long>(GetMessenger()), value });
+    if (!WaitFor(ANSWER_TIME, [] { return taken; }))
+        XDeleteProperty(GetConnection(), GetMessenger(), GetAtom(DATA_MESSAGE));
     return taken;
 }
 
@@ -73,8 +73,8 @@ void AnnounceSetting(const std::string& name)
 
 bool HandleDataMessage(const XClientMessageEvent& event)
 {
-    if (event.message_type != GetAtom(DataMessage)) return false;
-    const Property data = ReadProperty(event.data.l[0], GetAtom(DataMessage), true);
+    if (event.message_type != GetAtom(DATA_MESSAGE)) return false;
+    const Property data = ReadProperty(event.data.l[0], GetAtom(DATA_MESSAGE), true);
     if (data.format != 8 || !FindNative(event.window)) return true; // the sender has given up
     const auto bytes = reinterpret_cast<const std::byte*>(data.bytes.data());
     Post({ .type = MessageType::DATA,
@@ -86,7 +86,7 @@ bool HandleDataMessage(const XClientMessageEvent& event)
 
 void HandleDataTaken(const XPropertyEvent& event)
 {
-    if (event.atom == GetAtom(DataMessage)) taken = true;
+    if (event.atom == GetAtom(DATA_MESSAGE)) taken = true;
 }
 
 }

@@ -13,7 +13,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr char FileList[] = "text/uri-list";
+constexpr char FILE_LIST[] = "text/uri-list";
 
 struct
 {
@@ -27,7 +27,7 @@ bool OffersFiles(const XClientMessageEvent& event)
     const bool more = event.data.l[1] & 1; // than three forms
     std::vector<long> forms(event.data.l + 2, event.data.l + 5);
     if (more) forms = ReadNumbers(event.data.l[0], "XdndTypeList");
-    return std::find(forms.begin(), forms.end(), static_cast<long>(GetAtom(FileList))) != forms.end();
+    return std::find(forms.begin(), forms.end(), static_cast<long>(GetAtom(FILE_LIST))) != forms.end();
 }
 
 void AnswerPosition(const XClientMessageEvent& event)
@@ -86,7 +86,7 @@ void ReceiveDrop(const XClientMessageEvent& event)
         SendClientMessage(source, source, "XdndFinished", { long(window), !files.empty(), action });
     };
     if (drag.files)
-        RequestSelection("XdndSelection", FileList, event.data.l[2], finish);
+        RequestSelection("XdndSelection", FILE_LIST, event.data.l[2], finish);
     else
         finish(nullptr);
 }

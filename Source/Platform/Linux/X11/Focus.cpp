@@ -8,7 +8,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int ActivationTime = 1000; // milliseconds that a window manager has to give the keyboard to a window
+constexpr int ACTIVATION_TIME = 1000; // milliseconds that a window manager has to give the keyboard to a window
 
 struct
 {
@@ -68,7 +68,7 @@ void Activate(Id id)
     RequestFocus(*window);
     XFlush(GetConnection());
     focus.wanted = id;
-    RunLater(id, ActivationTime, CheckActivation);
+    RunLater(id, ACTIVATION_TIME, CheckActivation);
     ChangeFocus(id, Send);
 }
 

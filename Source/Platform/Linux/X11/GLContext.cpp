@@ -28,19 +28,19 @@ struct PixelFormat
     int samples = 1;
 };
 
-constexpr int SeeThroughDepth = 32; // a compositor would show the desktop through a clear colour of alpha 0
+constexpr int SEE_THROUGH_DEPTH = 32; // a compositor would show the desktop through a clear colour of alpha 0
 
 /// With the fewest samples first, and of those the screen's own depth.
 std::vector<PixelFormat> FindFormats(::Display* display)
 {
     // clang-format off
-    constexpr int Wanted[] = {
+    constexpr int WANTED[] = {
         GLX_X_RENDERABLE, True, GLX_DRAWABLE_TYPE, GLX_WINDOW_BIT, GLX_DOUBLEBUFFER, True,
         GLX_RED_SIZE, 5, GLX_GREEN_SIZE, 5, GLX_BLUE_SIZE, 5, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, None,
     };
     // clang-format on
     int count = 0;
-    const Owned<GLXFBConfig> configs(glXChooseFBConfig(display, DefaultScreen(display), Wanted, &count), XFree);
+    const Owned<GLXFBConfig> configs(glXChooseFBConfig(display, DefaultScreen(display), WANTED, &count), XFree);
     const auto get = [display](GLXFBConfig config, int attribute)
     {
         int value = 0;
@@ -52,7 +52,7 @@ std::vector<PixelFormat> FindFormats(::Display* display)
     for (const GLXFBConfig config : std::span(configs.get(), count))
     {
         const Owned<XVisualInfo> info(glXGetVisualFromFBConfig(display, config), XFree);
-        if (info && info->depth != SeeThroughDepth)
+        if (info && info->depth != SEE_THROUGH_DEPTH)
             formats.push_back({ config, info->visual, info->depth, std::max(get(config, GLX_SAMPLES), 1) });
     }
     const int usual = DefaultDepth(display, DefaultScreen(display));

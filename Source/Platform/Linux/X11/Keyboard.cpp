@@ -20,7 +20,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int LeftSuper = 91;
+constexpr int LEFT_SUPER = 91;
 
 struct
 {
@@ -139,7 +139,7 @@ void HandleKey(XKeyEvent& event, bool filtered)
     int& pressed = keyboard.pressed[event.keycode & 0xFF];
     if (event.type == KeyPress && event.keycode) pressed = ToKeyCode(event); // 0: only text, from an input method
     const int code = event.keycode ? pressed : 0;
-    if (code && !(code == LeftSuper && window->capturessuper))
+    if (code && !(code == LEFT_SUPER && window->capturessuper))
         post(event.type == KeyPress ? MessageType::KEY_DOWN : MessageType::KEY_UP, code);
     if (event.type == KeyRelease || filtered) return;
 

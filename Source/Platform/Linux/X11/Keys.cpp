@@ -19,7 +19,7 @@ struct Key
     int code;
 };
 
-constexpr Key Keys[] = {
+constexpr Key KEYS[] = {
     { XK_BackSpace, 8 },      { XK_Tab, 9 },
     { XK_ISO_Left_Tab, 9 },   { XK_Return, 13 },
     { XK_KP_Enter, 13 },      { XK_Shift_L, 16 },
@@ -60,7 +60,7 @@ int ToCode(KeySym symbol)
     if (symbol >= XK_0 && symbol <= XK_9) return '0' + static_cast<int>(symbol - XK_0);
     if (symbol >= XK_KP_0 && symbol <= XK_KP_9) return 96 + static_cast<int>(symbol - XK_KP_0);
     if (symbol >= XK_F1 && symbol <= XK_F24) return 112 + static_cast<int>(symbol - XK_F1);
-    for (const Key& key : Keys)
+    for (const Key& key : KEYS)
         if (key.symbol == symbol) return key.code;
     return 0;
 }

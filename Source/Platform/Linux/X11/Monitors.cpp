@@ -15,9 +15,9 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int StandardDpi = 96;
+constexpr int STANDARD_DPI = 96;
 
-int knowndpi = StandardDpi; // by the windows
+int knowndpi = STANDARD_DPI; // by the windows
 
 int ReadDpi()
 {
@@ -25,11 +25,11 @@ int ReadDpi()
     const Property property = ReadProperty(GetRoot(), XA_RESOURCE_MANAGER);
     const std::string resources = "\n" + std::string(property.bytes.begin(), property.bytes.end());
     size_t start = resources.find("\n" + std::string(name));
-    if (start == resources.npos) return StandardDpi;
+    if (start == resources.npos) return STANDARD_DPI;
     start = resources.find_first_not_of(" \t", start + 1 + name.size());
     double value = 0;
     if (start != resources.npos) std::from_chars(resources.data() + start, resources.data() + resources.size(), value);
-    return value >= 24 && value <= 2400 ? static_cast<int>(std::lround(value)) : StandardDpi;
+    return value >= 24 && value <= 2400 ? static_cast<int>(std::lround(value)) : STANDARD_DPI;
 }
 
 // The window manager tells one area for all monitors together.

@@ -14,9 +14,9 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int Notch = 120;
-constexpr int DoubleClickDistance = 2; // pixels to either side
-constexpr int GrabCheckTime = 50;      // milliseconds
+constexpr int NOTCH = 120;
+constexpr int DOUBLE_CLICK_DISTANCE = 2; // pixels to either side
+constexpr int GRAB_CHECK_TIME = 50;      // milliseconds
 
 /// An axis of a mouse or touch pad, by which it tells absolute values.
 struct Axis
@@ -126,7 +126,7 @@ void HandleMotion(NativeWindow& window, const XIDeviceEvent& event)
                      notches += (value - axis->second.value) / axis->second.notch;
                      axis->second.value = value;
                  });
-    if (const int steps = mouse.wheel.Take(-notches * Notch)) PostMouse(window, event, MessageType::WHEEL, steps);
+    if (const int steps = mouse.wheel.Take(-notches * NOTCH)) PostMouse(window, event, MessageType::WHEEL, steps);
 }
 
 // The third press of a row is a plain one again.
@@ -136,8 +136,8 @@ bool IsDoubleClick(const XIDeviceEvent& event, int button)
     const Point position = Floor(event.event_x, event.event_y);
     const bool twice = last.window == event.event && last.button == button &&
                        event.time - last.time <= static_cast<unsigned>(GetDoubleClickTime()) &&
-                       std::abs(position.x - last.position.x) <= DoubleClickDistance &&
-                       std::abs(position.y - last.position.y) <= DoubleClickDistance;
+                       std::abs(position.x - last.position.x) <= DOUBLE_CLICK_DISTANCE &&
+                       std::abs(position.y - last.position.y) <= DOUBLE_CLICK_DISTANCE;
     mouse.lastpress = { twice ? 0 : event.event, button, position, event.time };
     return twice;
 }
@@ -155,7 +155,7 @@ void HandleButton(NativeWindow& window, const XIDeviceEvent& event)
     if (event.detail == 4 || event.detail == 5)
     {
         const bool known = event.flags & XIPointerEmulated; // made up from an axis that has been read already
-        if (pressed && !known) PostMouse(window, event, MessageType::WHEEL, event.detail == 4 ? Notch : -Notch);
+        if (pressed && !known) PostMouse(window, event, MessageType::WHEEL, event.detail == 4 ? NOTCH : -NOTCH);
         return;
     }
     const int button = ToButtonCode(event.detail);
@@ -295,7 +295,7 @@ void HandleCrossing(const XCrossingEvent& event)
     else if (window->heldbuttons)
         window->left = true;
     else if (event.mode == NotifyGrab)
-        RunLater(window->id, GrabCheckTime, CheckLeave); // most often the pointer has not moved at all
+        RunLater(window->id, GRAB_CHECK_TIME, CheckLeave); // most often the pointer has not moved at all
     else
         PostLeave(*window);
 }

@@ -13,7 +13,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int DeepestClient = 4; // below the root window: window managers put up to three frames around a window
+constexpr int DEEPEST_CLIENT = 4; // below the root window: window managers put up to three frames around a window
 
 std::string ReadTitle(::Window window)
 {
@@ -54,7 +54,7 @@ void Collect(::Window window, const std::string& title, int depth, std::vector<I
     for (const ::Window child : GetChildren(window))
     {
         const size_t before = found.size();
-        if (depth < DeepestClient) Collect(child, title, depth + 1, found);
+        if (depth < DEEPEST_CLIENT) Collect(child, title, depth + 1, found);
         if (found.size() == before && ReadTitle(child) == title) found.push_back(child);
     }
 }

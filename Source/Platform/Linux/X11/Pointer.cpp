@@ -18,7 +18,7 @@ struct Shape
     unsigned fallback;              // of the server itself
 };
 
-const Shape Shapes[] = {
+const Shape SHAPES[] = {
     { PointerShape::ARROW, { "default", "left_ptr" }, XC_left_ptr },
     { PointerShape::HAND, { "pointer", "hand2" }, XC_hand2 },
     { PointerShape::CROSS, { "crosshair" }, XC_crosshair },
@@ -63,7 +63,7 @@ Id LoadPointer(PointerShape shape)
     static std::map<PointerShape, ::Cursor> loaded;
     if (!GetConnection()) return 0;
     ::Cursor& cursor = loaded[shape];
-    for (const Shape& known : Shapes)
+    for (const Shape& known : SHAPES)
         if (!cursor && known.shape == shape) cursor = Load(known);
     return cursor;
 }

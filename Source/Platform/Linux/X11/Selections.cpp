@@ -81,7 +81,7 @@ void HandlePartReceived(const XPropertyEvent& event)
     const Property part = ReadProperty(GetMessenger(), event.atom, true);
     std::string& contents = found->second.contents;
     contents.append(part.bytes.begin(), part.bytes.end());
-    if (part.bytes.empty() || contents.size() > MaximumProperty) Finish(event.atom, part.bytes.empty());
+    if (part.bytes.empty() || contents.size() > MAXIMUM_PROPERTY) Finish(event.atom, part.bytes.empty());
 }
 
 }

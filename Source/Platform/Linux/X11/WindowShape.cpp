@@ -13,9 +13,9 @@ namespace
 {
 
 // Milliseconds
-constexpr int AnswerTime = 1000;  // that a window manager has for a first answer
-constexpr int SettlingTime = 150; // without news, after which it has finished, or a drag may be over
-constexpr double QuietTime = 300;
+constexpr int ANSWER_TIME = 1000;  // that a window manager has for a first answer
+constexpr int SETTLING_TIME = 150; // without news, after which it has finished, or a drag may be over
+constexpr double QUIET_TIME = 300;
 
 Rect ReadClientArea(const NativeWindow& window)
 {
@@ -61,7 +61,7 @@ Rect AskForFrame(NativeWindow& window, const Rect& frame)
     if (!window.IsManaged() || !HasManager()) return client; // the server obeys at once
     window.wantedframe = frame;
     window.awaited = client;
-    RunLater(window.id, AnswerTime, AcceptShape);
+    RunLater(window.id, ANSWER_TIME, AcceptShape);
     return client;
 }
 
@@ -80,7 +80,7 @@ void EndReshape(Id id)
     if (!window || !window->reshaping) return;
     if (IsMouseHeld())
     {
-        RunLater(id, SettlingTime, EndReshape);
+        RunLater(id, SETTLING_TIME, EndReshape);
         return;
     }
     window->reshaping = false;
@@ -93,7 +93,7 @@ void NoticeReshape(NativeWindow& window)
     if (!window.titled || GetMilliseconds() < window.quietuntil) return;
     if (!window.reshaping) Post({ .type = MessageType::RESHAPE_BEGIN, .window = window.id });
     window.reshaping = true;
-    RunLater(window.id, SettlingTime, EndReshape);
+    RunLater(window.id, SETTLING_TIME, EndReshape);
 }
 
 }
@@ -107,7 +107,7 @@ Message MakeSizeMessage(const NativeWindow& window)
 
 void KeepQuiet(NativeWindow& window)
 {
-    window.quietuntil = GetMilliseconds() + QuietTime;
+    window.quietuntil = GetMilliseconds() + QUIET_TIME;
 }
 
 void RefreshBorders(NativeWindow& window)
@@ -138,7 +138,7 @@ void HandleConfigure(const XConfigureEvent& event)
     if (window->awaited)
     {
         if (client == *window->awaited) window->awaited.reset();
-        RunLater(window->id, SettlingTime, AcceptShape);
+        RunLater(window->id, SETTLING_TIME, AcceptShape);
         return;
     }
     if (client == window->client) return;

@@ -17,7 +17,7 @@ namespace Corvane::Platform
 namespace
 {
 
-constexpr int ManagerAnswerTime = 500; // milliseconds; it takes that long only on a busy machine
+constexpr int MANAGER_ANSWER_TIME = 500; // milliseconds; it takes that long only on a busy machine
 
 ::Window CreateServerWindow(const NativeWindow& window)
 {
@@ -41,7 +41,7 @@ void AskForBorders(NativeWindow& window)
 {
     if (!ManagerKnows("_NET_REQUEST_FRAME_EXTENTS")) return;
     SendClientMessage(GetRoot(), window.id, "_NET_REQUEST_FRAME_EXTENTS", {});
-    WaitFor(ManagerAnswerTime, [&] { return ReadBorders(window); });
+    WaitFor(MANAGER_ANSWER_TIME, [&] { return ReadBorders(window); });
 }
 
 // The manager tidies up behind a window that was hidden; what it is told before it has finished gets lost.
@@ -52,7 +52,7 @@ void WaitForWithdrawal(Id window)
         const std::vector<long> state = ReadNumbers(window, "WM_STATE");
         return state.empty() || state[0] == WithdrawnState;
     };
-    WaitFor(ManagerAnswerTime, iswithdrawn);
+    WaitFor(MANAGER_ANSWER_TIME, iswithdrawn);
 }
 
 std::multiset<Id> held;

@@ -58,10 +58,10 @@ struct Property
     }
 };
 
-constexpr long MaximumProperty = 64 << 20; // bytes
+constexpr long MAXIMUM_PROPERTY = 64 << 20; // bytes
 
 /// Without bytes when there is none, or when it is larger than the limit.
-Property ReadProperty(::Window window, Atom name, bool remove = false, long limit = MaximumProperty);
+Property ReadProperty(::Window window, Atom name, bool remove = false, long limit = MAXIMUM_PROPERTY);
 std::vector<long> ReadNumbers(::Window window, const char* name);
 std::string ReadText(::Window window, const char* name);
 

@@ -110,7 +110,7 @@ json MaterialWriter::Write(const Material& material)
     WriteFactors(material, object, own);
     WriteSwitches(material, object, own);
     WriteTextures(material, object);
-    for (int slot = 0; slot < Material::TextureSlots; slot++)
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++)
         for (const char* key : { "texture", "texturesampler" }) own.erase(key + std::to_string(slot));
     object["extras"]["corvane"] = std::move(own);
     return object;

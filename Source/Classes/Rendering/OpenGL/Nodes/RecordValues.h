@@ -19,8 +19,8 @@ T FiniteOr(const T& value, const T& fallback = {})
 
 inline uint16_t ToFiniteHalf(float value)
 {
-    constexpr float Largest = 65504;
-    return value == value ? FloatToHalf(std::clamp(value, -Largest, Largest)) : 0;
+    constexpr float LARGEST = 65504;
+    return value == value ? FloatToHalf(std::clamp(value, -LARGEST, LARGEST)) : 0;
 }
 
 inline Half4 ToFiniteHalves(const Vec4& v)

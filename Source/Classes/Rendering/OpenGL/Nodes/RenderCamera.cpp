@@ -18,7 +18,7 @@ namespace
 std::atomic<uint64_t> lastSerial = 0;
 
 /// OpenGL's cameras look along -z.
-constexpr Mat4 LookAlongZ(Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3());
+constexpr Mat4 LOOK_ALONG_Z(Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3());
 
 Vec4 ToFloats(const iVec4& v)
 {
@@ -32,7 +32,7 @@ RenderCamera::RenderCamera() : RenderCamera(std::make_shared<CullingCamera>()) {
 RenderCamera::RenderCamera(std::shared_ptr<Culling::CullingNode> twin)
     : RenderNode(std::move(twin)), serial(++lastSerial)
 {
-    recordSlots = sizeof(CameraRecord) / NodeSlotSize;
+    recordSlots = sizeof(CameraRecord) / NODE_SLOT_SIZE;
 }
 
 std::shared_ptr<CullingCamera> RenderCamera::GetTwin() const
@@ -181,14 +181,14 @@ Mat4 RenderCamera::MakePerspective(const Vec2& range, float zoom, float aspect)
     const float top = range.x / zoom;
     Mat4 projection;
     projection.Frustum(-top * aspect, top * aspect, -top, top, range.x, range.y);
-    return projection * LookAlongZ;
+    return projection * LOOK_ALONG_Z;
 }
 
 Mat4 RenderCamera::MakeOrthographic(const Vec2& range, const Vec2& size)
 {
     Mat4 projection;
     projection.Ortho(-size.x / 2, size.x / 2, size.y / 2, -size.y / 2, -range.x, -range.y);
-    return projection * LookAlongZ;
+    return projection * LOOK_ALONG_Z;
 }
 
 Mat4 RenderCamera::TurnUpsideDown(Mat4 projection)

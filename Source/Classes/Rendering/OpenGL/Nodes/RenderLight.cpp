@@ -27,20 +27,20 @@ struct Kind
 };
 
 /// By `LightType`.
-constexpr Kind Kinds[] = {
+constexpr Kind KINDS[] = {
     { 14, LIGHTFLAG_DECAL },       { 24, LIGHTFLAG_PROBE }, { 14, LIGHTFLAG_SPOT },
     { 14, LIGHTFLAG_UNKNOWN },     { 14, LIGHTFLAG_BOX },   { 18, 0 },
     { 16, LIGHTFLAG_DIRECTIONAL },
 };
 
 /// The axes of the views along +x, -x, +y, -y, +z and -z.
-constexpr Mat4 Faces[] = {
+constexpr Mat4 FACES[] = {
     { Vec3(0, 0, -1), Vec3(0, 1, 0), Vec3(1, 0, 0), Vec3() }, { Vec3(0, 0, 1), Vec3(0, 1, 0), Vec3(-1, 0, 0), Vec3() },
     { Vec3(1, 0, 0), Vec3(0, 0, -1), Vec3(0, 1, 0), Vec3() }, { Vec3(1, 0, 0), Vec3(0, 0, 1), Vec3(0, -1, 0), Vec3() },
     { Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, 1), Vec3() },  { Vec3(-1, 0, 0), Vec3(0, 1, 0), Vec3(0, 0, -1), Vec3() },
 };
 
-constexpr size_t MostCascades = 4;
+constexpr size_t MOST_CASCADES = 4;
 
 float Cosine(float degrees)
 {
@@ -62,7 +62,7 @@ Vec2 GetPerspectiveRange(const Vec2& range)
 
 RenderLight::RenderLight() : RenderCamera(std::make_shared<CullingLight>())
 {
-    recordSlots = sizeof(LightRecord) / NodeSlotSize;
+    recordSlots = sizeof(LightRecord) / NODE_SLOT_SIZE;
     castShadows = true;
     depthPrepass = false;
     clearMode = CLEAR_DEPTH;
@@ -76,9 +76,9 @@ std::shared_ptr<CullingLight> RenderLight::GetLightTwin() const
 
 void RenderLight::Initialize(const std::shared_ptr<RenderWorld>& newworld, LightType type)
 {
-    if (type < 0 || type >= std::ssize(Kinds)) return;
+    if (type < 0 || type >= std::ssize(KINDS)) return;
     descriptor.type = type;
-    recordSlots = Kinds[type].slots;
+    recordSlots = KINDS[type].slots;
     SetFlag(NODEFLAG_PROBE, type == LIGHT_PROBE);
     RenderCamera::Initialize(newworld, {});
 }
@@ -176,7 +176,7 @@ void RenderLight::SetProbeTextures(const std::shared_ptr<RenderTexture>& diffuse
 void RenderLight::SetLinkedLight(const std::shared_ptr<RenderLight>& cascade)
 {
     if (!cascade) return;
-    if (linkedLights.size() < MostCascades) linkedLights.push_back(cascade);
+    if (linkedLights.size() < MOST_CASCADES) linkedLights.push_back(cascade);
     cascade->sun = SelfAs<RenderLight>();
     Post(cascade->GetLightTwin(), &CullingLight::SetLinkedLight, GetLightTwin());
     Changed();
@@ -236,8 +236,8 @@ int RenderLight::GetMapSize(int halvings) const
 /// A cascade covers as much more as it has more texels, so that these keep their size.
 int RenderLight::CountSpareTexels() const
 {
-    constexpr int Page = 1024, CacheLine = 16; // texels
-    return descriptor.isCascade && shadowMapSize % Page == 0 && TexturePools::Get().IsSoftware() ? CacheLine : 0;
+    constexpr int PAGE = 1024, CACHE_LINE = 16; // texels
+    return descriptor.isCascade && shadowMapSize % PAGE == 0 && TexturePools::Get().IsSoftware() ? CACHE_LINE : 0;
 }
 
 uint64_t RenderLight::CountMapBytes(int halvings) const
@@ -334,7 +334,7 @@ void RenderLight::UpdateMatrices(const iVec2&, bool)
                                                     : MakePerspective(GetPerspectiveRange(descriptor.range), zoom, 1));
     for (int face = 0; face < CountFaces(); face++)
     {
-        Mat4 eye = Faces[face];
+        Mat4 eye = FACES[face];
         eye.t = matrix.t;
         const Mat4 view = descriptor.type == LIGHT_POINT ? eye.Inverse() : shadowView;
         projectionView[face] = FiniteOr(projection * view, projectionView[face]);
@@ -372,7 +372,7 @@ void RenderLight::BuildRecord(std::byte* record)
         std::memcpy(matrices, projectionView.data(), sizeof projectionView);
     if (descriptor.type == LIGHT_DIRECTIONAL)
     {
-        std::array<int32_t, MostCascades> cascades = { -1, -1, -1, -1 };
+        std::array<int32_t, MOST_CASCADES> cascades = { -1, -1, -1, -1 };
         size_t count = 0;
         for (const auto& cascade : linkedLights)
             if (!cascade->age.IsLeftOut()) cascades[count++] = cascade->id;
@@ -399,7 +399,7 @@ LightRecord RenderLight::MakeLightRecord() const
     record.depthLine = GetDepthLine();
     record.material = decalMaterial ? std::max(decalMaterial->GetIndex(), 0) : 0;
     record.parameter = descriptor.parameterB;
-    record.flags = Kinds[descriptor.type].flag;
+    record.flags = KINDS[descriptor.type].flag;
     if (descriptor.falloff == LIGHTFALLOFF_LINEAR) record.flags |= LIGHTFLAG_LINEARFALLOFF;
     return record;
 }

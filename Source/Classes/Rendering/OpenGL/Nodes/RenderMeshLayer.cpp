@@ -54,8 +54,8 @@ struct TableEntry
     std::array<Level, 4> levels;
 };
 
-constexpr size_t EntryWords = 16;
-static_assert(sizeof(TableEntry) == EntryWords * sizeof(uint32_t) && sizeof(Record) == 44);
+constexpr size_t ENTRY_WORDS = 16;
+static_assert(sizeof(TableEntry) == ENTRY_WORDS * sizeof(uint32_t) && sizeof(Record) == 44);
 
 /// A mesh of one level of one variation.
 struct MeshDraw
@@ -167,7 +167,7 @@ bool RenderMeshLayer::Cull(RenderShader& program, const RenderCamera& camera, in
 void RenderMeshLayer::BuildBatches(const RenderCamera& camera, uint32_t cells)
 {
     std::vector<MeshDraw> draws;
-    const size_t listStart = subLayers.size() * EntryWords;
+    const size_t listStart = subLayers.size() * ENTRY_WORDS;
     table.clear();
     for (uint32_t slot = 0; const SubLayer& subLayer : subLayers)
     {
@@ -193,7 +193,7 @@ void RenderMeshLayer::BuildBatches(const RenderCamera& camera, uint32_t cells)
                 ++entry.levels[level].count;
             }
         }
-        std::ranges::copy(std::bit_cast<std::array<uint32_t, EntryWords>>(entry), std::back_inserter(table));
+        std::ranges::copy(std::bit_cast<std::array<uint32_t, ENTRY_WORDS>>(entry), std::back_inserter(table));
     }
 
     std::ranges::stable_sort(draws, std::less(), &MeshDraw::settings);

@@ -18,8 +18,8 @@ using Culling::CullingNode;
 namespace
 {
 
-constexpr Vec4 PlainMapping{ 0, 0, 1, 1 };
-constexpr std::array<uint16_t, 4> NoClipRegion = {}, EmptyClipRegion = { 1, 1, 1, 1 };
+constexpr Vec4 PLAIN_MAPPING{ 0, 0, 1, 1 };
+constexpr std::array<uint16_t, 4> NO_CLIP_REGION = {}, EMPTY_CLIP_REGION = { 1, 1, 1, 1 };
 
 bool HasUnitLength(const Vec3& axis)
 {
@@ -52,7 +52,7 @@ void RenderNode::Retire(std::shared_ptr<Object> object)
 void RenderNode::Release()
 {
     Retire(Self());
-    if (changedIndex != Unchanged) RenderingThreadManager::Get().StageRecord(*this); // a list may name it already
+    if (changedIndex != UNCHANGED) RenderingThreadManager::Get().StageRecord(*this); // a list may name it already
     released = true;
     DropChange();
     LeaveParent();
@@ -71,14 +71,14 @@ void RenderNode::SetWorld(const std::shared_ptr<RenderWorld>& newworld)
 
 void RenderNode::DropChange()
 {
-    if (changedIndex == Unchanged) return;
+    if (changedIndex == UNCHANGED) return;
     if (const auto old = world.lock()) old->RemoveChangedNode(*this);
-    changedIndex = Unchanged;
+    changedIndex = UNCHANGED;
 }
 
 void RenderNode::Changed()
 {
-    if (changedIndex != Unchanged || id == -1 || released) return;
+    if (changedIndex != UNCHANGED || id == -1 || released) return;
     if (const auto owner = world.lock()) owner->AddChangedNode(*this);
 }
 
@@ -109,7 +109,7 @@ void RenderNode::LeaveParent()
 
 void RenderNode::SetCell(const std::shared_ptr<RenderOctreeNode>& cell)
 {
-    Post(culling, &CullingNode::SetCell, cell ? cell->culling : nullptr, CullingNode::DefaultDistanceClass);
+    Post(culling, &CullingNode::SetCell, cell ? cell->culling : nullptr, CullingNode::DEFAULT_DISTANCE_CLASS);
 }
 
 void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
@@ -132,8 +132,8 @@ void RenderNode::Reshape()
 
 void RenderNode::NoteWay(float way)
 {
-    constexpr float Noticeable = 0.001f;
-    if (way < Noticeable || dynamic_cast<const RenderCamera*>(this)) return; // cameras and lights cast no shadow
+    constexpr float NOTICEABLE = 0.001f;
+    if (way < NOTICEABLE || dynamic_cast<const RenderCamera*>(this)) return; // cameras and lights cast no shadow
     if (const auto owner = world.lock()) owner->longestStep = std::max(owner->longestStep, way);
 }
 
@@ -296,8 +296,8 @@ void RenderNode::SetClipRegion(bool enabled, const iVec4& region)
 {
     const int64_t x = region.x, y = region.y;
     clipRegion = { ToPixel(x), ToPixel(y), ToPixel(x + region.z), ToPixel(y + region.w) };
-    if (clipRegion == NoClipRegion) clipRegion = EmptyClipRegion;
-    if (!enabled) clipRegion = NoClipRegion;
+    if (clipRegion == NO_CLIP_REGION) clipRegion = EMPTY_CLIP_REGION;
+    if (!enabled) clipRegion = NO_CLIP_REGION;
     Changed();
 }
 
@@ -330,7 +330,7 @@ void RenderNode::SetTerrainCell(int x, int y)
 void RenderNode::BuildRecord(std::byte* record)
 {
     WriteRecord(record, GetRecordSize(), MakeNodeRecord());
-    const bool clipped = clipRegion != NoClipRegion, turns = viewMode != SPRITEVIEW_DEFAULT;
+    const bool clipped = clipRegion != NO_CLIP_REGION, turns = viewMode != SPRITEVIEW_DEFAULT;
     if (const auto owner = clipped || turns ? world.lock() : nullptr)
     {
         owner->hasClipRegions |= clipped;
@@ -357,7 +357,7 @@ NodeRecord RenderNode::MakeNodeRecord() const
     if (skeleton) record.index = skeleton->id;
     if (flags & NODEFLAG_SPRITE) record.index = viewMode;
 
-    if (emission != Vec3(1) || textureMapping != PlainMapping) WriteExtension(record);
+    if (emission != Vec3(1) || textureMapping != PLAIN_MAPPING) WriteExtension(record);
     if (!terrainLink.expired()) WriteTerrainLink(record);
     return record;
 }

@@ -91,7 +91,7 @@ public:
     uint32_t GetRenderLayers() const { return renderLayers; }
     bool IsValid() const { return !released; }
     const std::list<std::shared_ptr<RenderNode>>& GetChildren() const { return children; }
-    size_t GetRecordSize() const { return static_cast<size_t>(recordSlots) * NodeSlotSize; }
+    size_t GetRecordSize() const { return static_cast<size_t>(recordSlots) * NODE_SLOT_SIZE; }
     virtual void BuildRecord(std::byte* record); ///< writes all of `GetRecordSize` bytes
 
     const std::shared_ptr<Culling::CullingNode> culling; // the twin; any thread may read this pointer
@@ -126,7 +126,7 @@ private:
     void NoteWay(float way); ///< that it moves at once
     void Reshape();          ///< after a change to what a mask cuts or how it is turned
 
-    static constexpr size_t Unchanged = SIZE_MAX;
+    static constexpr size_t UNCHANGED = SIZE_MAX;
 
     void LeaveParent();
     void DropChange();
@@ -134,7 +134,7 @@ private:
     void WriteExtension(NodeRecord& record) const;
     void WriteTerrainLink(NodeRecord& record) const;
 
-    size_t changedIndex = Unchanged; // its place among the world's changed nodes
+    size_t changedIndex = UNCHANGED; // its place among the world's changed nodes
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emission{ 1, 1, 1 };
     Vec4 textureMapping{ 0, 0, 1, 1 }; // offset, scale

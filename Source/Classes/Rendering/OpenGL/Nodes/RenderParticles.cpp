@@ -17,7 +17,7 @@ void RenderParticles::SetParticleCount(int count)
     count = std::max(count, 0);
     if (count == std::ssize(particles)) return;
     particles.assign(count, {});
-    recordSlots = static_cast<int>(sizeof(NodeRecord) / NodeSlotSize) + count;
+    recordSlots = static_cast<int>(sizeof(NodeRecord) / NODE_SLOT_SIZE) + count;
     if (!world.expired()) AllocateSlots();
     Changed();
 }

@@ -16,10 +16,10 @@ namespace
 struct TerrainRecord
 {
     NodeRecord node;
-    std::array<TerrainLayerRecord, RenderTerrain::LayerCount> layers;
+    std::array<TerrainLayerRecord, RenderTerrain::LAYER_COUNT> layers;
 };
 
-static_assert(sizeof(TerrainRecord) == 66 * NodeSlotSize);
+static_assert(sizeof(TerrainRecord) == 66 * NODE_SLOT_SIZE);
 
 uint32_t GetIndex(const std::shared_ptr<RenderMaterial>& material, uint32_t fallback)
 {
@@ -31,7 +31,7 @@ uint32_t GetIndex(const std::shared_ptr<RenderMaterial>& material, uint32_t fall
 RenderTerrain::RenderTerrain(const iVec2& resolution, std::shared_ptr<RenderMaterial> material)
     : RenderModel(std::make_shared<Culling::CullingTerrain>()), resolution(resolution), material(std::move(material))
 {
-    recordSlots = sizeof(TerrainRecord) / NodeSlotSize;
+    recordSlots = sizeof(TerrainRecord) / NODE_SLOT_SIZE;
 }
 
 void RenderTerrain::SetWorld(const std::shared_ptr<RenderWorld>& newworld)

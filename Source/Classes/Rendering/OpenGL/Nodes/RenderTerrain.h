@@ -13,7 +13,7 @@ class RenderMeshLayer;
 class RenderTerrain : public RenderModel
 {
 public:
-    static constexpr int LayerCount = 256;
+    static constexpr int LAYER_COUNT = 256;
 
     struct Layer
     {

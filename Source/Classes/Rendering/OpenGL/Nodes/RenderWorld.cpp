@@ -17,7 +17,7 @@ using Culling::CullingWorld;
 namespace
 {
 
-constexpr int BackgroundMap = 0;
+constexpr int BACKGROUND_MAP = 0;
 
 }
 
@@ -56,9 +56,9 @@ void RenderWorld::SetExtraParameters(float value, int32_t count)
 
 void RenderWorld::SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index)
 {
-    if (index < 0 || index >= EnvironmentMapCount || environmentMaps[index] == texture) return;
+    if (index < 0 || index >= ENVIRONMENT_MAP_COUNT || environmentMaps[index] == texture) return;
     environmentMaps[index] = texture;
-    if (index == BackgroundMap) UpdateSky();
+    if (index == BACKGROUND_MAP) UpdateSky();
 }
 
 void RenderWorld::SetSkyBox(const std::shared_ptr<RenderMesh>& mesh)
@@ -71,14 +71,14 @@ void RenderWorld::UpdateSky()
 {
     const auto material = skyBox ? skyBox->materials[0] : nullptr;
     if (!material) return;
-    material->SetTexture(environmentMaps[BackgroundMap], 0);
+    material->SetTexture(environmentMaps[BACKGROUND_MAP], 0);
     material->SetDepthMask(false);
     material->SetDepthTest(false);
 }
 
 bool RenderWorld::HasBackground() const
 {
-    return environmentMaps[BackgroundMap] != nullptr;
+    return environmentMaps[BACKGROUND_MAP] != nullptr;
 }
 
 void RenderWorld::RecordStats(bool enabled)
@@ -112,11 +112,11 @@ void RenderWorld::RunCallbacks(int32_t id)
 
 void RenderWorld::UpdateClock()
 {
-    constexpr double UpdatesPerMillisecond = 0.06, Longest = 1.05;
+    constexpr double UPDATES_PER_MILLISECOND = 0.06, LONGEST = 1.05;
 
     const double previous = std::exchange(worldTime, PreciseMillisecs());
     const double elapsed = std::exchange(firstFrame, false) ? 0 : worldTime - previous;
-    interpolation = static_cast<float>(std::clamp(elapsed * UpdatesPerMillisecond, 0.0, Longest));
+    interpolation = static_cast<float>(std::clamp(elapsed * UPDATES_PER_MILLISECOND, 0.0, LONGEST));
     if (!GameEngine::Get()->multithreaded) interpolation = 1;
 }
 
@@ -148,7 +148,7 @@ void RenderWorld::RemoveChangedNode(RenderNode& node)
 
 std::vector<RenderNode*> RenderWorld::TakeChangedNodes()
 {
-    for (RenderNode* node : changedNodes) node->changedIndex = RenderNode::Unchanged;
+    for (RenderNode* node : changedNodes) node->changedIndex = RenderNode::UNCHANGED;
     return std::exchange(changedNodes, {});
 }
 

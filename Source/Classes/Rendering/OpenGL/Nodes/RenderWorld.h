@@ -30,13 +30,13 @@ class RenderTexture;
 ///
 ///     world->UpdateClock();
 ///     Upload(0, world->WriteWorldBlock());
-///     for (RenderNode* node : world->TakeChangedNodes()) node->BuildRecord(records + node->id * NodeSlotSize);
+///     for (RenderNode* node : world->TakeChangedNodes()) node->BuildRecord(records + node->id * NODE_SLOT_SIZE);
 class RenderWorld : public Mirror
 {
 public:
     using Callback = void (*)(std::shared_ptr<Object> world, std::shared_ptr<Object> extra);
 
-    static constexpr int EnvironmentMapCount = 7;
+    static constexpr int ENVIRONMENT_MAP_COUNT = 7;
 
     // Commands.
     void SetOctree(const std::shared_ptr<RenderOctreeNode>& root);
@@ -69,7 +69,7 @@ public:
     const std::shared_ptr<Culling::CullingWorld> culling;
     std::weak_ptr<World> mainWorld; // only ever locked on the main thread
 
-    std::array<std::shared_ptr<RenderTexture>, EnvironmentMapCount> environmentMaps;
+    std::array<std::shared_ptr<RenderTexture>, ENVIRONMENT_MAP_COUNT> environmentMaps;
     std::shared_ptr<RenderMesh> skyBox, skyQuad, cubeMesh, sphereMesh;
     std::shared_ptr<RenderShader> meshLayerShader;
     std::vector<std::weak_ptr<RenderTerrain>> terrains;

@@ -17,10 +17,10 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr TextureFormat ExtraFormats[IMAGE_COUNT] = { TEXTURE_RGBA16, TEXTURE_RGBA, TEXTURE_RGBA, TEXTURE_R32,
-                                                      TEXTURE_RGBA16 };
-constexpr int ReflectionLevels = 6;
-constexpr int LuminanceSize = 512;
+constexpr TextureFormat EXTRA_FORMATS[IMAGE_COUNT] = { TEXTURE_RGBA16, TEXTURE_RGBA, TEXTURE_RGBA, TEXTURE_R32,
+                                                       TEXTURE_RGBA16 };
+constexpr int REFLECTION_LEVELS = 6;
+constexpr int LUMINANCE_SIZE = 512;
 
 std::shared_ptr<RenderBuffer> CreateBuffer(const std::shared_ptr<RenderTexture>& color,
                                            const std::shared_ptr<RenderTexture>& depth = nullptr)
@@ -146,7 +146,7 @@ void CameraBuffers::PrepareWorkingBuffer()
         if (!needed[image])
             images[image] = nullptr;
         else if (!images[image])
-            images[image] = CreateImage(ExtraFormats[image], size, samples);
+            images[image] = CreateImage(EXTRA_FORMATS[image], size, samples);
         if (needed[image]) working->SetColorAttachment(images[image], attachment++, 0, 0);
     }
     for (; attachment <= IMAGE_COUNT; ++attachment) working->SetColorAttachment(nullptr, attachment, 0, 0);
@@ -167,10 +167,10 @@ void CameraBuffers::PrepareReflectionBuffers()
 {
     if (!reflection)
     {
-        constexpr float Far = 1;
+        constexpr float FAR = 1;
         reflection =
-            CreateBuffer(CreateBlackImage(TEXTURE_RGBA16, size, ReflectionLevels), CreateImage(TEXTURE_DEPTH, size));
-        if (reflection->IsComplete()) glClearNamedFramebufferfv(reflection->GetFramebuffer(), GL_DEPTH, 0, &Far);
+            CreateBuffer(CreateBlackImage(TEXTURE_RGBA16, size, REFLECTION_LEVELS), CreateImage(TEXTURE_DEPTH, size));
+        if (reflection->IsComplete()) glClearNamedFramebufferfv(reflection->GetFramebuffer(), GL_DEPTH, 0, &FAR);
     }
     if (!reflectionsource)
         reflectionsource = CreateBuffer(images[IMAGE_REFLECTIONSOURCE], working->GetDepthAttachment());
@@ -181,7 +181,7 @@ void CameraBuffers::PrepareEffectBuffers()
     for (auto& buffer : pingpong)
         if (!buffer) buffer = CreateBuffer(CreateImage(TEXTURE_RGBA16, size));
     if (!luminance && IsSampled(SAMPLER_AVGLUMINANCE))
-        luminance = CreateBuffer(CreateImage(TEXTURE_RGBA16, iVec2(LuminanceSize, LuminanceSize), 1, 0));
+        luminance = CreateBuffer(CreateImage(TEXTURE_RGBA16, iVec2(LUMINANCE_SIZE, LUMINANCE_SIZE), 1, 0));
 
     for (PostEffectChain::Link* link : effects)
     {

@@ -20,9 +20,9 @@ namespace Corvane::Render
 namespace
 {
 
-constexpr int DiffuseMap = 1, SpecularMap = 2, BrdfTable = 3; // among a world's environment maps
-constexpr int FirstReflectionUnit = 8;
-constexpr int LargestCoordinate = 1 << 24; // of a viewport: sums of them do not overflow
+constexpr int DIFFUSE_MAP = 1, SPECULAR_MAP = 2, BRDF_TABLE = 3; // among a world's environment maps
+constexpr int FIRST_REFLECTION_UNIT = 8;
+constexpr int LARGEST_COORDINATE = 1 << 24; // of a viewport: sums of them do not overflow
 
 CameraBuffers& GetBuffers(RenderCamera& camera)
 {
@@ -48,9 +48,9 @@ uint32_t GetLightFeatures(const RenderLight& light)
 
 bool IsSound(const iVec4& viewport)
 {
-    const auto within = [](int value, int least) { return value >= least && value <= LargestCoordinate; };
-    return within(viewport.x, -LargestCoordinate) && within(viewport.y, -LargestCoordinate) && within(viewport.z, 1) &&
-           within(viewport.w, 1);
+    const auto within = [](int value, int least) { return value >= least && value <= LARGEST_COORDINATE; };
+    return within(viewport.x, -LARGEST_COORDINATE) && within(viewport.y, -LARGEST_COORDINATE) &&
+           within(viewport.z, 1) && within(viewport.w, 1);
 }
 
 void ClearColor(RenderBuffer& buffer, int attachment, const Vec4& color)
@@ -124,7 +124,7 @@ uint32_t CameraPass::GetFeatures() const
 {
     const auto& maps = frame.world.environmentMaps;
     const std::pair<bool, uint32_t> conditions[] = {
-        { maps[DiffuseMap] || maps[SpecularMap], FEATURE_ENVIRONMENT },
+        { maps[DIFFUSE_MAP] || maps[SPECULAR_MAP], FEATURE_ENVIRONMENT },
         { pass.flags & RENDERFLAG_REFLECTION, FEATURE_REFLECTION },
         { pass.flags & (RENDERFLAG_EXTRA_IMAGES | RENDERFLAG_REFLECTION), FEATURE_EXTRA_IMAGES },
         { camera.HasFog(), FEATURE_FOG },
@@ -144,13 +144,13 @@ void CameraPass::BindSurroundings()
 {
     TexturePools& pools = TexturePools::Get();
     const auto& maps = frame.world.environmentMaps;
-    pools.BindEnvironment(maps[BrdfTable].get(), maps[DiffuseMap].get(), maps[SpecularMap].get());
+    pools.BindEnvironment(maps[BRDF_TABLE].get(), maps[DIFFUSE_MAP].get(), maps[SPECULAR_MAP].get());
     if (!buffers.Has(IMAGE_REFLECTIONSOURCE)) return;
 
     const RenderBuffer& last = *buffers.reflection;
     for (int i = 0; const auto& image : { last.GetColorAttachment(0), last.GetDepthAttachment() })
     {
-        image->Bind(FirstReflectionUnit + i);
+        image->Bind(FIRST_REFLECTION_UNIT + i);
         pass.reflectionhandles[i++] = pools.IsBindless() ? image->GetHandle() : 1; // a handle would move it into a pool
     }
 }
@@ -167,10 +167,10 @@ void CameraPass::Begin(RenderBuffer& canvas)
 
 void CameraPass::Clear()
 {
-    constexpr float Far = 1;
+    constexpr float FAR = 1;
     RenderBuffer& canvas = *pass.canvas;
     if (camera.clearMode & CLEAR_DEPTH || (buffers.offscreen && !target.GetDepthBuffer()))
-        glClearNamedFramebufferfv(canvas.GetFramebuffer(), GL_DEPTH, 0, &Far);
+        glClearNamedFramebufferfv(canvas.GetFramebuffer(), GL_DEPTH, 0, &FAR);
 
     const Vec4 color = IsFinite(camera.clearColor) ? camera.clearColor : Vec4(0, 0, 0, 0);
     for (int i = 0; i < std::max(canvas.CountColorAttachments(), 1); ++i)

@@ -63,9 +63,9 @@ void ClearUncoveredWindow(const Frame& frame, std::span<const View* const> views
         const RenderCamera& camera = *view->camera;
         if (!camera.renderTarget && (!camera.viewportSet || !IsDue(camera, frame.listnumber))) return;
     }
-    constexpr float Black[] = { 0, 0, 0, 1 }, Far = 1;
-    glClearNamedFramebufferfv(0, GL_COLOR, 0, Black);
-    glClearNamedFramebufferfv(0, GL_DEPTH, 0, &Far);
+    constexpr float BLACK[] = { 0, 0, 0, 1 }, FAR = 1;
+    glClearNamedFramebufferfv(0, GL_COLOR, 0, BLACK);
+    glClearNamedFramebufferfv(0, GL_DEPTH, 0, &FAR);
 }
 
 /// Whether a camera goes on with the depth that others leave in the window, and not all draw straight into that.

@@ -21,8 +21,8 @@ void PostEffectChain::SetEffects(const std::vector<std::shared_ptr<RenderPostEff
 
 void PostEffectChain::SetUniform(int index, const std::string& name, UniformValue value)
 {
-    constexpr int MostEffects = 1024;
-    if (index < 0 || index >= MostEffects) return;
+    constexpr int MOST_EFFECTS = 1024;
+    if (index < 0 || index >= MOST_EFFECTS) return;
     if (index >= std::ssize(links)) links.resize(index + 1);
     links[index].uniforms.insert_or_assign(name, std::move(value));
 }

@@ -20,7 +20,7 @@ namespace
 {
 
 // For samplers that get their texture as a uniform.
-constexpr int FirstSpareUnit = 8, LastSpareUnit = TexturePools::FirstImageUnit - 1;
+constexpr int FIRST_SPARE_UNIT = 8, LAST_SPARE_UNIT = TexturePools::FIRST_IMAGE_UNIT - 1;
 
 bool IsBlendFactor(int factor)
 {
@@ -57,7 +57,7 @@ struct UniformSetter
 
     void operator()(const std::shared_ptr<RenderTexture>& texture) const
     {
-        if (unit <= LastSpareUnit && shader.SetTexture(location, texture.get(), unit)) ++unit;
+        if (unit <= LAST_SPARE_UNIT && shader.SetTexture(location, texture.get(), unit)) ++unit;
     }
 
     void operator()(const std::shared_ptr<RenderMaterial>& material) const
@@ -173,7 +173,7 @@ void PostEffectPass::SetUniforms(RenderShader& shader, const Link& link, const i
 
     TexturePools& pools = TexturePools::Get();
     pools.BeginPass();
-    for (int unit = FirstSpareUnit; const auto& [name, value] : link.uniforms)
+    for (int unit = FIRST_SPARE_UNIT; const auto& [name, value] : link.uniforms)
         std::visit(UniformSetter{ shader, shader.GetUniformLocation(name), unit }, value.content);
     pools.BindImages();
 }

@@ -28,8 +28,8 @@ using Culling::ShaderBatch;
 namespace
 {
 
-constexpr int ClipDistances = 5; // the camera's plane and the sides of a sprite's region
-constexpr uint32_t PlacingFeatures = FEATURE_CLIPPING | FEATURE_TURNING_SPRITES | FEATURE_ORTHOGRAPHIC;
+constexpr int CLIP_DISTANCES = 5; // the camera's plane and the sides of a sprite's region
+constexpr uint32_t PLACING_FEATURES = FEATURE_CLIPPING | FEATURE_TURNING_SPRITES | FEATURE_ORTHOGRAPHIC;
 
 bool IsDepthOnly(ScenePass::Kind kind)
 {
@@ -47,8 +47,8 @@ bool ReadsTextures(ScenePass::Kind kind, const RenderPipelineSettings& settings)
     return !IsDepthOnly(kind) || settings.alphaMask || IsTessellated(settings);
 }
 
-std::array<const RenderMaterial*, RenderMesh::MaterialSlots> GetMaterials(const Culling::VisibilityList& list,
-                                                                          uint32_t record, int count)
+std::array<const RenderMaterial*, RenderMesh::MATERIAL_SLOTS> GetMaterials(const Culling::VisibilityList& list,
+                                                                           uint32_t record, int count)
 {
     if (count == 1) return { list.materials[record].get() };
     const auto& slots = list.meshes[record]->materials;
@@ -59,13 +59,13 @@ std::array<const RenderMaterial*, RenderMesh::MaterialSlots> GetMaterials(const 
 /// flush. One after each such draw lets both work at once; for less it costs more than it gains.
 bool IsLong(const DrawRecord& record)
 {
-    constexpr uint64_t Indices = 1 << 16;
-    return uint64_t(record.count) * record.instanceCount >= Indices;
+    constexpr uint64_t INDICES = 1 << 16;
+    return uint64_t(record.count) * record.instanceCount >= INDICES;
 }
 
 void SetClipping(bool enabled)
 {
-    for (int i = 0; i < ClipDistances; ++i) SetEnabled(GL_CLIP_DISTANCE0 + i, enabled);
+    for (int i = 0; i < CLIP_DISTANCES; ++i) SetEnabled(GL_CLIP_DISTANCE0 + i, enabled);
 }
 
 void SetColorMask(bool enabled)
@@ -251,7 +251,7 @@ RenderShader* ScenePass::FindShader(Kind kind, const RenderPipelineSettings& set
     RenderShader* const general = family->ChooseShader(variant, IsTessellated(settings));
     if (!general) return nullptr;
     const uint32_t others =
-        IsDepthOnly(kind) ? features & PlacingFeatures : features | (settings.blend ? uint32_t(FEATURE_BLENDED) : 0);
+        IsDepthOnly(kind) ? features & PLACING_FEATURES : features | (settings.blend ? uint32_t(FEATURE_BLENDED) : 0);
     RenderShader& shader = general->GetVariant(maps | others);
     return shader.Link() ? &shader : nullptr;
 }
@@ -330,7 +330,7 @@ void ScenePass::SetState(Kind kind, const RenderPipelineSettings& settings, bool
         glBlendEquationSeparatei(0, GL_FUNC_ADD, kind == TRANSPARENCY ? GL_FUNC_ADD : GL_MAX);
     }
     if (kind == COLOR && canvas->CountColorAttachments() > 1)
-        canvas->SelectDrawBuffers(settings.blend ? 1 : RenderBuffer::MaxColorAttachments);
+        canvas->SelectDrawBuffers(settings.blend ? 1 : RenderBuffer::MAX_COLOR_ATTACHMENTS);
 }
 
 /// In one call, unless the textures need more units than there are.

@@ -30,9 +30,9 @@ bool Begin(ScenePass& pass, RenderBuffer* buffer)
 
 void DrawStaticCasters(const ScenePass& pass)
 {
-    constexpr float Far = 1;
-    glClearNamedFramebufferfv(pass.canvas->GetFramebuffer(), GL_DEPTH, 0, &Far);
-    pass.Draw(ScenePass::SHADOW, pass.view.shaderBatches[View::StaticPass]);
+    constexpr float FAR = 1;
+    glClearNamedFramebufferfv(pass.canvas->GetFramebuffer(), GL_DEPTH, 0, &FAR);
+    pass.Draw(ScenePass::SHADOW, pass.view.shaderBatches[View::STATIC_PASS]);
 }
 
 void CopyCache(const RenderLight& light, int face)
