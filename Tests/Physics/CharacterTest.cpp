@@ -473,6 +473,18 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
     EXPECT_TRUE(Near(course.floor->GetMatrix().Inverse() * course.Where(), { 2, 0.5f, 1 }, 0.2f));
 }
 
+TEST(Character, StaysOnAFastLiftThatStops)
+{
+    for (const int frequency : { 20, 30, 60 })
+    {
+        Course course(BOXES, frequency);
+        course.Walk(0.5f, 0);
+        course.Pass(0.5f, [&] { course.floor->Translate(0, -20.f / static_cast<float>(frequency), 0); });
+        course.Pass(1);
+        EXPECT_NEAR(course.Where().y - course.floor->GetPosition().y, 0.5f, 0.01f) << frequency;
+    }
+}
+
 TEST(Character, AJumpKeepsThePlatformsSpeed)
 {
     for (const int frequency : { 30, 60, 120, 240 })

@@ -159,6 +159,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
     if (!IsFinite(pose) || !IsUsable(pose.GetTranslation())) return;
     WakeNeighbours();
     position = startposition = pose.GetTranslation();
+    lead = 0;
     known.matrix = matrix = Pose(pose).rigid;
     PlaceCylinders();
     WakeNeighbours();
@@ -296,7 +297,8 @@ void PhysicsPlayer::SmoothRise(float timescale)
         restless |= position.y > matrix.t.y + TINY;
         position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
     }
-    if (footing) position.y += footing->GetStepsAhead() * platformvelocity.y * timescale / 60;
+    lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
+    position.y += lead;
 }
 
 void PhysicsPlayer::Steer(float timescale)
@@ -345,6 +347,7 @@ void PhysicsPlayer::Move(float timescale)
     const Vec3 motion = velocity * (timescale / 60);
     airborne = true;
     footing = nullptr;
+    position.y -= std::exchange(lead, 0.f); // what carries it may have stopped
     if (!IsUsable(position + motion)) return void(velocity = platformvelocity = {});
 
     const TestedNode tested(this);

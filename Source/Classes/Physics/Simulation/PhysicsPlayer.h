@@ -105,6 +105,7 @@ private:
     Vec3 riddenvelocity;
     bool airborne = true, resting = false;
     bool glides = false; // down a cliff, and off it
+    float lead = 0;      // by which it is above or below where it stands, as a lift will be
 
     // Of one step.
     std::vector<Obstacle> nearby;
