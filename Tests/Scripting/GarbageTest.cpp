@@ -105,8 +105,9 @@ TEST_F(Garbage, GivesWayWhereNothingIsLeft)
     const FileLimit limit(CountEntries("/proc/self/fd") + 60);
     const PrintLog log;
     EXPECT_TRUE(RunLua(R"(
-        for _, open in ipairs { WriteFile, ReadFile, OpenFile, io.open } do
-            for i = 1, 100 do assert(open("file"), i) end
+        local function list() return ReadFile("file") and LoadDir(".")[1] end
+        for _, open in ipairs { WriteFile, ReadFile, OpenFile, io.open, io.lines, list } do
+            for i = 1, 70 do assert(open("file"), i) end
         end)"));
     EXPECT_THAT(log.GetErrors(), testing::IsEmpty());
 

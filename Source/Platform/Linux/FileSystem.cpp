@@ -46,20 +46,6 @@ FileInfo GetFileInfo(const std::string& path)
     return stat(path.c_str(), &status) == 0 ? ToFileInfo(status) : FileInfo();
 }
 
-std::vector<std::string> ListFolder(const std::string& path)
-{
-    std::vector<std::string> names;
-    DIR* folder = opendir(path.c_str());
-    if (!folder) return names;
-    while (const dirent* entry = readdir(folder))
-    {
-        const std::string_view name = entry->d_name;
-        if (name != "." && name != "..") names.emplace_back(name);
-    }
-    closedir(folder);
-    return names;
-}
-
 FolderLock::FolderLock(const std::string& folder)
     : handle(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
       refused(handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
@@ -101,6 +87,21 @@ static int TakeHandle(F open)
     };
     if (const auto relieve = take() ? nullptr : handleshortage.load()) relieve(take);
     return handle;
+}
+
+std::vector<std::string> ListFolder(const std::string& path)
+{
+    std::vector<std::string> names;
+    const int handle = TakeHandle([&] { return open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
+    DIR* folder = handle >= 0 ? fdopendir(handle) : nullptr;
+    if (!folder) return names;
+    while (const dirent* entry = readdir(folder))
+    {
+        const std::string_view name = entry->d_name;
+        if (name != "." && name != "..") names.emplace_back(name);
+    }
+    closedir(folder);
+    return names;
 }
 
 File::File(const std::string& path, Mode mode)
