@@ -192,14 +192,14 @@ TEST_F(Ground, PicksAndElevationsAgreeWithTheExtractedTriangles)
     Sculpt(*terrain, RollingHills);
     Distort();
     const auto mesh = terrain->ExtractMesh(terrain->localbounds);
-    ASSERT_EQ(mesh->CountPrimitives(), 2 * 127 * 63);
+    ASSERT_EQ(mesh->CountPrimitives(), 2 * 128 * 64);
     mesh->Transform(terrain->matrix);
 
     int hits = 0;
     for (int ray = 0; ray < 400; ++ray)
     {
-        const Vec3 from = At(Between(0, 127), Between(7.1f, 12), Between(0, 63));
-        const Vec3 to = At(Between(0, 127), Between(-8, 8), Between(0, 63));
+        const Vec3 from = At(Between(0, 128), Between(7.1f, 12), Between(0, 64));
+        const Vec3 to = At(Between(0, 128), Between(-8, 8), Between(0, 64));
         PickInfo expected;
         const PickInfo pick = world->Pick(from, to, 0, true);
         ASSERT_EQ(pick.success, mesh->Pick(from, to, expected, 0, true));

@@ -106,9 +106,9 @@ std::shared_ptr<Mesh> Terrain::ExtractMesh(const Aabb& box) const
 {
     const auto span = [](float low, float high, int side)
     {
-        const float last = side - 1.0f, first = std::min(last, std::max(0.0f, std::floor(side * 0.5f + low)));
-        const float end = std::ceil(side * 0.5f + high);
-        return std::pair(int(first), int(std::min(last, std::max(0.0f, end == first ? end + 1 : end))));
+        const float first = std::floor(side * 0.5f + low), end = std::max(first + 1, std::ceil(side * 0.5f + high));
+        const auto clip = [side](float place) { return int(std::min(float(side), std::max(0.0f, place))); };
+        return std::pair(clip(first), clip(end));
     };
     const auto [x0, x1] = span(box.min.x, box.max.x, resolution.x);
     const auto [y0, y1] = span(box.min.z, box.max.z, resolution.y);
