@@ -62,7 +62,7 @@ struct Field
     std::unique_ptr<Navigation::Detour> CopyToDetour() const
     {
         auto detour = std::make_unique<Navigation::Detour>();
-        detour->Initialize(navmesh->GetSettings());
+        detour->Initialize(navmesh->GetSettings(), Navigation::GetTileBits(navmesh->GetSettings()));
         for (int i = 0; i < side * side; i++)
         {
             const auto stream = CreateBufferStream();

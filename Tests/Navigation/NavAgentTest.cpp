@@ -296,6 +296,50 @@ TEST(NavAgent, StandsStillWithoutGroundAndGoesOnWhereItComesBack)
     EXPECT_LT(agent->GetPosition().DistanceToPoint(Yard::SOUTH + Vec3(0, 1.6f, 0)), 0.15f);
 }
 
+TEST(NavAgent, StaysOnGroundThatRisesOrSinks)
+{
+    for (const float change : { 0.9f, 2.0f, 4.5f, -0.9f, -2.0f, -4.5f })
+    {
+        Yard yard;
+        yard.navmesh->Build();
+        const auto stander = CreateNavAgent(yard.navmesh), walker = CreateNavAgent(yard.navmesh);
+        const auto step = [&](int count)
+        {
+            while (count--) yard.navmesh->Update(1 / 60.0f);
+        };
+        stander->SetPosition(Yard::SOUTH);
+        walker->SetPosition(2, 0, 0);
+        ASSERT_TRUE(walker->Navigate(2, 0, 10));
+        step(60);
+        const Vec3 up(0, change, 0);
+        yard.floor->Translate(0, change, 0);
+        yard.Settle();
+        step(2);
+        EXPECT_LT(stander->GetPosition().DistanceToPoint(Yard::SOUTH + up), 0.01f) << change;
+        EXPECT_TRUE(stander->Navigate(Yard::NORTH + up)) << change;
+        step(420);
+        EXPECT_LT(stander->GetPosition().DistanceToPoint(Yard::NORTH + up), 0.15f) << change;
+        EXPECT_LT(walker->GetPosition().DistanceToPoint(Vec3(2, 0, 10) + up), 0.15f) << change;
+    }
+}
+
+TEST(NavAgent, FallsWhenItsStoreyGoes)
+{
+    Yard yard;
+    const auto storey = yard.AddBox({ 0, 2.4f, 0 }, { 32, 0.2f, 32 });
+    yard.AddBox({ 0, 4.4f, 0 }, { 32, 0.2f, 32 });
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    agent->SetPosition(0, 2.5f, 0);
+    yard.Settle();
+    yard.world->Update();
+    EXPECT_NEAR(agent->GetPosition().y, 2.5f, 0.01f);
+    storey->SetCollisionType(COLLISION_NONE);
+    yard.Settle();
+    yard.world->Update();
+    EXPECT_NEAR(agent->GetPosition().y, 0, 0.01f);
+}
+
 TEST(NavAgent, WalksUpToACrateThatCoversItsDestination)
 {
     Yard yard;

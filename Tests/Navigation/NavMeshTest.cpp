@@ -1,6 +1,7 @@
 #include "Tests/Navigation/Yard.h"
 
 #include "Brushes/Brush.h"
+#include "Navigation/Detour.h"
 #include "Physics/Collider.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/Terrain.h"
@@ -249,6 +250,42 @@ TEST(NavMesh, CoversAsManyTilesAsALandNeeds)
     EXPECT_FALSE(navmesh->PlotPath({ -255, 0.5f, -255 }, { 255, 0.5f, 255 }, 1000).empty());
 }
 
+TEST(NavMesh, AsManyTilesLeaveRoomForThinPosts)
+{
+    Yard yard;
+    for (int n = 0; n < 100; n++)
+        yard.AddBox({ 0.8f + n % 10 * 1.6f, 1.5f, 0.8f + n / 10 * 1.6f }, { 0.3f, 3, 0.3f }, { 0, 31.0f * n, 0 });
+    const auto count = [&](int tiles)
+    {
+        yard.navmesh = CreateNavMesh(yard.world, 10, tiles, tiles, 64, 0.25f, 0.2f);
+        yard.navmesh->Build();
+        int places = 0;
+        for (int n = 0; n < 961; n++) places += yard.navmesh->IntersectsPoint({ n % 31 * 0.5f, 0, n / 31 * 0.5f });
+        return places;
+    };
+    const int places = count(2);
+    EXPECT_GT(places, 500);
+    const PrintLog log;
+    EXPECT_EQ(count(256), places);
+    EXPECT_EQ(log.GetErrors().size(), 0u);
+}
+
+TEST(NavMesh, AsManyTilesAsPossibleFit)
+{
+    const Navigation::NavSettings settings{ 10, { 256, 256 }, 32, 0.25f };
+    const auto fitting = [&](int tiles, int heavy, int polygons)
+    {
+        std::vector<int> counts(tiles, 10);
+        std::fill_n(counts.begin(), heavy, polygons);
+        return Navigation::GetTileBits(settings, counts);
+    };
+    EXPECT_EQ(fitting(65536, 0, 0), 16);
+    EXPECT_EQ(fitting(30000, 1, 100), 15);
+    EXPECT_EQ(fitting(40000, 1, 100), 16) << "one is lost";
+    EXPECT_EQ(fitting(40000, 20000, 100), 15) << "some that are light are lost";
+    EXPECT_EQ(fitting(1, 1, 60000), 6);
+}
+
 TEST(NavMesh, FlatGroundStaysFlatBesideALowCrate)
 {
     Yard yard;
@@ -336,6 +373,33 @@ TEST(NavMesh, CoversTerrainAndAvoidsItsMeshLayers)
     terrain->SetPosition(3, 100, 2);
     for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
     EXPECT_EQ(navmesh->RandomPoint(), Vec3());
+}
+
+TEST(NavMesh, APathCrossesTheSeamOfTwoTerrains)
+{
+    for (const auto& [position, rotation] : PLACEMENTS)
+    {
+        for (const float width : { 1.0f, 4.0f })
+        {
+            const auto world = CreateWorld();
+            const auto navmesh = CreateNavMesh(world, 10, 4, 4);
+            navmesh->SetPosition(position);
+            navmesh->SetRotation(rotation);
+            const auto at = [&](float x, float z) { return navmesh->GetMatrix() * Vec3(x, 0, z); };
+            std::vector<std::shared_ptr<Terrain>> terrains;
+            for (const auto& [x, z] : { std::pair(-1, -1), { -1, 1 }, { 1, -1 }, { 1, 1 } })
+            {
+                terrains.push_back(CreateTerrain(world, 64));
+                terrains.back()->SetMatrix(navmesh->GetMatrix() *
+                                           Mat4(Vec3(x, 0, z) * (32 * width), Vec3(), Vec3(width, 1, width)));
+            }
+            navmesh->Build();
+            for (const float x : { -8.0f, 1.0f })
+                for (const float z : { -7.0f, 6.0f })
+                    EXPECT_EQ(navmesh->PlotPath(at(x, z), at(-x, -z)).size(), 2u) << width << ": " << x << " " << z;
+            for (float x = -3; x <= 3; x += 0.25f) EXPECT_TRUE(navmesh->IntersectsPoint(at(x, 0.6f * x))) << x;
+        }
+    }
 }
 
 TEST(NavMesh, MayBeBuiltClearedOrDroppedWhileItRebuilds)

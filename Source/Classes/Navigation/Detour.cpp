@@ -5,6 +5,7 @@
 #include "Navigation/NavMesh.h"
 
 #include <bit>
+#include <span>
 
 namespace Corvane::Navigation
 {
@@ -23,11 +24,15 @@ constexpr std::pair<dtStatus, const char*> STATUS_TEXTS[] = {
     { DT_ALREADY_OCCUPIED, "A tile has already been assigned to the given x,y coordinate" },
 };
 
-dtNavMeshParams GetMeshParameters(const NavSettings& settings)
+constexpr int REFERENCE_BITS = 22; // of a polygon's reference, without its salt: they name the tile and the polygon
+
+int GetMostTileBits(const NavSettings& settings)
 {
-    constexpr int REFERENCE_BITS = 22, MAX_TILE_BITS = 16; // of a polygon's reference, without its salt
-    const auto count = static_cast<unsigned>(settings.tilecount.x * settings.tilecount.y);
-    const int tilebits = std::min<int>(std::bit_width(count - 1), MAX_TILE_BITS);
+    return std::bit_width(static_cast<unsigned>(settings.tilecount.x * settings.tilecount.y) - 1);
+}
+
+dtNavMeshParams GetMeshParameters(const NavSettings& settings, int tilebits)
+{
     const Vec3 origin = settings.GetRegion().min;
     return { .orig = { origin.x, origin.y, origin.z },
              .tileWidth = settings.GetTileWidth(),
@@ -65,9 +70,31 @@ void PrintFailure(dtStatus status, const char* general)
     Print(std::string("Error: ") + message);
 }
 
-bool Detour::Initialize(const NavSettings& settings)
+int GetTileBits(const NavSettings& settings)
 {
-    const dtNavMeshParams parameters = GetMeshParameters(settings);
+    constexpr int USUAL_TILE_BITS = 14; // leave a tile 256 polygons
+    return std::min(GetMostTileBits(settings), USUAL_TILE_BITS);
+}
+
+int GetTileBits(const NavSettings& settings, std::span<const int> polygoncounts)
+{
+    int best = 0;
+    ptrdiff_t most = 0;
+    for (int bits = GetMostTileBits(settings); bits >= 0; bits--)
+    {
+        const int room = 1 << (REFERENCE_BITS - bits);
+        const auto fitting = std::ranges::count_if(polygoncounts, [=](int count) { return count <= room; });
+        const ptrdiff_t kept = std::min<ptrdiff_t>(fitting, 1 << bits);
+        if (kept > most) best = bits;
+        most = std::max(most, kept);
+    }
+    return best;
+}
+
+bool Detour::Initialize(const NavSettings& settings, int bits)
+{
+    tilebits = bits;
+    const dtNavMeshParams parameters = GetMeshParameters(settings, tilebits);
     if (const dtStatus status = mesh.init(&parameters); dtStatusFailed(status))
     {
         PrintFailure(status, "Could not initialize navmesh");
@@ -100,6 +127,32 @@ std::optional<Detour::Place> Detour::FindNearest(const Vec3& point, const Vec3& 
     const dtStatus status = query.findNearestPoly(&center.x, &reach.x, &filter, &place.polygon, &place.point.x);
     if (dtStatusFailed(status) || !place.polygon) return {};
     return place;
+}
+
+std::optional<Detour::Place> Detour::FindNewGround(const Vec3& point, float height) const
+{
+    constexpr int MAX_FLOORS = 256;
+    std::array<dtPolyRef, MAX_FLOORS> floors;
+    int count = 0;
+    const Vec3 center(point.x, searchable.center.y, point.z), column(0.01f, searchable.size.y, 0.01f);
+    if (!searchable.IntersectsPoint(point)) return {};
+    query.queryPolygons(&center.x, &column.x, &filter, floors.data(), &count, MAX_FLOORS);
+
+    // There was nothing up to his head, so what is there now has risen and takes him up. Else he falls.
+    const auto effort = [&](float floor)
+    {
+        const float rise = floor - point.y;
+        return rise < 0 ? height - rise : rise <= height ? rise : rise + searchable.size.y;
+    };
+    std::optional<Place> ground;
+    for (const dtPolyRef polygon : std::span(floors).first(count))
+    {
+        float floor = 0;
+        if (dtStatusFailed(query.getPolyHeight(polygon, &point.x, &floor))) continue;
+        if (!ground || effort(floor) < effort(ground->point.y))
+            ground = Place{ polygon, Vec3(point.x, floor, point.z) };
+    }
+    return ground;
 }
 
 }

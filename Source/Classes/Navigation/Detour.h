@@ -7,12 +7,18 @@
 
 #include <array>
 #include <optional>
+#include <span>
 
 /// For the source files of this folder only.
 namespace Corvane::Navigation
 {
 
 constexpr unsigned short POLYGON_WALKABLE = 1; // a polygon's flag
+
+/// How many bits of a polygon's reference name its tile: as for a mesh of which nothing is known yet, or such that as
+/// many tiles as possible fit in, given the polygons of each.
+int GetTileBits(const NavSettings& settings);
+int GetTileBits(const NavSettings& settings, std::span<const int> polygoncounts);
 
 /// Detour's objects for one navigation mesh. Points are in the mesh's space.
 struct Detour
@@ -25,11 +31,15 @@ struct Detour
         Vec3 point;
     };
 
-    bool Initialize(const NavSettings& settings); ///< prints why not
+    bool Initialize(const NavSettings& settings, int bits); ///< prints why not
 
     /// Among the polygons that reach into a box, given by half its size. Its time is bounded whatever the arguments.
     std::optional<Place> FindNearest(const Vec3& point, const Vec3& extents) const;
 
+    /// The ground for one of a height who stood at a point until his own went away. It lies straight above or below.
+    std::optional<Place> FindNewGround(const Vec3& point, float height) const;
+
+    int tilebits = 0;
     dtNavMesh mesh;
     dtNavMeshQuery query;
     dtCrowd crowd;

@@ -97,6 +97,13 @@ void NavAgent::LeaveCrowd()
     if (IsInCrowd()) navmesh->detour->crowd.removeAgent(std::exchange(crowdindex, -1));
 }
 
+/// It enters the new one with the next step, and settled agents ask again for their way.
+void NavAgent::ChangeCrowd()
+{
+    LeaveCrowd();
+    settled = navigating;
+}
+
 /// The crowd gives up on an agent that has no ground under it; this has it look again.
 void NavAgent::Activate()
 {
@@ -116,6 +123,19 @@ bool NavAgent::FindGround(const Vec3& extents)
     return AddToCrowd();
 }
 
+/// Ground that has risen or sunk further takes along whoever stood on it.
+void NavAgent::FollowGround()
+{
+    const Navigation::Detour& detour = *navmesh->detour;
+    dtCrowdAgent& member = GetCrowdAgent();
+    if (!grounded || detour.query.isValidPolyRef(member.corridor.getFirstPoly(), &detour.filter)) return;
+    if (detour.FindNearest(position, ToVec3(detour.crowd.getQueryHalfExtents()))) return;
+    const auto ground = detour.FindNewGround(position, height);
+    if (!ground) return;
+    position = ground->point;
+    dtVcopy(member.npos, &position.x);
+}
+
 bool NavAgent::Navigate(float x, float y, float z, int maxpoints, float distance)
 {
     return Navigate(Vec3(x, y, z), maxpoints, distance);
@@ -125,6 +145,7 @@ bool NavAgent::Navigate(const Vec3& target, int maxpoints, float distance)
 {
     if (!AddToCrowd()) return false;
     Activate();
+    FollowGround();
     navigating = false;
 
     const bool strict = distance > 0;
@@ -180,6 +201,7 @@ void NavAgent::SetPosition(const Vec3& point, bool global)
         {
             LeaveCrowd();
             AddToCrowd();
+            grounded = false;
         }
     }
     UpdateEntities();
@@ -294,7 +316,8 @@ void NavAgent::Settle()
     if (settled)
     {
         if (heldup) return;
-        const auto place = navmesh->detour->FindNearest(destination, Vec3(radius, height, radius));
+        auto place = navmesh->detour->FindNearest(destination, Vec3(radius, height, radius));
+        if (!place) place = navmesh->detour->FindNewGround(destination, height);
         settled = !place || !crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x);
         nearest = INFINITY;
     }
@@ -320,8 +343,11 @@ void NavAgent::Sync()
     MindNeighbours();
     const dtCrowdAgent& member = GetCrowdAgent();
     position = ToVec3(member.npos);
-    velocity = member.state == DT_CROWDAGENT_STATE_INVALID ? Vec3() : ToVec3(member.vel);
+    const bool lost = member.state == DT_CROWDAGENT_STATE_INVALID;
+    velocity = lost ? Vec3() : ToVec3(member.vel);
+    grounded = grounded || !lost;
     Activate(); // its ground may come back
+    FollowGround();
     if (navigating) Settle();
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);

@@ -50,6 +50,7 @@ public:
 
     bool IsInCrowd() const { return crowdindex >= 0; }
     void Sync();                            ///< the mesh's call after each step of the crowd
+    void ChangeCrowd();                     ///< the mesh's call before it replaces the crowd
     void PlaceEntity(Entity& entity) const; ///< one that is attached to it
 
     void ListHoldings(Holdings& holdings) const override;
@@ -64,6 +65,7 @@ private:
     void LeaveCrowd();
     void Activate();
     bool FindGround(const Vec3& extents);
+    void FollowGround();
     dtCrowdAgent& GetCrowdAgent() const;
     dtCrowdAgentParams GetParameters();
     void SetLimit(float& limit, float value);
@@ -78,6 +80,7 @@ private:
     float yaw = 0;
     float maxspeed = 3.5f, maxacceleration = 16;
     bool navigating = false;
+    bool grounded = false; // it has stood on the mesh since it was put there
 
     bool settled = false;     // it rests until there is room at its destination
     float nearest = INFINITY; // that it has come to it since it met them

@@ -27,7 +27,7 @@ std::shared_ptr<NavMesh> CreateNavMesh(std::shared_ptr<World> world, const NavSe
     navmesh->settings = settings;
     navmesh->world = world;
     navmesh->detour = std::make_unique<Detour>();
-    if (!navmesh->detour->Initialize(settings)) return nullptr;
+    if (!navmesh->detour->Initialize(settings, GetTileBits(settings))) return nullptr;
     navmesh->CreateTiles();
     if (world) world->navmeshes.Add(navmesh);
     return navmesh;

@@ -103,6 +103,8 @@ private:
     void AddFinishedTiles();
     void StartDirtyTiles();
     void DropBuilds();
+    void MakeRoom();
+    void Renumber(int tilebits);
 
     Navigation::NavSettings settings;
     std::shared_ptr<World> world;

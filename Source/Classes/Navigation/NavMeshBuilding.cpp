@@ -1,8 +1,12 @@
 #include "Navigation/NavMesh.h"
 
+#include "Files/System.h"
 #include "Math/Math.h"
 #include "Math/Transform.h"
+#include "Navigation/Detour.h"
+#include "Navigation/NavAgent.h"
 #include "Navigation/TileBuild.h"
+#include "Navigation/TileData.h"
 #include "Navigation/TileWorkers.h"
 #include "World/World.h"
 
@@ -95,6 +99,37 @@ void NavMesh::DropBuilds()
     workers.reset();
     for (const Tile& tile : std::exchange(dirtytiles, {})) tile->pending = false;
     for (const Tile& tile : std::exchange(buildingtiles, {})) tile->build.reset();
+}
+
+/// For a tile that Detour can't number: shares the numbers out anew, by what all tiles need.
+void NavMesh::MakeRoom()
+{
+    std::vector<int> polygoncounts;
+    for (const Tile& tile : tiles)
+        if (tile->HasData()) polygoncounts.push_back(CountPolygons(tile->data));
+    const int tilebits = GetTileBits(settings, polygoncounts);
+    if (tilebits != detour->tilebits) Renumber(tilebits);
+
+    std::vector<Tile> lost;
+    std::ranges::copy_if(tiles, std::back_inserter(lost),
+                         [](const Tile& tile) { return tile->HasData() && !tile->reference; });
+    for (const Tile& tile : lost) tile->AddTile({}, {});
+    for (const Tile& tile : lost)
+        Print("Error: Navigation tile " + std::to_string(tile->x) + ", " + std::to_string(tile->y) +
+              " is left out: the mesh has too many tiles and polygons.");
+}
+
+void NavMesh::Renumber(int tilebits)
+{
+    auto renewed = std::make_unique<Detour>();
+    if (!renewed->Initialize(settings, tilebits)) return;
+    for (const auto& agent : agents.Lock()) agent->ChangeCrowd();
+    detour = std::move(renewed);
+    for (const Tile& tile : tiles)
+    {
+        tile->reference = 0;
+        if (tile->HasData()) tile->GiveData(*detour);
+    }
 }
 
 void NavMesh::ClearTiles()

@@ -71,32 +71,28 @@ bool NavTile::AddTile(std::vector<uint8_t> newdata, std::vector<DebugShape> news
 {
     const auto mesh = navmesh.lock();
     if (!mesh) return false;
-    dtNavMesh& detour = mesh->detour->mesh;
-    if (reference) detour.removeTile(std::exchange(reference, 0), nullptr, nullptr);
-    data.clear();
-    shapes.clear();
+    if (reference) mesh->detour->mesh.removeTile(std::exchange(reference, 0), nullptr, nullptr);
+    data = std::move(newdata);
+    shapes = std::move(newshapes);
     loaded = shapesloaded = false;
-
-    dtStatus status = DT_SUCCESS;
-    if (const int size = static_cast<int>(newdata.size()); size > 0)
-    {
-        auto* const bytes = static_cast<unsigned char*>(dtAlloc(size, DT_ALLOC_PERM)); // Detour writes its links there
-        if (!bytes) RuntimeError(WString("Failed to allocate memory block of size " + std::to_string(size) + "."));
-        std::memcpy(bytes, newdata.data(), size);
-        status = detour.addTile(bytes, size, DT_TILE_FREE_DATA, 0, &reference);
-        if (dtStatusFailed(status)) dtFree(bytes);
-    }
-    if (reference)
-    {
-        data = std::move(newdata);
-        shapes = std::move(newshapes);
-        mesh->empty = false;
-    }
+    const bool given = !HasData() || GiveData(*mesh->detour);
+    if (HasData()) mesh->empty = false;
 
     if (debugmodel) debugmodel->Clear();
     UpdateDebugModel(*mesh);
-    if (dtStatusFailed(status)) PrintFailure(status, "dtNavMesh::addTile failed");
+    if (!given) mesh->MakeRoom();
     return HasData();
+}
+
+bool NavTile::GiveData(Detour& detour)
+{
+    const int size = static_cast<int>(data.size());
+    auto* const bytes = static_cast<unsigned char*>(dtAlloc(size, DT_ALLOC_PERM)); // Detour writes its links there
+    if (!bytes) RuntimeError(WString("Failed to allocate memory block of size " + std::to_string(size) + "."));
+    std::memcpy(bytes, data.data(), size);
+    const bool added = dtStatusSucceed(detour.mesh.addTile(bytes, size, DT_TILE_FREE_DATA, 0, &reference));
+    if (!added) dtFree(bytes);
+    return added;
 }
 
 void NavTile::UpdateDebugModel(NavMesh& mesh)

@@ -16,6 +16,7 @@ namespace Navigation
 {
 
 class TileBuild;
+struct Detour;
 
 /// Lines or triangles of a tile's debug display, in the navigation mesh's space.
 struct DebugShape
@@ -59,6 +60,7 @@ private:
 
     /// Replaces the polygons; no data remove them. False when the tile has none afterwards.
     bool AddTile(std::vector<uint8_t> data, std::vector<DebugShape> shapes);
+    bool GiveData(Detour& detour); ///< false when that can't number all tiles and polygons
     void FinishBuild();
     void UpdateDebugModel(NavMesh& mesh);
     void BuildDebugModel(NavMesh& mesh);

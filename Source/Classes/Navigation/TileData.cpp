@@ -26,12 +26,19 @@ public:
     explicit Sections(std::span<const uint8_t> data) : rest(data)
     {
         if (data.size() < sizeof header) return;
-        std::memcpy(&header, data.data(), sizeof header);
+        header = ReadHeader(data);
         rest = rest.subspan(sizeof header);
         complete = Read(vertices, header.vertCount) && Read(polygons, header.polyCount) &&
                    Read(links, header.maxLinkCount) && Read(details, header.detailMeshCount) &&
                    Read(detailvertices, header.detailVertCount) && Read(triangles, header.detailTriCount) &&
                    Read(tree, header.bvNodeCount) && header.offMeshConCount == 0 && rest.empty();
+    }
+
+    static dtMeshHeader ReadHeader(std::span<const uint8_t> data)
+    {
+        dtMeshHeader header;
+        std::memcpy(&header, data.data(), sizeof header);
+        return header;
     }
 
     bool complete = false; // the counts add up to the size
@@ -177,6 +184,11 @@ std::vector<DebugShape> DrawTileData(std::span<const uint8_t> data, const NavSet
         recorder.end();
     }
     return recorder.Take();
+}
+
+int CountPolygons(std::span<const uint8_t> data)
+{
+    return Sections::ReadHeader(data).polyCount;
 }
 
 bool ExchangeOutdatedMark(std::span<uint8_t> data, bool outdated)
