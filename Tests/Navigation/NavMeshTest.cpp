@@ -402,6 +402,27 @@ TEST(NavMesh, APathCrossesTheSeamOfTwoTerrains)
     }
 }
 
+TEST(NavMesh, TheShorterWayRoundAWallIsTakenInEveryDirection)
+{
+    const float onpaper = 2 * std::hypot(5.5f, 5.0f) + 0.5f;
+    for (int angle = 0; angle < 360; angle += 15)
+    {
+        for (const float mirror : { 1.0f, -1.0f })
+        {
+            for (const bool turned : { true, false }) // the mesh, or only the scene on it
+            {
+                Yard yard({}, Vec3(0, angle, 0));
+                const Mat4 scene = yard.navmesh->GetMatrix();
+                yard.AddBox({ mirror, 1.5f, 0 }, { 12, 3, 1 });
+                if (!turned) yard.navmesh->SetRotation(0, 0, 0);
+                yard.navmesh->Build();
+                const auto path = yard.navmesh->PlotPath(scene * Vec3(0, 0, -5), scene * Vec3(0, 0, 5));
+                EXPECT_NEAR(Length(path), onpaper, 0.7f) << angle << " " << mirror << turned;
+            }
+        }
+    }
+}
+
 TEST(NavMesh, MayBeBuiltClearedOrDroppedWhileItRebuilds)
 {
     Yard yard;

@@ -2,6 +2,7 @@
 
 #include "Math/Math.h"
 #include "Navigation/Detour.h"
+#include "Navigation/PathSearch.h"
 
 #include <algorithm>
 
@@ -21,14 +22,14 @@ std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxp
 
     const dtNavMeshQuery& query = detour->query;
     dtPolyRef* const polygons = detour->polygons.data();
-    int length = 0;
-    dtStatus status = query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter, polygons, &length,
-                                     std::min(maxpoints, Detour::MAX_NODES));
-    if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != last->polygon) return {};
+    Navigation::PathSearch search(query, detour->filter, settings.voxelsize);
+    const int length = search.Find({ first->polygon, first->point }, { last->polygon, last->point },
+                                   std::span(polygons, std::min(maxpoints, Detour::MAX_NODES)));
+    if (length == 0) return {};
 
     int count = 0;
-    status = query.findStraightPath(&from.x, &to.x, polygons, length, &detour->corners[0].x, nullptr, nullptr, &count,
-                                    length + 1);
+    const dtStatus status = query.findStraightPath(&from.x, &to.x, polygons, length, &detour->corners[0].x, nullptr,
+                                                   nullptr, &count, length + 1);
     if (dtStatusFailed(status)) return {};
 
     std::vector<Vec3> path(count);
