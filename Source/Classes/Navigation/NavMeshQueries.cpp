@@ -22,14 +22,21 @@ std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxp
 
     const dtNavMeshQuery& query = detour->query;
     dtPolyRef* const polygons = detour->polygons.data();
+    const int most = std::min(maxpoints, Detour::MAX_NODES);
+    int length = 0;
+    dtStatus status =
+        query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter, polygons, &length, most);
+    if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != last->polygon) return {};
+
+    // There is a way: now the shortest one.
     Navigation::PathSearch search(query, detour->filter, settings.voxelsize);
-    const int length = search.Find({ first->polygon, first->point }, { last->polygon, last->point },
-                                   std::span(polygons, std::min(maxpoints, Detour::MAX_NODES)));
-    if (length == 0) return {};
+    const int shortest =
+        search.Find({ first->polygon, first->point }, { last->polygon, last->point }, std::span(polygons, most));
+    if (shortest > 0) length = shortest;
 
     int count = 0;
-    const dtStatus status = query.findStraightPath(&from.x, &to.x, polygons, length, &detour->corners[0].x, nullptr,
-                                                   nullptr, &count, length + 1);
+    status = query.findStraightPath(&from.x, &to.x, polygons, length, &detour->corners[0].x, nullptr, nullptr, &count,
+                                    length + 1);
     if (dtStatusFailed(status)) return {};
 
     std::vector<Vec3> path(count);
