@@ -158,6 +158,48 @@ TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScale)
     }
 }
 
+TEST_F(LayoutTest, AWayToAnotherWindowOrScaleAndBackChangesNothing)
+{
+    const auto panel = CreatePanel(10, 10, 90, 60, gui->background, PANEL_BORDER | PANEL_GROUP);
+    const auto tree = CreateTreeView(110, 10, 90, 107, gui->background);
+    for (int i = 0; i < 30; ++i) tree->root->AddNode(WString(i));
+    const auto other = CreateInterface(CreateWindow(u"", 600, 100, 800, 700));
+    for (const int row : { 0, 7, 30 })
+    {
+        Settle();
+        tree->scrollbars.vertical->SetValue(row);
+        Settle();
+        const double value = tree->scrollbars.vertical->value;
+        const Vec4 border = panel->GetColor(WIDGETCOLOR_BORDER);
+        EXPECT_GT(border.x, 0.8f);
+        const auto compare = [&](const char* way)
+        {
+            Settle();
+            EXPECT_EQ(tree->scrollbars.vertical->value, value) << way << ' ' << row;
+            EXPECT_EQ(panel->GetColor(WIDGETCOLOR_BORDER), border) << way;
+        };
+        for (const float scale : { 1.5f, 0.7f, 1.0f })
+        {
+            gui->SetScale(scale);
+            Settle();
+        }
+        compare("scale");
+        tree->SetShape(110, 10, 90, 1000); // all rows are in sight
+        Settle();
+        tree->SetShape(110, 10, 90, 107);
+        compare("size");
+        for (const auto& root : { other, gui })
+        {
+            panel->SetParent(root->background);
+            tree->SetParent(root->background);
+            Settle();
+        }
+        compare("window");
+        panel->ResetColors();
+        compare("colours");
+    }
+}
+
 TEST_F(LayoutTest, MovesWidgetsBetweenParents)
 {
     const auto a = CreatePanel(0, 0, 100, 100, gui->background), b = CreatePanel(100, 0, 200, 100, gui->background);

@@ -157,6 +157,28 @@ TEST_F(MouseTest, ShowsATipAfterAWhile)
     EXPECT_FALSE(window->kids.size());
 }
 
+TEST_F(MouseTest, ATipCanBeReadInEveryScheme)
+{
+    const auto widget = Add("a", 10, 10, 100, 20);
+    widget->SetTip(u"Saves the file");
+    const auto getlight = [](const Vec4& color) { return (color.x + color.y + color.z) / 3; };
+    for (const float light : { 0.9f, 0.1f, 0.9f })
+    {
+        gui->SetColor(Vec4(light, light, light, 1), WIDGETCOLOR_FOREGROUND);
+        gui->SetColor(Vec4(1 - light, 1 - light, 1 - light, 1), WIDGETCOLOR_BACKGROUND);
+        MoveTo(15, 15);
+        ASSERT_TRUE(gui->tooltiptimer);
+        EmitEvent(EVENT_TIMERTICK, gui->tooltiptimer);
+        Settle();
+        const auto& panel = gui->tooltipinterface->background;
+        EXPECT_GT(
+            std::abs(getlight(panel->kids.front()->GetColor(WIDGETCOLOR_FOREGROUND)) - getlight(panel->GetColor())),
+            0.6f);
+        Input::Screenshot("gui-tip-" + std::to_string(light).substr(0, 3), { X, Y, 200, 80 });
+        MoveTo(15, 100);
+    }
+}
+
 /// Each input may make the application throw away the widget, its parent, or everything.
 TEST_F(MouseTest, SurvivesListenersThatDeleteTheSpeaker)
 {

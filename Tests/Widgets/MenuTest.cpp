@@ -315,6 +315,7 @@ TEST_F(PopupTest, AnEditableComboBoxTellsWhatWasTyped)
     Click(gui->background, 300, 250);
     EXPECT_EQ(typed, u"my own");
     EXPECT_EQ(box->GetText(), u"my own");
+    EXPECT_EQ(box->text, u"my own");
     EXPECT_EQ(box->GetSelectedItem(), 1);
 
     Log();
@@ -340,8 +341,17 @@ TEST_F(PopupTest, AnEditableComboBoxTellsWhatWasTyped)
     EXPECT_EQ(box->GetText(), u"my own");
     box->AddItem(u"last", true);
     EXPECT_EQ(box->GetText(), u"last");
+    EXPECT_EQ(box->text, u"last");
     box->ClearItems();
     EXPECT_EQ(box->GetText(), u"");
+
+    box->SetTip(u"Type a name or choose one");
+    for (const int x : { 95, 20 }) // its arrow and its text
+    {
+        MoveTo(gui->background, 300, 250);
+        MoveTo(box, x, 10);
+        EXPECT_TRUE(gui->tooltiptimer) << x;
+    }
 }
 
 // Menus

@@ -163,6 +163,46 @@ TEST_F(TextFieldTest, KeepsToTheModelInRandomEditsAndUndoesThemAll)
     EXPECT_EQ(field->text, u""); // before the test gave it a text
 }
 
+TEST_F(TextFieldTest, TheCaretStopsOnlyBetweenSigns)
+{
+    const std::vector<std::u16string> signs = {
+        u"\U0001F1E9\U0001F1EA",
+        u"\U0001F1EB\U0001F1F7",                       // flags
+        u"\U0001F468\u200D\U0001F469\u200D\U0001F467", // a family
+        u"\U0001F44D\U0001F3FD",
+        u"1\uFE0F\u20E3",
+        u"\u2764\uFE0F",
+        u"a",
+        u"\u4E2D",
+        u"\U0001F600",
+        u"\U0001F3F4\U000E0067\U000E0062\U000E007F", // a region's flag
+        u"\U0001F1E9",                               // half a flag
+    };
+    WString text;
+    for (const auto& sign : signs) text += sign;
+    const auto field = AddField(text);
+    field->Activate();
+    Tap(KEY_HOME, false);
+    int place = 0;
+    for (const auto& sign : signs)
+    {
+        Tap(KEY_RIGHT, false);
+        EXPECT_EQ(field->caret, place += static_cast<int>(sign.size())) << WString(sign).ToUtf8();
+    }
+    for (auto sign = signs.rbegin(); sign != signs.rend(); ++sign)
+    {
+        EXPECT_EQ(field->caret, place);
+        Tap(KEY_LEFT, false);
+        place -= static_cast<int>(sign->size());
+    }
+    for (const auto& sign : signs)
+    {
+        EXPECT_TRUE(field->text.starts_with(sign));
+        Tap(KEY_DELETE, false);
+    }
+    EXPECT_EQ(field->text, u"");
+}
+
 TEST_F(TextFieldTest, TellsItsChanges)
 {
     const auto type = [](const std::u16string& text) { return [=] { Input::Type(text); }; };

@@ -364,7 +364,6 @@ bool Interface::CreateTipWindow()
     if (!tooltipinterface) return false;
     tooltipwindow->Disable(); // where it covers the widget, the mouse is still over the widget
     const auto& panel = tooltipinterface->background;
-    panel->SetColor(0, 0, 0, 1);
     const auto label = CreateLabel(WString(), 8, 0, panel->size.x - 8, panel->size.y, panel, LABEL_MIDDLE);
     label->SetLayout(1, 1, 1, 1);
     label->SetFontScale(0.9f);
@@ -380,6 +379,9 @@ void Interface::ShowTip()
     tooltipinterface->SetScale(scale);
     const auto& label = tooltipinterface->background->kids.front();
     label->color = colors;
+    const Vec3 text = colors[WIDGETCOLOR_FOREGROUND].xyz();
+    const float ground = text.x + text.y + text.z > 1 ? 0 : 1; // black, but for the dark text of a light scheme
+    tooltipinterface->background->SetColor(ground, ground, ground, 1);
     label->color[WIDGETCOLOR_FOREGROUND] *= Vec4(0.8f, 0.8f, 0.8f, 1);
     label->SetText(widget->tip);
 

@@ -259,7 +259,7 @@ bool Widget::FadeTick(const Event& event, std::shared_ptr<Object> extra)
 void Widget::ResetColors()
 {
     customcolors = false;
-    if (const auto gui = GetInterface()) color = gui->colors;
+    SyncColor(-1);
     Redraw();
 }
 

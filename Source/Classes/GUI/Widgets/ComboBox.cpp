@@ -68,13 +68,18 @@ bool ComboBox::ShowsSelectedText() const
 
 void ComboBox::SetText(const WString& text)
 {
-    if (textfield) textfield->SetText(text);
-    Widget::SetText(text);
+    textfield ? textfield->SetText(text) : Widget::SetText(text);
 }
 
 WString ComboBox::GetText(bool selection) const
 {
     return textfield ? textfield->GetText(selection) : Widget::GetText(selection);
+}
+
+void ComboBox::SetTip(const WString& text, int x, int y)
+{
+    Widget::SetTip(text, x, y);
+    if (textfield) textfield->SetTip(text, x, y);
 }
 
 void ComboBox::SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment, float scale)

@@ -49,6 +49,7 @@ public:
 
     void SetText(const WString& text) override;
     WString GetText(bool selection = false) const override;
+    void SetTip(const WString& text, int x = 0, int y = 0) override;
     void SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment = PIXMAP_CENTER,
                  float scale = 1) override;
     void SetFontScale(float scale) override;

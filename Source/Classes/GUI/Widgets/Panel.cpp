@@ -38,12 +38,17 @@ std::shared_ptr<Panel> CreatePanel(int x, int y, int width, int height, const st
     panel->edgedistance = iVec4(x, 0, y, 0);
     panel->style = style;
     panel->Initialize(WString(), x, y, width, height, parent, style);
-    if (style & PANEL_GROUP) // Rescale has set its padding
-        panel->color[WIDGETCOLOR_BORDER] = Vec4(0.9f, 0.9f, 0.9f, 1);
-    else if (style & PANEL_BORDER)
+    panel->SyncColor(-1);
+    if ((style & (PANEL_BORDER | PANEL_GROUP)) == PANEL_BORDER) // a group's padding is set already
         panel->SetPadding(1, 1, 1, 1);
     panel->Redraw();
     return panel;
+}
+
+void Panel::SyncColor(int index)
+{
+    Widget::SyncColor(index);
+    if (style & PANEL_GROUP && !customcolors) color[WIDGETCOLOR_BORDER] = Vec4(0.9f, 0.9f, 0.9f, 1);
 }
 
 void Panel::Rescale()

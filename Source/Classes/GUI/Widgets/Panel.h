@@ -22,6 +22,7 @@ class Panel : public Widget
 public:
     Panel();
 
+    void SyncColor(int index) override;
     void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
 

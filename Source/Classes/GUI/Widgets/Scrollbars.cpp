@@ -5,6 +5,7 @@
 #include "Math/Math.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Corvane
 {
@@ -63,10 +64,16 @@ void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
     if (high && contentwidth > size.x - bar) wide = true;
 
     view = iVec2(high ? size.x - bar : size.x, wide ? size.y - bar : size.y);
+    const bool scrolled = !vertical->hidden && vertical->value != shownrow;
+    const bool keeps = std::exchange(this->rows, rows) == rows && !scrolled;
+    const double row = keeps ? wantedrow : vertical->hidden ? 0 : vertical->value;
     const int step = Round(HORIZONTAL_STEP * static_cast<float>(bar) / Interface::SCROLLBAR_WIDTH);
     const bool changes = horizontal->hidden == wide || vertical->hidden == high;
     Place(*horizontal, wide, iVec2(0, view.y), iVec2(view.x, bar), view.x, contentwidth, step);
     Place(*vertical, high, iVec2(view.x, 0), iVec2(bar, view.y), std::max(count(wide), 1), rows, 1);
+    vertical->SetValue(row);
+    shownrow = vertical->value;
+    if (!keeps) wantedrow = high ? shownrow : 0;
     if (changes) owner->Redraw(); // perhaps only a part is being painted
 }
 

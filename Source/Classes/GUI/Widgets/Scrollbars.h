@@ -34,6 +34,10 @@ public:
 private:
     iVec2 view;
     int rowheight = 1;
+
+    // Where so many rows were scrolled to. That may not be possible at another scale, or in a smaller window.
+    int rows = 0;
+    double wantedrow = 0, shownrow = 0;
 };
 
 }

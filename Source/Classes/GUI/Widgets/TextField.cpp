@@ -228,6 +228,7 @@ void TextField::ApplyEdit(int start, int removed, const WString& inserted)
     else
         std::replace(shown.begin(), shown.end(), u'\t', u' '); // a tab's width would depend on where it stands
     line.Replace(start, removed, shown);
+    if (const auto box = owner.lock()) box->text = text;
 }
 
 void TextField::ReplaceText(int start, int removed, const WString& inserted)

@@ -63,7 +63,7 @@ public:
     bool WantsEnter() override;
     bool WantsTabFocus() const override { return !IsReadOnly(); }
 
-    std::weak_ptr<Widget> owner; // the borders of both show the focus, whichever has it
+    std::weak_ptr<Widget> owner; // an editable combo box, which has the same text and shows the focus too
     bool modified = false;       // by the user, since the field has the focus
     int caret = 0;
     int selectionlength = 0; // from the caret to the other end of the selection; negative when that lies left

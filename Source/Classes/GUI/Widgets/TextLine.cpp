@@ -18,19 +18,55 @@ static bool IsLowSurrogate(char16_t unit)
     return (unit & 0xFC00) == 0xDC00;
 }
 
+/// Whether the second half of a pair stands there.
+static bool IsHalf(const std::u16string& text, int index)
+{
+    return index > 0 && index < std::ssize(text) && IsLowSurrogate(text[index]) && (text[index - 1] & 0xFC00) == 0xD800;
+}
+
+static char32_t GetCode(const std::u16string& text, int index)
+{
+    return IsHalf(text, index + 1) ? 0x10000 + ((text[index] & 0x3FF) << 10 | (text[index + 1] & 0x3FF)) : text[index];
+}
+
+/// A flag, a family or a key is one sign, though it has several codes.
+static bool ContinuesSign(const std::u16string& text, int index)
+{
+    constexpr char32_t Joiner = 0x200D, KeyCap = 0x20E3;
+    if (index <= 0 || index >= std::ssize(text) || text[index] < Joiner) return false;
+    const auto isin = [](char32_t code, char32_t first, char32_t last) { return code >= first && code <= last; };
+    const auto isflagletter = [&](char32_t code) { return isin(code, 0x1F1E6, 0x1F1FF); };
+    const auto getlast = [&](int end) { return end - (IsHalf(text, end - 1) ? 2 : 1); };
+    const char32_t code = GetCode(text, index);
+    const bool isvariation = isin(code, 0xFE00, 0xFE0F), isskin = isin(code, 0x1F3FB, 0x1F3FF),
+               isregion = isin(code, 0xE0020, 0xE007F);
+    if (code == Joiner || code == KeyCap || isvariation || isskin || isregion) return true;
+    if (text[index - 1] == Joiner) return code >= 0x1F000 || isin(code, 0x2190, 0x2BFF);
+
+    bool paired = false; // two letters make a flag
+    for (int last = getlast(index); isflagletter(code) && last >= 0 && isflagletter(GetCode(text, last));
+         last = getlast(last))
+        paired = !paired;
+    return paired;
+}
+
+static bool IsInside(const std::u16string& text, int index)
+{
+    return IsHalf(text, index) || ContinuesSign(text, index);
+}
+
 int GetCharacterStart(const std::u16string& text, int index)
 {
-    const int size = static_cast<int>(text.size());
-    index = std::clamp(index, 0, size);
-    const bool inside =
-        index > 0 && index < size && IsLowSurrogate(text[index]) && (text[index - 1] & 0xFC00) == 0xD800;
-    return inside ? index - 1 : index;
+    index = std::clamp(index, 0, static_cast<int>(text.size()));
+    while (IsInside(text, index)) --index;
+    return index;
 }
 
 int GetCharacterEnd(const std::u16string& text, int index)
 {
-    const int end = GetCharacterStart(text, index + 1);
-    return end > index ? end : GetCharacterStart(text, index + 2);
+    int end = std::clamp(index + 1, 0, static_cast<int>(text.size()));
+    while (IsInside(text, end)) ++end;
+    return end;
 }
 
 void TextLine::Replace(int start, int removed, const WString& inserted)

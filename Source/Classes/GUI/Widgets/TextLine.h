@@ -76,7 +76,7 @@ private:
 
 WString JoinLines(const WString& text); ///< with blanks for the line breaks
 
-// Indexes may lie outside of the text, and between the halves of a character.
+// Indexes may lie outside of the text, and inside a character: all that is drawn as one sign, but for its accents.
 
 int GetCharacterStart(const std::u16string& text, int index); ///< the index itself where a character begins
 int GetCharacterEnd(const std::u16string& text, int index);   ///< of the character that begins at the index
