@@ -114,6 +114,19 @@ TEST_F(Programs, ABrokenModuleIsToldOnceAndWorksAfterAReloadWithItsUniformsSentA
     }
 }
 
+TEST_F(Programs, EachErrorTellsItsFileAndLine)
+{
+    for (const char* const fault : { "color = unknown;", "color = vec2(1) + vec3(1);", "nonsense", "missing(1);" })
+    {
+        Put("Fault.glsl", "\n\nvoid fault()\n{\n    " + std::string(fault) + "\n}\n");
+        const auto shader = MakeShader("#include \"Fault.glsl\"\nvoid main() { fault(); }");
+        EXPECT_FALSE(shader->render->Link());
+        const std::vector<std::string> lines = TakeRendererLines();
+        ASSERT_EQ(lines.size(), 2u);
+        EXPECT_THAT(lines[1], testing::AnyOf(testing::StartsWith("1:5("), testing::StartsWith("1:6("))) << fault;
+    }
+}
+
 TEST_F(Programs, LinkingFailsWithItsReason)
 {
     const auto mainless = MakeShader("void other() {}");

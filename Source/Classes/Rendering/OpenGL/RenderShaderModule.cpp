@@ -9,6 +9,7 @@
 #include <spirv-tools/libspirv.hpp>
 #include <spirv_cross/spirv_cross.hpp>
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
@@ -50,6 +51,31 @@ size_t FindVersion(std::string_view text)
     return text.npos;
 }
 
+/// Mesa tells the line of every error, but often forgets its file. So the line tells both.
+constexpr int LINES_OF_FILE = 100000;
+
+/// Such as "0:200012(5)" and "0(200012)": both stand for line 12 of file 2.
+std::string RestorePlaces(const std::string& log)
+{
+    constexpr char digits[] = "0123456789";
+    std::string result;
+    for (size_t start = 0, end = 0; start < log.size(); start = end)
+    {
+        const size_t number = std::min(log.find_first_of(digits, start), log.size());
+        end = std::min(log.find_first_not_of(digits, number), log.size());
+        result.append(log, start, number - start);
+        int line = 0;
+        std::from_chars(log.data() + number, log.data() + end, line);
+        const size_t file = result.size() < 2 ? result.npos : result.find_last_not_of(digits, result.size() - 2) + 1;
+        if (line > LINES_OF_FILE && number > start && (log[number - 1] == ':' || log[number - 1] == '('))
+            result = result.substr(0, file) + std::to_string(line / LINES_OF_FILE) + log[number - 1] +
+                     std::to_string(line % LINES_OF_FILE);
+        else
+            result.append(log, number, end - number);
+    }
+    return result;
+}
+
 /// A module has a "#line" before every line, which would break a macro or its call that goes over several. Those stay
 /// that tell something new, and those behind #else and #endif, for the ones before may have been skipped.
 void AppendWithFewerMarks(std::string& result, std::string_view text)
@@ -68,7 +94,8 @@ void AppendWithFewerMarks(std::string& result, std::string_view text)
             result.append(line);
             continue;
         }
-        if (skipping || line != std::string_view(needless)) result.append(line);
+        if (skipping || line != std::string_view(needless))
+            result += "#line " + std::to_string(number + file * LINES_OF_FILE) + " " + std::to_string(file) + "\n";
         needless = "#line " + std::to_string(number + 1) + " " + std::to_string(file) + "\n";
     }
 }
@@ -284,7 +311,7 @@ bool RenderShaderModule::LoadSpirv()
 void RenderShaderModule::ReportFailure(const std::string& log) const
 {
     if (std::exchange(*reported, true)) return;
-    WString details = WString(log).Trim();
+    WString details = WString(RestorePlaces(log)).Trim();
     for (size_t i = 1; i < includes.size(); ++i) details += u"\nSource " + WString(i) + u" is \"" + includes[i] + u"\"";
     RenderingThreadManager& manager = RenderingThreadManager::Get();
     manager.AddError(u"Error: Failed to compile \"" + path + u"\"");
