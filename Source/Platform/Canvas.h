@@ -49,6 +49,16 @@ void SetMenuFont(const FontSpec& spec);
 /// Fonts are shared: the same description gives the same font while somebody holds it. Never empty.
 std::shared_ptr<Font> OpenFont(const FontSpec& spec);
 
+/// One of the fonts in a file.
+struct FontFile
+{
+    std::string path;
+    int number = 0;
+};
+
+/// The system's font that is the likeliest choice for a character. Without a path when none has it.
+FontFile FindFontWith(char32_t character);
+
 /// A picture made ready for drawing.
 class Image
 {

@@ -1,3 +1,4 @@
+#include "Entities/Sprites/TextLayout.h"
 #include "Graphics/Font.h"
 #include "Platform/Canvas.h"
 #include "Tests/Support/PrintLog.h"
@@ -72,6 +73,36 @@ TEST(Font, MeasuresLikeTextIsLaidOut)
 
     EXPECT_EQ(font->GetFontHandle(18), font->GetFontHandle(18));
     EXPECT_EQ(font->GetFontHandle(18)->MeasureText(u"AVA"), 2 * a + v);
+}
+
+/// The characters whose pictures a text shows, from left to right.
+static std::u32string ReadShown(const std::shared_ptr<Font>& font, const WString& text)
+{
+    std::u32string shown;
+    const std::vector<Vertex> vertices = LayOutText(text, { font, 18 }, TextMetrics::Tile);
+    for (size_t i = 0; i < vertices.size(); i += 4)
+        for (const auto& [code, glyph] : font->glyphs[18])
+            if (glyph.width > 0 && glyph.left == vertices[i].texcoords.x && glyph.bottom == vertices[i].texcoords.y)
+                shown += static_cast<char32_t>(code);
+    return shown;
+}
+
+TEST(Font, TextsRunAsTheirReadersExpect)
+{
+    const std::pair<const char16_t*, const char32_t*> cases[] = {
+        { u"\u05E9\u05DC\u05D5\u05DD", U"\u05DD\u05D5\u05DC\u05E9" },
+        { u"ab (\u05E9\u05DC 12)", U"ab(12\u05DC\u05E9)" },
+        { u"(\u05E9)\u05DC\nx", U"(\u05E9)\u05DCx" },
+        { u"\u0645\u0631\u062D", U"\uFEA1\uFEAE\uFEE3" }, // joined: the forms that the letters take
+        { u"a\u200Fb\u200D", U"ab" },
+        { u"\U0001D400", U"\U0001D400" },
+    };
+    for (const char16_t* const path : { SANS, u"/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf" })
+    {
+        const auto font = LoadFont(path, LOAD_QUIET); // the second one has no Hebrew
+        ASSERT_TRUE(font);
+        for (const auto& [text, shown] : cases) EXPECT_EQ(ReadShown(font, text), shown) << WString(text).ToUtf8();
+    }
 }
 
 TEST(Font, ImpossibleSizesAreTold)

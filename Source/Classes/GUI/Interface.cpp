@@ -333,6 +333,12 @@ int Interface::GetLineHeight(const std::shared_ptr<Font>& font, float fontscale,
     return this->font ? static_cast<int>(this->font->GetLineSpacing(GetPixels(*this, fontscale)) * 1.5f) : 0;
 }
 
+std::vector<iVec2> Interface::LocateUnits(const WString& line, float fontscale, bool bold) const
+{
+    if (const auto owner = GetWindow()) return owner->LocateUnits(line, fontscale * scale, bold);
+    return font ? font->LocateUnits(line, GetPixels(*this, fontscale)) : std::vector<iVec2>();
+}
+
 // Interface files
 
 bool Interface::Save(nlohmann::json& json, int flags) const

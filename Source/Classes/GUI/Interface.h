@@ -97,6 +97,9 @@ public:
     int GetFontHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const;
     int GetLineHeight(const std::shared_ptr<Font>& font, float fontscale, bool bold) const;
 
+    /// Where each UTF-16 unit of a line in the default font begins and ends: in text from right to left, left of there.
+    std::vector<iVec2> LocateUnits(const WString& line, float fontscale, bool bold) const;
+
     // Painting
 
     void Redraw(int x, int y, int width, int height); ///< has the rectangle painted soon

@@ -4,6 +4,7 @@
 #include "Graphics/GlyphAtlas.h"
 #include "Graphics/LoadAsset.h"
 #include "Graphics/Pixmap.h"
+#include "Graphics/TextOrder.h"
 #include "Platform/Canvas.h"
 
 #include <ft2build.h>
@@ -83,6 +84,12 @@ struct Font::Face
         if (face && !face->charmap) symbols = FT_Select_Charmap(face, FT_ENCODING_MS_SYMBOL) == 0;
         FT_ULong length = 0;
         hasparts = face && FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &length) == 0;
+    }
+
+    /// One of the system's fonts.
+    Face(const std::string& path, int number)
+    {
+        if (!FT_Init_FreeType(&library) && FT_New_Face(library, path.c_str(), number, &face)) face = nullptr;
     }
 
     ~Face()
@@ -174,6 +181,8 @@ std::shared_ptr<Font> LoadFont(const WString& path, int flags)
 void Font::Clear()
 {
     face.reset();
+    substitutes.clear();
+    otherfaces.clear();
     sizes.clear();
     glyphs.clear();
     handles.clear();
@@ -214,7 +223,7 @@ const Font::Size& Font::GetSize(int size)
     Size& result = sizes[size];
     result.atlas = std::make_shared<GlyphAtlas>(size, glyphs[size]);
     result.linespacing = face->face->size->metrics.height / 96.0f;
-    const Glyph* const capital = FindGlyph('E', size);
+    const Glyph* const capital = face->FindGlyph('E') ? FindGlyph('E', size) : nullptr;
     result.height = capital && capital->height > 0 ? face->face->glyph->metrics.height / 64.0f : result.linespacing;
     FindGlyph(' ', size); // it stands in for what the font lacks
     return result;
@@ -232,19 +241,32 @@ void Font::MakeRoom()
     std::erase_if(glyphs, [this](const auto& entry) { return !sizes.contains(entry.first); });
 }
 
+/// The one that draws the character, null when there is none.
+Font::Face* Font::FindFace(int character)
+{
+    if (face->FindGlyph(character)) return face.get();
+    const auto [entry, isnew] = substitutes.try_emplace(character);
+    const Platform::FontFile file = isnew ? Platform::FindFontWith(character) : Platform::FontFile();
+    if (file.path.empty()) return entry->second;
+    std::unique_ptr<Face>& other = otherfaces[{ file.path, file.number }];
+    if (!other) other = std::make_unique<Face>(file.path, file.number);
+    return entry->second = other->face ? other.get() : nullptr;
+}
+
 const Glyph* Font::FindGlyph(int character, int size)
 {
     std::map<int, Glyph>& records = glyphs[size];
     if (const auto known = records.find(character); known != records.end()) return &known->second;
-    const FT_UInt index = face->FindGlyph(character);
-    if (!index || !face->SetSize(size)) return nullptr;
-    if (face->IsEndless(index))
+    Face* const source = FindFace(character);
+    if (!source || !source->SetSize(size)) return nullptr;
+    const FT_UInt index = source->FindGlyph(character);
+    if (source->IsEndless(index))
     {
         Print(u"Error: Character " + WString(character) + u" of font " + QuotePath(path) + u" has too many parts.");
         return &(records[character] = {});
     }
-    if (!face->Draw(index)) return nullptr;
-    DrawnGlyph drawn = TakeGlyph(character, face->face->glyph);
+    if (!source->Draw(index)) return nullptr;
+    DrawnGlyph drawn = TakeGlyph(character, source->face->glyph);
     if (sizes[size].atlas->Add(drawn.glyph, drawn.pixels)) return &records[character];
     Print(u"Error: No texture has room for character " + WString(character) + u" at size " + WString(size) + u".");
     drawn.glyph.width = drawn.glyph.height = 0; // a blank, and no second line
@@ -282,15 +304,35 @@ int Font::GetTextWidth(const WString& text, int size)
 {
     const auto atlas = GetSize(size).atlas;
     if (!atlas) return 0;
-    const Glyph* const space = FindGlyph(' ', size);
     int width = 0;
-    for (const char16_t character : text)
-    {
-        const Glyph* const glyph = character == '\n' ? nullptr : FindGlyph(character, size);
-        if (character != '\n') width += glyph ? glyph->advance : space ? space->advance : 0;
-    }
+    for (const DrawnCharacter& character : ArrangeLine(text))
+        if (character.code != '\n') width += GetAdvance(character.code, size);
     atlas->Update();
     return width;
+}
+
+int Font::GetAdvance(int character, int size)
+{
+    const Glyph* glyph = FindGlyph(character, size);
+    if (!glyph) glyph = FindGlyph(' ', size);
+    return glyph ? glyph->advance : 0;
+}
+
+std::vector<iVec2> Font::LocateUnits(const WString& line, int size)
+{
+    if (!GetSize(size).atlas) return {};
+    constexpr iVec2 unseen(-1);
+    std::vector<iVec2> places(line.size(), unseen);
+    int pen = 0;
+    for (const DrawnCharacter& character : ArrangeLine(line))
+    {
+        const int start = std::exchange(pen, pen + GetAdvance(character.code, size));
+        std::fill_n(places.begin() + character.start, character.length,
+                    character.leftward ? iVec2(pen, start) : iVec2(start, pen));
+    }
+    iVec2 last;
+    for (iVec2& place : places) last = place = place == unseen ? iVec2(last.y) : place;
+    return places;
 }
 
 std::shared_ptr<Pixmap> Font::GetGlyph(int character, int size)

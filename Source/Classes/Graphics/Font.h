@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Math/Vectors/iVec2.h"
 
 #include <map>
 
@@ -32,7 +33,8 @@ struct Glyph
     static constexpr int GetMargin(int fontsize) { return 2 + fontsize / 12; }
 };
 
-/// A font file whose characters are drawn into one picture for each size, when a text first needs them.
+/// A font file whose characters are drawn into one picture for each size, when a text first needs them. What the file
+/// lacks comes from the system's other fonts.
 ///
 ///     auto font = LoadFont(u"Fonts/arial.ttf");
 ///     const int width = font->GetTextWidth(u"Start game", 18);
@@ -56,6 +58,10 @@ public:
     float GetHeight(int size);                  ///< of the capital E
     float GetLineSpacing(int size);             ///< two thirds of a line: callers multiply it by 1.5
     int GetTextWidth(const WString& text, int size);
+
+    /// Where each UTF-16 unit of a line begins and ends: in text from right to left, left of there.
+    std::vector<iVec2> LocateUnits(const WString& line, int size);
+
     std::shared_ptr<Pixmap> GetGlyph(int character, int size);
 
     /// Of the atlas, for texts that are laid out from now on: another one after it has grown. The size stays for as
@@ -79,9 +85,13 @@ private:
 
     const Size& GetSize(int size);
     void MakeRoom();
-    const Glyph* FindGlyph(int character, int size); // null when the font has none; size must be in use
+    Face* FindFace(int character);
+    const Glyph* FindGlyph(int character, int size); // null when no font has it; size must be in use
+    int GetAdvance(int character, int size);         // a blank stands in for what no font has
 
     std::unique_ptr<Face> face;
+    std::map<std::pair<std::string, int>, std::unique_ptr<Face>> otherfaces; // by file and number in it
+    std::map<int, Face*> substitutes; // for the characters that the file lacks; null when no font has them
     std::map<int, Size> sizes;
     std::map<int, std::shared_ptr<Platform::Font>> handles; // by height
 };

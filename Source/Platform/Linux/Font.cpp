@@ -263,6 +263,36 @@ void SetMenuFont(const FontSpec& spec)
     GetChosenMenuFont() = spec;
 }
 
+FontFile FindFontWith(char32_t character)
+{
+    static const FcFontSet* const fonts = []
+    {
+        const std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)> wanted(FcPatternCreate(), FcPatternDestroy);
+        FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("Sans"));
+        FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
+        FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+        FcDefaultSubstitute(wanted.get());
+        FcResult result;
+        return FcFontSort(nullptr, wanted.get(), FcFalse, nullptr, &result);
+    }();
+    for (int i = 0; fonts && i < fonts->nfont; ++i)
+    {
+        FcPattern* const font = fonts->fonts[i];
+        FcCharSet* characters = nullptr;
+        FcChar8* path = nullptr;
+        FcBool colored = FcFalse; // such pictures have no outlines
+        FontFile file;
+        FcPatternGetBool(font, FC_COLOR, 0, &colored);
+        if (colored || FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) != FcResultMatch ||
+            !FcCharSetHasChar(characters, character) || FcPatternGetString(font, FC_FILE, 0, &path) != FcResultMatch)
+            continue;
+        FcPatternGetInteger(font, FC_INDEX, 0, &file.number);
+        file.path = reinterpret_cast<const char*>(path);
+        return file;
+    }
+    return {};
+}
+
 std::shared_ptr<Font> OpenFont(const FontSpec& spec)
 {
     using Key = std::tuple<std::string, std::string, double, int>;

@@ -4,6 +4,7 @@
 #include "GUI/WidgetBlock.h"
 #include "Graphics/Font.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/TextOrder.h"
 #include "Models/Mesh.h"
 
 #include <algorithm>
@@ -46,7 +47,7 @@ static float GetLineStart(const WString& line, const TextStyle& style)
     return share == 0 ? 0 : std::round(-share * static_cast<float>(style.font->GetTextWidth(line, style.size)));
 }
 
-/// A blank stands in for what the font lacks.
+/// A blank stands in for what no font has.
 static const Glyph* FindGlyph(const std::map<int, Glyph>& glyphs, int character)
 {
     auto found = glyphs.find(character);
@@ -89,8 +90,8 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
         const size_t end = std::min(text.find(u'\n', start), text.size());
         const WString line(text.substr(start, end - start));
         float pen = GetLineStart(line, style);
-        for (const char16_t character : line)
-            if (const Glyph* const glyph = FindGlyph(glyphs, character))
+        for (const DrawnCharacter& character : ArrangeLine(line))
+            if (const Glyph* const glyph = FindGlyph(glyphs, character.code))
             {
                 AddGlyph(vertices, *glyph, pen, baselines.first - baselines.step * static_cast<float>(row), margin);
                 pen += static_cast<float>(glyph->advance);

@@ -91,8 +91,7 @@ bool TextField::Save(nlohmann::json& json, int flags) const
 std::vector<iVec2> TextField::LocateUnits(const WString& line) const
 {
     const auto gui = GetInterface();
-    const auto window = gui ? gui->GetWindow() : nullptr;
-    return window ? window->LocateUnits(line, fontscale * gui->scale, fontbold) : std::vector<iVec2>();
+    return gui ? gui->LocateUnits(line, fontscale, fontbold) : std::vector<iVec2>();
 }
 
 /// Space beside the text.

@@ -1,0 +1,59 @@
+#include "Graphics/TextOrder.h"
+
+#include <fribidi.h>
+
+#include <algorithm>
+
+namespace Corvane
+{
+
+static constexpr char32_t FirstHebrew = 0x590; // what stands before it runs to the right and is drawn as it is
+
+static std::vector<DrawnCharacter> ReadCharacters(const WString& line)
+{
+    const auto is = [&](int index, char16_t half) { return index < line.GetSize() && (line[index] & 0xFC00) == half; };
+    std::vector<DrawnCharacter> characters;
+    characters.reserve(line.size());
+    for (int i = 0; i < line.GetSize(); i += characters.back().length)
+        if (is(i, 0xD800) && is(i + 1, 0xDC00))
+            characters.push_back({ 0x10000 + (char32_t(line[i] & 0x3FF) << 10 | (line[i + 1] & 0x3FF)), i, 2, false });
+        else
+            characters.push_back({ line[i], i, 1, false });
+    return characters;
+}
+
+/// Marks of direction, joiners and what chooses between pictures of one character.
+static bool IsSteering(char32_t code)
+{
+    const FriBidiCharType type = fribidi_get_bidi_type(code);
+    const bool ismark = code == 0x200E || code == 0x200F || code == 0x61C;
+    return ismark || (code >= 0xFE00 && code < 0xFE10) || FRIBIDI_IS_EXPLICIT_OR_BN(type) || FRIBIDI_IS_ISOLATE(type);
+}
+
+std::vector<DrawnCharacter> ArrangeLine(const WString& line)
+{
+    std::vector<DrawnCharacter> characters = ReadCharacters(line);
+    const auto isplain = [](const DrawnCharacter& character) { return character.code < FirstHebrew; };
+    if (std::ranges::all_of(characters, isplain)) return characters;
+
+    const auto count = static_cast<FriBidiStrIndex>(characters.size());
+    std::vector<FriBidiChar> codes(count), drawn(count);
+    std::vector<FriBidiStrIndex> origins(count);
+    std::vector<FriBidiLevel> levels(count);
+    std::ranges::transform(characters, codes.begin(), &DrawnCharacter::code);
+    FriBidiParType direction = FRIBIDI_PAR_LTR;
+    if (!fribidi_log2vis(codes.data(), count, &direction, drawn.data(), nullptr, origins.data(), levels.data()))
+        return characters; // no memory
+    std::vector<DrawnCharacter> arranged;
+    arranged.reserve(count);
+    for (int i = 0; i < count; ++i)
+    {
+        if (drawn[i] >= FirstHebrew && IsSteering(drawn[i])) continue;
+        DrawnCharacter& character = arranged.emplace_back(characters[origins[i]]);
+        character.code = drawn[i];
+        character.leftward = FRIBIDI_LEVEL_IS_RTL(levels[origins[i]]);
+    }
+    return arranged;
+}
+
+}
