@@ -146,9 +146,13 @@ void FitWindow(const std::shared_ptr<Display>& display)
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
 {
     std::static_pointer_cast<Interface>(extra)->SetScale(static_cast<float>(event.data) * 0.01f);
+    const iVec4 area = MainWindow->display->ClientArea();
+    const iVec2 size(std::min(event.size.x, area.z), std::min(event.size.y, area.w));
     const iVec2 smallest = MainWindow->GetMinSize(); // may be too large for a smaller scale
-    MainWindow->SetMinSize(std::min(smallest.x, event.size.x), std::min(smallest.y, event.size.y));
-    MainWindow->SetShape(event.position, event.size);
+    MainWindow->SetMinSize(std::min(smallest.x, size.x), std::min(smallest.y, size.y));
+    MainWindow->SetShape(iVec2(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
+                               std::clamp(event.position.y, area.y, area.y + area.w - size.y)),
+                         size);
     return true;
 }
 

@@ -53,7 +53,7 @@ void SettingsPanel::BuildUI(int, int, int width, int height, const std::shared_p
 bool SettingsPanel::ProcessEvent(const Event& event)
 {
     for (const Box& box : BOXES)
-        if (event.source == this->*box.widget) ClientSettings[box.setting] = event.data == 1;
+        if (event.source == this->*box.widget) ChangeClientSettings({ { box.setting, event.data == 1 } });
     return true;
 }
 

@@ -95,8 +95,7 @@ TEST_F(PageTest, BoxesChangeTheSettings)
     const std::shared_ptr<Widget> boxes[] = { page->shortcutbox, page->analyticsbox, page->runscriptsbox };
     for (const auto& box : boxes) Click(box);
     EXPECT_EQ(ClientSettings.dump(), R"({"addshortcut":false,"analyticsEnabled":false,"manualRunScripts":true})");
-    SaveClientSettings();
-    Stop();
+    Stop(); // as if the terminal had been closed
     Start();
     EXPECT_FALSE(Pages.settings->shortcutbox->GetState() || Pages.settings->analyticsbox->GetState());
     EXPECT_TRUE(Pages.settings->runscriptsbox->GetState());
