@@ -1,6 +1,6 @@
 -- The widgets on the camera: frame rate and switches in a corner, the keys at the bottom, and a line for news.
 
-local FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
+local FONTS, FONT = "/usr/share/fonts", "/truetype/dejavu/DejaVuSans.ttf"
 local KEYS = "W A S D  walk     Drag  look     Shift  run     Space  jump     F  throw     F5  save     F9  load"
 local MARGIN, ROW = 12, 24
 local NEWS_TIME = 2000 -- milliseconds
@@ -18,6 +18,20 @@ local function CreateText(text, x, y, width, parent, style)
     local label = CreateLabel(text, x, y, width, ROW, parent, style + LABEL_MIDDLE)
     label:SetColor(1, 0.96, 0.88, 1, WIDGETCOLOR_FOREGROUND)
     return label
+end
+
+-- Where the usual font is missing, the first other one that loads.
+local function FindFont(folder)
+    for _, name in ipairs(LoadDir(folder)) do
+        local path = folder .. "/" .. name
+        local font
+        if FileType(path) == 2 then
+            font = FindFont(path)
+        elseif ExtractExt(name) == "ttf" or ExtractExt(name) == "otf" then
+            font = LoadFont(path, LOAD_QUIET)
+        end
+        if font then return font end
+    end
 end
 
 -- A line of text on a shade, in the middle of the window's width, so far above its lower edge.
@@ -42,7 +56,7 @@ end
 function Hud.Create(camera, size, sun)
     local self = setmetatable({ world = camera.world, newsend = 0 }, Hud)
     self.world:RecordStats(true)
-    self.gui = CreateInterface(camera, LoadFont(FONT, LOAD_QUIET), size)
+    self.gui = CreateInterface(camera, LoadFont(FONTS .. FONT, LOAD_QUIET) or FindFont(FONTS), size)
     local root = self.gui.background
     root:SetColor(0, 0, 0, 0)
 
