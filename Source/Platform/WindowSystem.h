@@ -29,7 +29,7 @@ enum class MessageType
     FOCUS_GAINED,
     FOCUS_LOST,
     PAINT,         // area: a box around everything that needs it
-    CLOSE,         // the user asks for it; nothing has happened yet
+    CLOSE,         // the user asks for it, and nothing has happened yet; or another program has destroyed the window
     SCALE,         // code: dots per inch; area: the frame that keeps its size for the eye
     FRAME_PRESS,   // a mouse button went down on the title bar or the border
     RESHAPE_BEGIN, // the user starts to move the window or to pull its border

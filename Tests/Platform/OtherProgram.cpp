@@ -128,6 +128,13 @@ void AskToClose(Id window)
     client.Tell(client.root, window, "_NET_CLOSE_WINDOW", { 0, 2 });
 }
 
+void Destroy(Id window)
+{
+    Client client;
+    XDestroyWindow(client.display, window);
+    XSync(client.display, False);
+}
+
 void TapKey(const std::string& symbol)
 {
     Client client;

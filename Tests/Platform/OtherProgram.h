@@ -17,6 +17,7 @@ using Corvane::Platform::Rect;
 
 void Reshape(Id window, const Rect& frame);
 void AskToClose(Id window); ///< as a task bar does it; needs a window manager
+void Destroy(Id window);
 
 void TapKey(const std::string& symbol); ///< by the server's name, such as "dead_acute"; on the current keyboard
 void Disconnect(Id window);             ///< the program that made it loses the display

@@ -1,9 +1,15 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Files/System.h"
+#include "Platform/Desktop.h"
+#include "Platform/Process.h"
 #include "Tests/Input.h"
+#include "Tests/Platform/OtherProgram.h"
 #include "Tests/Renderer/Props.h"
 
 #include <malloc.h>
+
+#include <cstdlib>
+#include <fstream>
 
 using namespace Corvane;
 using namespace Colors;
@@ -142,6 +148,44 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     framebuffer = first;
     EXPECT_TRUE(RunUntil([&] { return child.expired() && holder.expired(); }));
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
+TEST_F(Windows, OneThatAnotherProgramDestroysCountsAsClosed)
+{
+    camera->SetClearColor(0, 1, 0);
+    for (const bool drawn : { true, false })
+    {
+        Viewer viewer(100, 60);
+        ASSERT_TRUE(!drawn || viewer.RenderUntil([](const Picture& picture) { return bool(picture); }));
+        OtherProgram::Destroy(viewer.window->GetHandle());
+        EXPECT_TRUE(viewer.RunUntil([&] { return viewer.window->Closed(); }));
+        for (int i = 0; i < 50; i++) viewer.Frame();
+    }
+    EXPECT_TRUE(ShowsColor(300, 200, GREEN));
+}
+
+static std::string ReadBoxes()
+{
+    std::ifstream log(std::string(std::getenv("STAND_IN")) + "/zenity.log");
+    return { std::istreambuf_iterator(log), {} };
+}
+
+TEST(OldDriver, DISABLED_FillsNoWindow)
+{
+    Viewer viewer;
+    viewer.patience = 20000;
+    EXPECT_TRUE(viewer.RunUntil([] { return ReadBoxes().find("OpenGL 4.5") != std::string::npos; }));
+}
+
+TEST_F(Windows, ADriverThatIsTooOldIsToldInABox)
+{
+    const auto other =
+        Platform::ChildProcess::Start({ { "env", "MESA_GL_VERSION_OVERRIDE=4.4", Platform::GetProgramPath(),
+                                          "--gtest_also_run_disabled_tests", "--gtest_filter=OldDriver.*" },
+                                        "" },
+                                      {});
+    ASSERT_TRUE(other);
+    EXPECT_EQ(other->Wait(60000), 0);
 }
 
 /// The renderer may still draw into it, or may not have begun. What it told meanwhile would keep it in a script's

@@ -6,6 +6,7 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Files/Buffer.h"
+#include "Files/Dialogs.h"
 #include "Files/System.h"
 #include "GUI/Window.h"
 #include "Graphics/Materials/Framebuffer.h"
@@ -204,7 +205,12 @@ void World::ReceiveRenderResults()
         if (result->vr) GetHmd(nullptr, false)->Update(*result->vr);
         for (const Render::FrameCapture& capture : result->captures)
             if (const auto target = capture.framebuffer.lock()) target->captures.push_back(capture.pixels);
-        for (const Event& event : result->events) event.Emit();
+        for (const Event& event : result->events)
+        {
+            event.Emit();
+            if (event.id == EVENT_STARTRENDERER && event.data == 0) // the window stays empty, and who reads the log?
+                Notify(u"This program cannot draw here: " + event.text + u".", u"Error", true);
+        }
         for (const auto& buffer : result->buffers) engine.bufferpool->Return(buffer);
         for (const auto& report : result->worlds)
         {

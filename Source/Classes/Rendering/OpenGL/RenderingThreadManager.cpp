@@ -212,7 +212,7 @@ bool RenderingThreadManager::Start()
     if (WString problem; !device.Start(problem))
     {
         AddError(u"Error: Failed to start the renderer: " + problem);
-        result.events.emplace_back(EVENT_STARTRENDERER, nullptr, 0);
+        result.events.emplace_back(EVENT_STARTRENDERER, nullptr, 0, iVec2(0, 0), iVec2(0, 0), nullptr, problem);
         culling->Stop();
         PostPendingResult();
         return false;

@@ -66,6 +66,7 @@ void HandleEvent(XEvent& event)
     case Expose: return HandleExpose(event.xexpose);
     case ConfigureNotify: return HandleConfigure(event.xconfigure);
     case MapNotify: return HandleMap(event.xmap);
+    case DestroyNotify: return HandleDestroy(event.xdestroywindow);
     case PropertyNotify: return HandleProperty(event.xproperty);
     case ClientMessage: return HandleClientMessage(event.xclient);
     case SelectionRequest: return HandleSelectionRequest(event.xselectionrequest);

@@ -18,6 +18,7 @@ void HandleEvent(XEvent& event);
 // Windows
 void HandleConfigure(const XConfigureEvent& event);
 void HandleMap(const XMapEvent& event);
+void HandleDestroy(const XDestroyWindowEvent& event);
 void HandleWindowProperty(const XPropertyEvent& event);
 void HandleManagerMessage(const XClientMessageEvent& event);
 

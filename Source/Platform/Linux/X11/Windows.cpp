@@ -77,6 +77,14 @@ void HandleManagerMessage(const XClientMessageEvent& event)
         window->unfinishedresize = { static_cast<int>(event.data.l[3]), static_cast<unsigned>(event.data.l[2]) };
 }
 
+/// By another program: what the program closes itself it does not know any more. There is nobody left to ask.
+void HandleDestroy(const XDestroyWindowEvent& event)
+{
+    if (!FindNative(event.window)) return;
+    CloseWindow(event.window);
+    Post({ .type = MessageType::CLOSE, .window = event.window });
+}
+
 Id OpenWindow(const WindowSpec& spec)
 {
     if (!GetConnection()) return 0;
