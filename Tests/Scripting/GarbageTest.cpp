@@ -62,6 +62,13 @@ TEST_F(Garbage, OfTexturesIsFreedWithoutAPicture)
     EXPECT_LT(GetMegabytes(), before + 400);
 }
 
+TEST_F(Garbage, OfCollidersIsFreedWithoutTheirMesh)
+{
+    const size_t before = GetMegabytes();
+    EXPECT_TRUE(RunLua("local ball = CreateSphere(nil, 0.5, 32) for i = 1, 300 do CreateMeshCollider(ball) end"));
+    EXPECT_LT(GetMegabytes(), before + 60);
+}
+
 TEST_F(Garbage, OfAllClassesStaysLevel)
 {
     constexpr int STEPS = 20; // of each class in a row

@@ -122,6 +122,7 @@ void Collider::Clear()
     sources.clear();
     debugmeshes = {};
     polygoncount = 0;
+    weight.Set(0);
 }
 
 std::shared_ptr<Asset> Collider::Copy()
@@ -131,6 +132,8 @@ std::shared_ptr<Asset> Collider::Copy()
 
 void Collider::SetShape(std::shared_ptr<PhysicsShape> shape)
 {
+    constexpr uint64_t POLYGON_BYTES = 400; // about, here and in the solid that is built from it
+
     kind = shape->kind;
     size = shape->size;
     offset = shape->offset;
@@ -139,6 +142,7 @@ void Collider::SetShape(std::shared_ptr<PhysicsShape> shape)
     if (kind == COLLIDER_MESH) polygons = optimized ? shape->GetFaces() : shape->polygons;
     polygoncount = static_cast<int>(kind == COLLIDER_MESH ? std::ranges::count_if(shape->polygons, SpansArea)
                                                           : std::ssize(shape->polygons));
+    weight.Set(shape->polygons.size() * POLYGON_BYTES);
     physicsshape = ownshape = std::move(shape);
     if (kind == COLLIDER_CHAMFERCYLINDER)
     {
@@ -181,6 +185,7 @@ void Collider::TakeOver(Collider& part)
     polygons = std::move(part.polygons);
     tolerance = part.tolerance;
     optimized = part.optimized;
+    weight = part.weight;
     UpdateBounds();
 }
 

@@ -2,6 +2,7 @@
 
 #include "Core/Asset.h"
 #include "Core/WeakList.h"
+#include "Core/Weight.h"
 #include "Math/Geometry/Aabb.h"
 #include "Math/Mat4.h"
 #include "Physics/Collision.h"
@@ -108,6 +109,7 @@ private:
     int polygoncount = 0;
     std::vector<Source> sources;
     Core::WeakList<Collider> compounds; // that were made from this one
+    Core::Weight weight{ Core::Resource::MEMORY };
 };
 
 // Rotations are Euler angles in degrees. The round kinds stand along y, cones point up.
