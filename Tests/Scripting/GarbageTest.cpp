@@ -62,11 +62,16 @@ TEST_F(Garbage, OfTexturesIsFreedWithoutAPicture)
     EXPECT_LT(GetMegabytes(), before + 400);
 }
 
-TEST_F(Garbage, OfCollidersIsFreedWithoutTheirMesh)
+/// What a loop makes besides would bring the collector, too.
+TEST_F(Garbage, OfOneClassAloneIsFreed)
 {
-    const size_t before = GetMegabytes();
-    EXPECT_TRUE(RunLua("local ball = CreateSphere(nil, 0.5, 32) for i = 1, 300 do CreateMeshCollider(ball) end"));
-    EXPECT_LT(GetMegabytes(), before + 60);
+    ASSERT_TRUE(RunLua("ball = CreateSphere(nil, 0.5, 32) world = CreateWorld()"));
+    for (const std::string make : { "CreateMeshCollider(ball)", "CreateNavMesh(world, 4, 1, 1)" })
+    {
+        const size_t before = GetMegabytes();
+        EXPECT_TRUE(RunLua("for i = 1, 300 do " + make + " end"));
+        EXPECT_LT(GetMegabytes(), before + 60) << make;
+    }
 }
 
 TEST_F(Garbage, OfAllClassesStaysLevel)
