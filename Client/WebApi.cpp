@@ -247,8 +247,9 @@ json AskBuildsService(const String& action, const Parameters& parameters, const 
 json FetchJson(const String& address, const std::function<bool()>& proceed)
 {
     const uint64_t end = Millisecs() + ReplyLimit;
-    return ParseJson(FetchUrl(
-        address, proceed ? proceed : [end] { return Millisecs() < end; }));
+    const String reply = FetchUrl(
+        address, proceed ? proceed : [end] { return Millisecs() < end; });
+    return reply.size() > LONGEST_REPLY ? json() : ParseJson(reply);
 }
 
 WString ToWebAddress(const WString& text)

@@ -112,6 +112,9 @@ TEST_F(WebApiTest, RepliesAreJsonWithoutAnError)
     WebApiGet("/x", "T");
     EXPECT_THAT(log.GetErrors(), ElementsAre("Error: a?]0;title??2J??forged ü")) << "nothing that steers a terminal";
     EXPECT_EQ(WebApiGet("/endless", "T"), nullptr);
+    reply = "[" + std::string(9 << 20, ' ') + "]"; // could hold millions of values
+    EXPECT_EQ(WebApiGet("/x", "T"), nullptr);
+    EXPECT_EQ(AskBuildsService("listfiles", {}), nullptr);
     Take();
     status = 302; // would carry the token along
     EXPECT_EQ(WebApiGet("/x", "T"), nullptr);
