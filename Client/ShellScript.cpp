@@ -77,9 +77,9 @@ sub restore {
     for my $i (reverse 0 .. $#steps) {
         my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         my ($path, $kept) = ("$install/$name", "$old/$i");
-        if (kind($kept)) { rmdir($path) || unlink $path; rename $kept, $path or die "$path: $!\n" }
-        elsif ($isfolder) { rmdir $path }
-        elsif (!kind("$new/$name")) { unlink $path }
+        if ($isfolder) { rmdir $path }
+        elsif (!kind("$new/$name") && kind($path) eq "file") { rename $path, "$new/$name" or die "$path: $!\n" }
+        !kind($kept) || rename $kept, $path or die "$path: $!\n";
     }
     unlink "$work/steps";
 }

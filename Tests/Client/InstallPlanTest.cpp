@@ -131,6 +131,24 @@ protected:
         return RunProgram({ u"/bin/sh", u"script" });
     }
 
+    /// With a stand-in of perl, which fails at one step of a task, or ends there with its script.
+    int RunBroken(const std::string& task, int step, bool iskill, const String& script)
+    {
+        Put("Steps.pm", R"perl(
+            my $steps = 0;
+            sub fails { ++$steps == $ENV{STEP} && ($ENV{KILL} ? kill KILL => getppid, $$ : ($! = 5)) }
+            *CORE::GLOBAL::rename = sub { !fails() && CORE::rename $_[0], $_[1] };
+            *CORE::GLOBAL::mkdir = sub { !fails() && CORE::mkdir $_[0] };
+            1;
+        )perl");
+        const std::string place = folder.string();
+        Put("bin/perl", "#!/bin/sh\n[ \"$3\" = " + task +
+                            " ] || exec /usr/bin/perl \"$@\"\nSTEP=" + std::to_string(step) +
+                            " KILL=" + (iskill ? "1" : "") + " exec /usr/bin/perl -I'" + place + "' -MSteps \"$@\"\n");
+        fs::permissions("bin/perl", fs::perms::owner_all);
+        return Run(String("PATH='" + place + "/bin':$PATH\n") + script);
+    }
+
     /// Every file below a folder with its text.
     static std::map<std::string, std::string> GetTree(const std::string& folder)
     {
@@ -239,15 +257,7 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
 
 TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
 {
-    // A stand-in of perl, which fails at one of its steps, or ends there with its script
-    Put("Steps.pm", R"perl(
-        my $steps = 0;
-        sub fails { ++$steps == $ENV{STEP} && ($ENV{KILL} ? kill KILL => getppid, $$ : ($! = 5)) }
-        *CORE::GLOBAL::rename = sub { !fails() && CORE::rename $_[0], $_[1] };
-        *CORE::GLOBAL::mkdir = sub { !fails() && CORE::mkdir $_[0] };
-        1;
-    )perl");
-    const std::string place = folder.string(), install = plan.installpath;
+    const std::string install = plan.installpath;
     for (const bool iskill : { false, true })
     {
         fs::remove_all(install);
@@ -256,14 +266,10 @@ TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
         const Tree before = GetTree();
         for (int step = 1, code = 1; code != 0; ++step)
         {
-            Put("bin/perl", "#!/bin/sh\n[ \"$3\" = place ] || exec /usr/bin/perl \"$@\"\nSTEP=" + std::to_string(step) +
-                                " KILL=" + (iskill ? "1" : "") + " exec /usr/bin/perl -I'" + place +
-                                "' -MSteps \"$@\"\n");
-            fs::permissions("bin/perl", fs::perms::owner_all);
             plan.files.clear();
             for (const char* name : { "a/x/y", "b", "f/g", "f/h", "link", "n/e/w" }) Download(name, "new");
             plan.replaceable = { "a", "b/c/d" };
-            code = Run(String("PATH='" + place + "/bin':$PATH\n") + plan.WriteScript());
+            code = RunBroken("place", step, iskill, plan.WriteScript());
             ASSERT_TRUE(code == 0 ? step > 10 : step < 30);
             if (code == 0) break;
             const auto haschanged = [](const fs::path& work) { return fs::exists(work / "steps"); };
@@ -275,6 +281,25 @@ TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
             EXPECT_THAT(List(install), ElementsAre("a", "b", "f", "link", "mine")) << step;
         }
         EXPECT_EQ(GetTree().size(), 7);
+    }
+}
+
+TEST_F(ScriptTest, TheOldBuildComesBackWholeWhenThatIsBrokenOffToo)
+{
+    for (int step = 1, code = 1; code != 0; ++step)
+    {
+        ASSERT_LT(step, 20);
+        fs::remove_all(plan.installpath.c_str());
+        for (const char* name : { "a", "b", "f/g" }) Put(plan.installpath + "/" + name, "old");
+        const Tree before = GetTree();
+        plan.files.clear();
+        for (const char* name : { "a", "b/c", "f/g", "f/h" }) Download(name, "new");
+        plan.replaceable = { "b" };
+        ASSERT_NE(RunBroken("place", 7, true, plan.WriteScript()), 0);
+        ASSERT_NE(GetTree(), before);
+        code = RunBroken("restore", step, step % 2 == 0, WriteRemoval(json::array()));
+        EXPECT_EQ(Run(WriteRemoval(json::array())), 0) << step;
+        EXPECT_EQ(GetTree(), before) << step;
     }
 }
 
