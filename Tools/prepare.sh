@@ -1,7 +1,7 @@
 # Shared by the commands at the top: installs what is missing, then builds. Sourced, never run.
 
 build_packages=(g++ cmake ninja-build pkg-config ccache lld nlohmann-json3-dev liblua5.4-dev libcurl4-openssl-dev libssl-dev
-    libzip-dev zlib1g-dev libfreeimage-dev libfreetype-dev librsvg2-dev libcairo2-dev libpango1.0-dev libpugixml-dev
+    libzip-dev zlib1g-dev libfreeimage-dev libfreetype-dev librsvg2-dev libcairo2-dev libpango1.0-dev libfribidi-dev libpugixml-dev
     libstb-dev libx11-dev libxext-dev libxi-dev libxrandr-dev libxcursor-dev libxres-dev libevdev-dev libsecret-1-dev libglib2.0-dev
     libglew-dev libspirv-cross-c-shared-dev spirv-tools libdraco-dev libvorbis-dev libmpg123-dev librecast-dev libopenal-dev
     libbullet-dev)

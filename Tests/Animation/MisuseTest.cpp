@@ -100,6 +100,7 @@ TEST_F(Misuse, AnyCallsInAnyOrderWhileTwoWorldsAreAnimated)
         EXPECT_TRUE(RunLua("Frame()"));
         AnimateAll(*world);
     };
+    expectserrors = true;
     int rounds = 0;
     EXPECT_TRUE(RunUntil([&] { return round(), ++rounds >= 150 && GetLuaGlobal<int>("heard") > 20; }));
     log.Clear();

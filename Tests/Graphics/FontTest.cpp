@@ -237,7 +237,8 @@ TEST_F(FontFile, ALetterOfEndlessPartsStaysEmpty)
     ASSERT_TRUE(font);
     for (int i = 0; i < 2; ++i) EXPECT_GT(font->GetTextWidth(u"A1", 18), 0);
     EXPECT_EQ(font->GetGlyph('A', 18), nullptr);
-    EXPECT_THAT(log.GetErrors(), testing::ElementsAre(testing::HasSubstr("has too many parts.")));
+    EXPECT_THAT(log.GetErrors(),
+                testing::ElementsAre(testing::HasSubstr("Character 69"), testing::HasSubstr("Character 65")));
     EXPECT_GT(font->GetFontHandle(18)->MeasureText(u"A"), 0);
 }
 

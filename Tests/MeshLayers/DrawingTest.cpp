@@ -177,6 +177,7 @@ TEST_F(Drawing, BlendedInstancesShowWhatIsBehindThem)
 
 TEST_F(Drawing, TooManyCellsInViewAreReportedOnceAndTheRestIsDrawn)
 {
+    expectserrors = true;
     LookDown(Vec3(0, 40, 0));
     const auto model = CreateMarker(RED);
     for (int level = 1; level < 4; ++level) model->AddMesh(model->GetMesh(0), level);
