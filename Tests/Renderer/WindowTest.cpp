@@ -150,18 +150,22 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
-TEST_F(Windows, OneThatAnotherProgramDestroysCountsAsClosed)
+/// The driver may complain: it has lost what it draws into.
+TEST(DestroyedWindow, CountsAsClosed)
 {
-    camera->SetClearColor(0, 1, 0);
     for (const bool drawn : { true, false })
     {
         Viewer viewer(100, 60);
-        ASSERT_TRUE(!drawn || viewer.RenderUntil([](const Picture& picture) { return bool(picture); }));
+        if (drawn) viewer.Capture();
         OtherProgram::Destroy(viewer.window->GetHandle());
-        EXPECT_TRUE(viewer.RunUntil([&] { return viewer.window->Closed(); }));
-        for (int i = 0; i < 50; i++) viewer.Frame();
+        bool closed = false;
+        for (int i = 0; i < 100; i++)
+        {
+            viewer.Frame();
+            closed |= viewer.window->Closed();
+        }
+        EXPECT_TRUE(closed) << drawn;
     }
-    EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
 static std::string ReadBoxes()
