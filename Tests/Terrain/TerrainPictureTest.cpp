@@ -243,6 +243,7 @@ TEST_F(Land, GroundThatIsRaisedIntoTheViewShows)
 
 TEST_F(Land, WeightsTooWideForTheDriverLeaveTheFirstLayer)
 {
+    expectserrors = true;
     terrain = CreateTerrain(world, 16384, 64);
     for (const Vec3& color : { GREEN, RED }) terrain->AddLayer(CreatePaint(color));
     terrain->Fill(1);
