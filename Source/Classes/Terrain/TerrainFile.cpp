@@ -1,3 +1,4 @@
+#include "Entities/Decomposition.h"
 #include "Entities/KindObject.h"
 #include "Files/Package.h"
 #include "Files/Path.h"
@@ -173,9 +174,15 @@ void StretchListedKids(Entity& terrain, const json& list, float factor)
     {
         if (kid->uuid.empty() || !listed.contains(kid->uuid)) continue;
         const bool wasstatic = std::exchange(kid->isstatic, false); // a load moves static ones too
-        kid->SetMatrix(stretch * kid->GetMatrix(false), false);
+        const Mat4 local = stretch * kid->GetMatrix(false);
+        const Decomposition parts(local, kid->scale);
+        kid->LockUpdates(); // else the bodies below it would stay in place
+        kid->SetPosition(local.GetTranslation());
+        if (parts.HasRotation()) kid->SetRotation(parts.rotation);
+        kid->SetScale(parts.scale);
         kid->isstatic = wasstatic;
-        kid->UpdateMatrix(true); // with the bodies below it
+        kid->UpdateMatrix(true);
+        kid->UnlockUpdates();
         kid->Sync();
     }
 }
