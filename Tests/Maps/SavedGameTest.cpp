@@ -316,6 +316,31 @@ TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapKnowsBothMaps)
         end)"));
 }
 
+TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapIsFoundAmongItsTwins)
+{
+    const auto bag = CreatePivot(world), car = CreatePivot(world);
+    ASSERT_TRUE(MakeScene({ bag })->Save(u"street.map") && MakeScene({ car })->Save(u"cars.map"));
+    std::vector<WString> files{ u"1.map", u"2.map", u"3.map" };
+    for (const int taken : { 0, 1 })
+    {
+        const auto game = CreateWorld(); // two places of it are the same street
+        const std::vector scenes{ LoadMap(game, u"street.map"), LoadMap(game, u"street.map"),
+                                  LoadMap(game, u"cars.map") };
+        scenes[taken]->entities[0]->SetParent(scenes[2]->entities[0]);
+        for (size_t i = 0; i < files.size(); i++) ASSERT_TRUE(scenes[i]->Save(files[i]));
+        auto order = files;
+        do
+        {
+            const auto other = CreateWorld();
+            std::vector<std::shared_ptr<Scene>> loaded;
+            for (const WString& file : order) loaded.push_back(LoadMap(other, file));
+            EXPECT_EQ(other->GetEntities().size(), 3u);
+            const auto found = other->GetEntity(car->uuid);
+            EXPECT_TRUE(found && found->kids.size() == 1);
+        } while (std::ranges::next_permutation(order).found);
+    }
+}
+
 TEST_F(SavedGames, AMapThatWasLoadedTwiceIsSavedAsTwo)
 {
     PutEntities("room.map", R"(

@@ -29,13 +29,19 @@ void EntityIndex::Erase(const std::string& uuid, const Entity& entity)
 
 std::shared_ptr<Entity> EntityIndex::Find(const std::string& uuid) const
 {
+    return Find(uuid, [](const Entity&) { return true; });
+}
+
+std::shared_ptr<Entity> EntityIndex::Find(const std::string& uuid,
+                                          const std::function<bool(const Entity&)>& accepts) const
+{
     std::shared_ptr<Entity> found;
     uint64_t newest = 0;
     const auto [first, last] = entries.equal_range(uuid);
     for (auto item = first; item != last; ++item)
     {
         if (item->second.number < newest) continue;
-        if (auto entity = item->second.entity.lock())
+        if (auto entity = item->second.entity.lock(); entity && accepts(*entity))
         {
             found = std::move(entity);
             newest = item->second.number;

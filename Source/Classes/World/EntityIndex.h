@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -21,6 +22,9 @@ public:
     void Insert(const std::string& uuid, const std::shared_ptr<Entity>& entity); ///< again: it is now the last
     void Erase(const std::string& uuid, const Entity& entity);
     std::shared_ptr<Entity> Find(const std::string& uuid) const;
+
+    /// The last of those that the function accepts.
+    std::shared_ptr<Entity> Find(const std::string& uuid, const std::function<bool(const Entity&)>& accepts) const;
     void Reserve(size_t count) { entries.reserve(count); }
 
 private:

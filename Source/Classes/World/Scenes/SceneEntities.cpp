@@ -162,16 +162,19 @@ std::shared_ptr<Entity> FindEntity(const Json& object, const Scene* scene, const
 }
 
 /// What hangs below a thing of another map is in the files of both, and yet it is one. Either that map has brought it
-/// along already, or it has come alone and its parent brings it now.
+/// along already, or it has come alone and its parent brings it now. Others of that uuid may be there too, from a map
+/// that was loaded twice.
 std::shared_ptr<Entity> FindCommonEntity(const World& world, const Json& object, const Entity* parent)
 {
     const Json &uuid = Member(object, "uuid"), &home = Member(object, "parent");
-    const auto entity =
-        uuid.is_string() && (parent || home.is_string()) ? world.GetEntity(uuid.get<std::string>()) : nullptr;
-    if (!entity) return nullptr;
-    if (!parent) return entity->parent && home.get<std::string>() == entity->parent->uuid ? entity : nullptr;
-    const auto* const awaited = entity->parent ? nullptr : FindMember(entity->scenedata, "parent");
-    return awaited && awaited->text == parent->uuid ? entity : nullptr;
+    if (!uuid.is_string() || !(parent || home.is_string())) return nullptr;
+    const auto iscommon = [&](const Entity& entity)
+    {
+        if (!parent) return entity.parent && home.get_ref<const std::string&>() == entity.parent->uuid;
+        const auto* const awaited = entity.parent ? nullptr : FindMember(entity.scenedata, "parent");
+        return awaited && awaited->text == parent->uuid;
+    };
+    return world.uuids.Find(uuid.get_ref<const std::string&>(), iscommon);
 }
 
 }
