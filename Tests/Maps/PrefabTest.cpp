@@ -259,6 +259,30 @@ TEST_F(Prefabs, APartThatWasTakenOutHasALookOfItsOwn)
     EXPECT_EQ(look(*scene->entities[1]), 0.25f);
 }
 
+TEST_F(Prefabs, ScriptsChangeTheMeshesOfAPartThatWasTakenOutAlone)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local world, scene = CreateWorld(), CreateScene()
+        local post = CreatePivot(world)
+        CreateBox(world, 2):SetParent(post)
+        scene:AddEntity(post)
+        assert(scene:Save("post.pfb"))
+        for _, getmesh in ipairs({ function(part) return part:GetMesh(1) end,
+                                   function(part) return part.lods[1].meshes[1] end }) do
+            local one, other = LoadPrefab(world, "post.pfb"), LoadPrefab(world, "post.pfb")
+            local part = Model(one.kids[1])
+            part:SetParent(nil)
+            assert(#part.lods == 1 and getmesh(part) == getmesh(part))
+            getmesh(part):SetMaterial(CreateMaterial())
+            getmesh(part):Translate(5, 0, 0)
+            assert(getmesh(part).bounds.min.x == 4)
+            for _, instance in ipairs({ other, LoadPrefab(world, "post.pfb") }) do
+                local mesh = getmesh(Model(instance.kids[1]))
+                assert(mesh.bounds.min.x == -1 and mesh:GetMaterial() ~= getmesh(part):GetMaterial())
+            end
+        end)"));
+}
+
 TEST_F(Prefabs, APlacedOneThatWasStoppedStandsInItsMap)
 {
     {

@@ -105,6 +105,18 @@ void Model::BindClass(lua_State* L)
     const auto setskeleton = [](Model& model, LuaCast<Skeleton> skeleton) { model.SetSkeleton(skeleton); };
     const auto addmesh = [](Model& model, std::shared_ptr<Mesh> mesh, int lod) { model.AddMesh(mesh, lod - 1); };
     const auto addnewmesh = [](Model& model, int type, int lod) { return model.AddMesh(type, lod - 1); };
+    // Scripts change a mesh itself. That of a part which has left a prefab must no longer be the prefab's then.
+    const auto countlods = [](const Model& model) { return model.lods.size(); };
+    const auto getlod = [](Model& model, size_t level)
+    {
+        model.TakeOwnMeshes();
+        return model.lods[level];
+    };
+    const auto getmesh = [](Model& model, int index, int lod)
+    {
+        model.TakeOwnMeshes();
+        return model.GetMesh(index - 1, lod - 1);
+    };
     const auto bynumber = LuaAs<int, float, int, int, int, int>(&Model::Animate);
     const auto byname = LuaAs<const WString&, float, int, int, int, int>(&Model::Animate);
     LuaClass<Model, Entity, Object>(L, "ModelClass")
@@ -114,14 +126,12 @@ void Model::BindClass(lua_State* L)
         .Property(
             "skeleton", [](const Model& model) { return model.skeleton; }, setskeleton)
         .Method("SetSkeleton", setskeleton)
-        .ReadField("lods", &Model::lods)
+        .List("lods", countlods, getlod)
         .Method("Clear", &Model::Clear)
         .Method("AddLod", [](Model& model) { return model.AddLod() + 1; })
         .Overload("AddMesh", LuaDefaults(addmesh, 1), LuaDefaults(addnewmesh, MESH_TRIANGLES, 1))
         .Overload("CountMeshes", LuaDefaults([](const Model& model, int lod) { return model.CountMeshes(lod - 1); }, 1))
-        .Overload(
-            "GetMesh",
-            LuaDefaults([](const Model& model, int index, int lod) { return model.GetMesh(index - 1, lod - 1); }, 1))
+        .Overload("GetMesh", LuaDefaults(getmesh, 1))
         .Method("SetLodDistance", &Model::SetLodDistance)
         .Method("GetLodDistance", &Model::GetLodDistance)
         .Method("Collapse", &Model::Collapse)
