@@ -327,7 +327,7 @@ TEST(NavAgent, FallsWhenItsStoreyGoes)
 {
     Yard yard;
     const auto storey = yard.AddBox({ 0, 2.4f, 0 }, { 32, 0.2f, 32 });
-    yard.AddBox({ 0, 4.4f, 0 }, { 32, 0.2f, 32 });
+    yard.AddBox({ 0, 4.5f, 0 }, { 32, 0.2f, 32 }); // nearer than the floor
     yard.navmesh->Build();
     const auto agent = CreateNavAgent(yard.navmesh);
     agent->SetPosition(0, 2.5f, 0);

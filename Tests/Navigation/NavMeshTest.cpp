@@ -396,7 +396,8 @@ TEST(NavMesh, APathCrossesTheSeamOfTwoTerrains)
             navmesh->Build();
             for (const float x : { -8.0f, 1.0f })
                 for (const float z : { -7.0f, 6.0f })
-                    EXPECT_EQ(navmesh->PlotPath(at(x, z), at(-x, -z)).size(), 2u) << width << ": " << x << " " << z;
+                    EXPECT_NEAR(Length(navmesh->PlotPath(at(x, z), at(-x, -z))), 2 * std::hypot(x, z), 0.01f)
+                        << width << ": " << x << " " << z;
             for (float x = -3; x <= 3; x += 0.25f) EXPECT_TRUE(navmesh->IntersectsPoint(at(x, 0.6f * x))) << x;
         }
     }
