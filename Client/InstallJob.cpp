@@ -257,10 +257,11 @@ bool Installer::HasRoom(uint64_t size, const String& place, const WString& what)
                 u"\".");
 }
 
-/// What lies behind a link among the downloads is somebody else's.
+/// What lies behind a link among the downloads, or in their folder's place, is somebody else's.
 void Installer::RemoveLinks() const
 {
     std::error_code error;
+    if (fs::is_symlink(folder, error) && fs::remove(folder, error)) fs::create_directory(folder, error);
     std::vector<fs::path> links = { Core::GetDiskPath(incoming) };
     fs::recursive_directory_iterator entry(folder, error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
