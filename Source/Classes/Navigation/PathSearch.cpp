@@ -40,12 +40,16 @@ Vec3 GetCrossing(const Vec3& from, const Vec3& to, const Vec3& left, const Vec3&
 
 }
 
-int PathSearch::Find(const End& from, const End& to, std::span<dtPolyRef> polygons)
+int PathSearch::Find(const End& from, const End& to, float below, std::span<dtPolyRef> polygons)
 {
+    if (GetDistance(from.point, to.point) >= below) return 0;
     nodes.clear();
+    nodes.reserve(256);
     open.clear();
+    open.reserve(256);
     corners.clear();
     target = to.point;
+    limit = below;
     nodes.push_back({ from.polygon, -1, 1, { from.point, from.point, from.point, false, false }, from.point, 0, 0 });
     for (int index = 0; nodes[index].polygon != to.polygon;)
     {
@@ -117,7 +121,8 @@ void PathSearch::Turn(int index, const View& view, dtPolyRef into, const Vec3& c
 {
     const Node node = nodes[index];
     const float length = node.length + node.climb + GetDistance(node.view.corner, corner);
-    if (!IsSolid(corner, node.polygon) || GetCorner(corner).length < length) return;
+    if (length + GetDistance(corner, target) >= limit) return;
+    if (GetCorner(corner).length < length || !IsSolid(corner, node.polygon)) return;
     GetCorner(corner).length = length;
     Add(index, view, into, length, 0);
 }
@@ -128,6 +133,7 @@ void PathSearch::Add(int index, const View& view, dtPolyRef into, float length, 
     const Vec3 crossing = GetCrossing(view.corner, target, view.left, view.right);
     climb += node.crossing.DistanceToPoint(crossing) - GetDistance(node.crossing, crossing);
     const float total = length + climb + GetDistance(view.corner, crossing) + GetDistance(crossing, target);
+    if (total >= limit) return;
     const int count = node.count + 1;
     nodes.push_back({ into, index, count, view, crossing, length, climb });
     open.emplace_back(-total, static_cast<int>(nodes.size()) - 1);

@@ -32,8 +32,8 @@ public:
     {
     }
 
-    /// How many there are. 0 when there is no way, or more than fit into the list or into the search.
-    int Find(const End& from, const End& to, std::span<dtPolyRef> polygons);
+    /// How many there are. 0 when no way is shorter than `below`, or they don't fit into the list or into the search.
+    int Find(const End& from, const End& to, float below, std::span<dtPolyRef> polygons);
 
 private:
     /// What the way sees of an edge from its last corner.
@@ -71,6 +71,7 @@ private:
     const float cellwidth;
 
     Vec3 target;
+    float limit = 0;
     std::vector<Node> nodes;
     std::vector<std::pair<float, int>> open; // a heap of the least that a way can come to, negated
     std::unordered_map<uint64_t, Corner> corners;
