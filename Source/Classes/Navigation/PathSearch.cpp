@@ -74,7 +74,7 @@ int PathSearch::Find(const End& from, const End& to, float below, std::span<dtPo
 void PathSearch::Expand(int index)
 {
     const Node node = nodes[index];
-    if (node.previous >= 0 && GetCorner(node.view.corner).length < node.length) return;
+    if (node.length > 0 && GetCorner(node.view.corner).length < node.length) return;
     const dtPolyRef before = node.previous >= 0 ? nodes[node.previous].polygon : 0;
     const dtMeshTile* tile = nullptr;
     const dtPoly* polygon = nullptr;
@@ -99,8 +99,7 @@ void PathSearch::Expand(int index)
 void PathSearch::Leave(int index, const View& edge, dtPolyRef into)
 {
     const Node& node = nodes[index];
-    const Node& start = node;
-    if (start.previous < 0) return Add(index, edge, into, 0, 0);
+    if (node.previous < 0) return Add(index, edge, into, 0, 0);
 
     const View view = node.view;
     const auto side = [&](const Vec3& end, const Vec3& point)
@@ -117,13 +116,15 @@ void PathSearch::Leave(int index, const View& edge, dtPolyRef into)
     if (last < 1 && view.rightend) Turn(index, { view.right, right, edge.right, last == 0, true }, into, view.right);
 }
 
-void PathSearch::Turn(int index, const View& view, dtPolyRef into, const Vec3& corner)
+void PathSearch::Turn(int index, const View& view, dtPolyRef into, const Vec3& point)
 {
-    const Node node = nodes[index];
-    const float length = node.length + node.climb + GetDistance(node.view.corner, corner);
-    if (length + GetDistance(corner, target) >= limit) return;
-    if (GetCorner(corner).length < length || !IsSolid(corner, node.polygon)) return;
-    GetCorner(corner).length = length;
+    const Node& node = nodes[index];
+    const float length = node.length + node.climb + GetDistance(node.view.corner, point);
+    const Vec3 crossing = GetCrossing(point, target, view.left, view.right);
+    if (length + GetDistance(point, crossing) + GetDistance(crossing, target) >= limit) return;
+    Corner& corner = GetCorner(point);
+    if (corner.length < length || !IsSolid(corner, point, node.polygon)) return;
+    corner.length = length;
     Add(index, view, into, length, 0);
 }
 
@@ -148,9 +149,8 @@ PathSearch::Corner& PathSearch::GetCorner(const Vec3& point)
 }
 
 /// Whether there is a wall. In the midst of open ground no way turns.
-bool PathSearch::IsSolid(const Vec3& point, dtPolyRef polygon)
+bool PathSearch::IsSolid(Corner& corner, const Vec3& point, dtPolyRef polygon)
 {
-    Corner& corner = GetCorner(point);
     if (!std::exchange(corner.known, true))
     {
         const float reach = cellwidth / 2;

@@ -61,10 +61,10 @@ private:
 
     void Expand(int index);
     void Leave(int index, const View& edge, dtPolyRef into);
-    void Turn(int index, const View& view, dtPolyRef into, const Vec3& corner);
+    void Turn(int index, const View& view, dtPolyRef into, const Vec3& point);
     void Add(int index, const View& view, dtPolyRef into, float length, float climb);
     Corner& GetCorner(const Vec3& point);
-    bool IsSolid(const Vec3& point, dtPolyRef polygon);
+    bool IsSolid(Corner& corner, const Vec3& point, dtPolyRef polygon);
 
     const dtNavMeshQuery& query;
     const dtQueryFilter& filter;
