@@ -1,9 +1,11 @@
 #include "Core/GameEngine.h"
 
+#include "Core/Timer.h"
 #include "Core/Weight.h"
 #include "Files/Buffer.h"
 #include "Files/Json.h"
 #include "Files/Path.h"
+#include "Files/System.h"
 #include "GUI/Window.h"
 #include "Graphics/Materials/Texture.h"
 #include "Loaders/Loader.h"
@@ -16,6 +18,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <utility>
 
 namespace Corvane
@@ -127,6 +130,34 @@ std::vector<std::shared_ptr<Core::Plugin>> GameEngine::GetPlugins()
     return GetLiving(plugins, *pluginlock);
 }
 
+/// New pictures would pile up while the renderer is held up. The first ones may take their time: they are perhaps a
+/// whole level's.
+static void AwaitPixels(GameEngine& engine)
+{
+    constexpr uint64_t MOST_BYTES = 32 << 20;
+    constexpr double PATIENCE = 1000; // the program still answers, if slowly
+
+    struct Frame
+    {
+        std::weak_ptr<void> command; // which holds it until the renderer has taken the pixels
+        uint64_t bytes;
+    };
+    static std::deque<Frame> frames;
+    const auto isbehind = []
+    {
+        while (!frames.empty() && frames.front().command.expired()) frames.pop_front();
+        uint64_t bytes = 0;
+        for (size_t i = 1; i < frames.size(); ++i) bytes += frames[i].bytes;
+        return bytes > MOST_BYTES;
+    };
+
+    if (engine.pendingpixels == 0) return;
+    for (const double end = PreciseMillisecs() + PATIENCE; isbehind() && PreciseMillisecs() < end;) Sleep(1);
+    const auto receipt = std::make_shared<char>();
+    frames.push_back({ receipt, engine.pendingpixels });
+    engine.renderingmanager->AddCommand([receipt] {});
+}
+
 /// The window keeps its picture meanwhile: only a frame brings what is new to its place.
 void GameEngine::RelieveRenderingBatch(uint64_t pixels)
 {
@@ -144,6 +175,7 @@ void GameEngine::RelieveRenderingBatch(uint64_t pixels)
 
 void GameEngine::FlushTextures()
 {
+    AwaitPixels(*this);
     for (const auto& texture : pendingtextures.Take()) texture->FlushPixels();
     pendingpixels = 0;
 }

@@ -20,7 +20,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <deque>
 #include <utility>
 
 namespace Corvane
@@ -49,34 +48,6 @@ void HandOverAnimationBuffer(GameEngine& engine)
     auto bones = std::exchange(engine.animationbuffer, engine.bufferpool->Take(size));
     std::memcpy(engine.animationbuffer->Data(), bones->Data(), size);
     Post(engine.renderingmanager, &RenderingThreadManager::SetFrameData, std::move(bones));
-}
-
-/// New pictures in each frame would pile up while the renderer is held up. The first ones may take their time: they are
-/// perhaps a whole level's.
-void AwaitPixels(GameEngine& engine)
-{
-    constexpr uint64_t MOST_BYTES = 32 << 20;
-    constexpr double PATIENCE = 1000; // the program still answers, if slowly
-
-    struct Frame
-    {
-        std::weak_ptr<void> command; // which holds it until the renderer has taken the pixels
-        uint64_t bytes;
-    };
-    static std::deque<Frame> frames;
-    const auto isbehind = []
-    {
-        while (!frames.empty() && frames.front().command.expired()) frames.pop_front();
-        uint64_t bytes = 0;
-        for (size_t i = 1; i < frames.size(); ++i) bytes += frames[i].bytes;
-        return bytes > MOST_BYTES;
-    };
-
-    if (engine.pendingpixels == 0) return;
-    for (const double end = PreciseMillisecs() + PATIENCE; isbehind() && PreciseMillisecs() < end;) Sleep(1);
-    const auto receipt = std::make_shared<char>();
-    frames.push_back({ receipt, engine.pendingpixels });
-    engine.renderingmanager->AddCommand([receipt] {});
 }
 
 void SubmitMeshes(GameEngine& engine)
@@ -125,7 +96,6 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     SyncTerrainRendering();
     UpdateMeshLayers();
     if (framecount == 0) InitRenderResources();
-    AwaitPixels(engine);
     engine.FlushTextures();
     framecount++;
     FlushTerrainEdits();
