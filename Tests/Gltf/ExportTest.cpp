@@ -248,8 +248,7 @@ TEST_F(Export, AFailedSaveLeavesTheOldFiles)
     }
     TakeErrors();
     EXPECT_FALSE(model->Save(u"nowhere/a.glb"));
-    EXPECT_THAT(TakeErrors(),
-                ElementsAre("Error: Cannot save model \"nowhere/a.glb\": its files cannot be written."));
+    EXPECT_THAT(TakeErrors(), ElementsAre("Error: Cannot save model \"nowhere/a.glb\": its files cannot be written."));
     model->GetMesh(0)->vertices.Edit()[1].position.x = NAN;
     for (const char* path : { "a.glb", "a.obj", "a.mdl" })
     {

@@ -104,7 +104,7 @@ TEST_F(Garbage, OfAllClassesStaysLevel)
         }
     }
     const Use &early = rounds[3], &late = rounds[6]; // the first ones fill caches and pools
-    EXPECT_LT(late.megabytes, early.megabytes * 2); // some pixels wait for the renderer, more or less of them
+    EXPECT_LT(late.megabytes, early.megabytes * 2);  // some pixels wait for the renderer, more or less of them
     EXPECT_LT(late.files, early.files + 50);
     EXPECT_LT(late.threads, early.threads + 10);
     EXPECT_LT(late.seconds, early.seconds * 2);

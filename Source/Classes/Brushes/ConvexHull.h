@@ -98,8 +98,8 @@ public:
     std::vector<std::shared_ptr<Edge>> edges; // of the faces, unless `edgesoutdated`
     int markedfaces = 0;
 
-    std::shared_ptr<Mesh> pointmesh;  // every vertex
-    std::shared_ptr<Mesh> mergedmesh; // the visible faces
+    std::shared_ptr<Mesh> pointmesh;                   // every vertex
+    std::shared_ptr<Mesh> mergedmesh;                  // the visible faces
     std::vector<std::shared_ptr<Mesh>> materialmeshes; // of the faces' own meshes, until a material changes
 
 private:

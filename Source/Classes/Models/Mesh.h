@@ -195,7 +195,7 @@ public:
     Core::SharedList<Vertex> vertices;
     Core::SharedList<uint32_t> indices;
     std::vector<uint8_t> edgeflags; // for each primitive; what is missing at the end counts as 15
-    Aabb bounds; // of the vertices, as the last frame or `UpdateBounds` found them
+    Aabb bounds;                    // of the vertices, as the last frame or `UpdateBounds` found them
     std::array<std::shared_ptr<Material>, MATERIAL_SLOTS> materials; // written by SetMaterial alone
     WString guessedname; // of the first one, which was found by its last part alone: a save keeps the name and the file
     WString name;

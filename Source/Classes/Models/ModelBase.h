@@ -37,7 +37,7 @@ public:
 
     std::shared_ptr<Entity> model;
     Core::WeakList<Model> instances;
-    bool occlusionhint = false; // heavy enough for its instances to be tested for occlusion
+    bool occlusionhint = false;   // heavy enough for its instances to be tested for occlusion
     bool withouttextures = false; // read with LOAD_SKIP_TEXTURES: a load without that flag reads the file again
     int fileversion = 0;
 

@@ -132,9 +132,12 @@ void World::BindClass(lua_State* L)
         .Method("SetShadowQuality", &World::SetShadowQuality)
         .Method("SetTessellation", &World::SetTessellation)
         .Method("RecordStats", &World::RecordStats)
-        .Field("renderstats", +[](World& world) -> RenderStats& { return world.renderstats; })
-        .Field("physicsstats", +[](World& world) -> PhysicsStats& { return world.physicsstats; })
-        .Field("animationstats", +[](World& world) -> AnimationStats& { return world.animationstats; });
+        .Field(
+            "renderstats", +[](World& world) -> RenderStats& { return world.renderstats; })
+        .Field(
+            "physicsstats", +[](World& world) -> PhysicsStats& { return world.physicsstats; })
+        .Field(
+            "animationstats", +[](World& world) -> AnimationStats& { return world.animationstats; });
 }
 
 }

@@ -80,7 +80,8 @@ bool IsUuid(const std::string& text)
            text[18] == '-' && text[23] == '-';
 }
 
-/// With all below it, but for what a save has found movable there. A velocity that was saved is that of a conveyor belt.
+/// With all below it, but for what a save has found movable there. A velocity that was saved is that of a conveyor
+/// belt.
 void Staticize(Entity& entity)
 {
     const Vec3 velocity = entity.velocity, omega = entity.omega;
