@@ -395,7 +395,7 @@ void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 
 void DynamicsWorld::StartCarriers(float seconds)
 {
-    const auto stops = [=](PhysicsNode* node)
+    const auto stops = [this, seconds](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);
         const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
