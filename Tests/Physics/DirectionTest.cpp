@@ -13,7 +13,7 @@ struct View
 {
     const char* name;
     float heading = 0;
-    Vec3 place;
+    Vec3 place = {};
     bool mirrored = false, reversed = false; // in the order in which things are made
 };
 

@@ -89,11 +89,11 @@ struct Car
 TEST(Seams, ACarDrivesStraightOverARoadOfPieces)
 {
     const auto cylinder = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), ball = CreateSphereCollider(0.4f);
-    int heading = 0;
+    float heading = 0;
     for (const int rate : { 30, 60, 120 })
         for (const auto& wheel : { cylinder, ball })
         {
-            Ground ground({ {}, { 0, heading += 17.f, 0 }, Vec3(1) }, rate);
+            Ground ground({ {}, { 0, heading += 17, 0 }, Vec3(1) }, rate);
             for (int n = 0; n < 40; ++n) ground.Lay(n * 7 % KINDS, { 12, 1, 4 }, { 0, 0, n * 4 + 2.f });
             Car car(ground, wheel);
             ground.Pass(2);
@@ -113,7 +113,7 @@ TEST(Seams, WhatSlidesGoesEquallyFarInEveryDirection)
 {
     const std::shared_ptr<Collider> shapes[] = { CreateBoxCollider(1, 0.5f, 1), CreateCylinderCollider(0.5f, 0.5f),
                                                  CreateConvexHullCollider(BoxCorners({ 1, 0.5f, 1 })) };
-    for (const int heading : { 0, 23, 90 })
+    for (const float heading : { 0, 23, 90 })
         for (const int kind : { BOX, MESH })
             for (const bool groundlast : { false, true })
             {
