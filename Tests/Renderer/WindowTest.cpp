@@ -9,6 +9,7 @@
 #include <malloc.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 
 using namespace Corvane;
@@ -153,6 +154,8 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
 /// The driver may complain: it has lost what it draws into.
 TEST(DestroyedWindow, CountsAsClosed)
 {
+    const char* const card = std::getenv("GRAPHICS_CARD");
+    if (card && std::strcmp(card, "bindless") == 0) GTEST_SKIP() << "That driver crashes when it loses a window.";
     for (const bool drawn : { true, false })
     {
         Viewer viewer(100, 60);

@@ -246,7 +246,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         if (step >= count) bushes->Clear(); // a sun never rests over them
         change();
         ASSERT_TRUE(IsFresh()) << story;
-        if (step % 8 == 0) ASSERT_TRUE(IsAsBuiltAnew()) << story;
+        ASSERT_TRUE(step % 8 != 0 || IsAsBuiltAnew()) << story;
         seen += before && CountDifferences(before, picture, 0.01f) > 0;
     }
     EXPECT_GT(seen, count / 3);

@@ -108,7 +108,7 @@ TEST_F(WorldTest, EachHearsItsOwnContactsWhoeverReadsThemAll)
         AddBehaviour(boxes.back())->oncollide = [=, this, &heard](const Vec3& position, const Vec3&)
         {
             EXPECT_NEAR(position.x, box->position.x, 0.6f);
-            if (i == 4) EXPECT_THAT(world->GetCollisions(), Not(IsEmpty()));
+            EXPECT_TRUE(i != 4 || !world->GetCollisions().empty());
             ++heard[box];
         };
     }
