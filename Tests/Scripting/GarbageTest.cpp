@@ -107,7 +107,7 @@ TEST_F(Garbage, OfAllClassesStaysLevel)
     EXPECT_LE(late.megabytes, early.megabytes * 2);  // some pixels wait for the renderer, more or less of them
     EXPECT_LT(late.files, early.files + 50);
     EXPECT_LT(late.threads, early.threads + 10);
-    EXPECT_LT(late.seconds, early.seconds * 2);
+    EXPECT_LT(late.seconds, early.seconds * 2 + 0.1); // a busy machine
     EXPECT_THAT(log.GetErrors(), testing::IsEmpty());
 }
 

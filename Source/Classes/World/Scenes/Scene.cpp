@@ -51,8 +51,14 @@ void Scene::RemoveEntity(std::shared_ptr<Entity> entity)
 
 void MapFile::CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list)
 {
-    list.push_back(entity);
-    for (const auto& kid : entity->kids) CollectTree(kid, list);
+    std::vector rest{ entity }; // no recursion: a chain of kids may be longer than the stack
+    while (!rest.empty())
+    {
+        const auto next = std::move(rest.back());
+        rest.pop_back();
+        rest.insert(rest.end(), next->kids.rbegin(), next->kids.rend());
+        list.push_back(next);
+    }
 }
 
 std::vector<std::shared_ptr<Entity>> Scene::CollectEntities() const
