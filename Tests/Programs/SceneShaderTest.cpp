@@ -178,6 +178,10 @@ TEST_F(SceneShaders, TheDriverLaysTheRecordsOutAsTheEngineDoes)
         const GLuint index = glGetProgramResourceIndex(program, GL_BUFFER_VARIABLE, member.variable);
         glGetProgramResourceiv(program, GL_BUFFER_VARIABLE, index, 2, properties, 2, nullptr, values);
         EXPECT_EQ(values[0] + member.page * values[1], member.offset) << member.variable;
+        const GLint stride = *member.variable == 'W'   ? 0
+                             : *member.variable == 'M' ? sizeof(MaterialBlock)
+                                                       : 2 * NODE_SLOT_SIZE;
+        EXPECT_EQ(values[1], stride) << member.variable;
     }
     EXPECT_THAT(unlisted, testing::IsEmpty()) << "Say above where these lie.";
 }
