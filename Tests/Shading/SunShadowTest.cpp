@@ -1,5 +1,4 @@
 #include "Entities/Lights/DirectionalLight.h"
-#include "Rendering/OpenGL/TexturePools.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Renderer/Props.h"
@@ -237,10 +236,9 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         { "sun's layers", [&] { sun->SetRenderLayers(Chance() ? 1 : 3); } },
     };
     const int count = std::ssize(changes);
-    const int stride = Render::TexturePools::Get().IsBindless() ? 3 : 1; // that driver takes seconds for new maps
     int seen = 0;
     std::string story;
-    for (int step = 0; step < count + 15; step += stride)
+    for (int step = 0; step < count + 15; step++)
     {
         const auto& [name, change] = changes[step < count ? step : Random(count)];
         story += std::string(story.empty() ? "" : ", ") + name;
@@ -251,7 +249,7 @@ TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
         ASSERT_TRUE(step % 8 != 0 || IsAsBuiltAnew()) << story;
         seen += before && CountDifferences(before, picture, 0.01f) > 0;
     }
-    EXPECT_GT(seen, count / stride / 3);
+    EXPECT_GT(seen, count / 3);
     picture.Save("shading-sun-shadows");
 }
 
