@@ -1,5 +1,6 @@
 #include "Platform/Desktop.h"
 
+#include "Platform/Linux/X11/X11.h"
 #include "Platform/Process.h"
 
 #include <gio/gio.h>
@@ -132,6 +133,8 @@ BoxAnswer ShowBox(const Box& box, const IdleFunction& idle)
     if (box.kind == BoxKind::DECISION)
         arguments.insert(arguments.end(), { "--ok-label=Yes", "--cancel-label=Cancel", "--extra-button=No" });
     if (box.warning) arguments.emplace_back("--icon-name=dialog-warning");
+    if (HasFewColors(GetConnection())) // the box stays black there, but for its title bar
+        arguments.insert(arguments.end(), { "--title=" + Shorten(box.title + ": " + box.text), "--width=600" });
 
     const DialogResult result = RunDialog(std::move(arguments), box.parent, idle);
     if (result.code == 0) return BoxAnswer::YES;

@@ -155,6 +155,7 @@ std::unique_ptr<GLContext> GLContext::CreateHidden(std::string& problem)
     };
     ::Display* const display = GetDrawingConnection();
     if (!display) return fail("there is no display");
+    if (HasFewColors(display)) return fail("the screen has only 256 colors");
     if (!glXQueryExtension(display, nullptr, nullptr)) return fail("the display has no GLX");
     const std::vector<PixelFormat> formats = FindFormats(display);
     if (formats.empty()) return fail("the display has no pixel format for OpenGL");

@@ -23,6 +23,12 @@ bool DropLostConnection();
 /// A second connection, for the thread that draws with OpenGL. Null without a display, and once the server went away.
 ::Display* GetDrawingConnection();
 
+/// Whether the screen has 256 colours at most. Neither OpenGL nor the desktop's toolkit draws on such a one.
+inline bool HasFewColors(::Display* display)
+{
+    return display && DefaultDepth(display, DefaultScreen(display)) <= 8;
+}
+
 inline ::Window GetRoot()
 {
     return DefaultRootWindow(GetConnection());
