@@ -20,18 +20,25 @@ local function CreateText(text, x, y, width, parent, style)
     return label
 end
 
--- Where the usual font is missing, the first other one that loads.
-local function FindFont(folder)
+-- The first font that loads and has this in its name.
+local function FindFont(folder, part)
     for _, name in ipairs(LoadDir(folder)) do
         local path = folder .. "/" .. name
         local font
         if FileType(path) == 2 then
-            font = FindFont(path)
-        elseif ExtractExt(name) == "ttf" or ExtractExt(name) == "otf" then
+            font = FindFont(path, part)
+        elseif (ExtractExt(name) == "ttf" or ExtractExt(name) == "otf") and name:find(part, 1, true) then
             font = LoadFont(path, LOAD_QUIET)
         end
         if font then return font end
     end
+end
+
+local function LoadAnyFont()
+    local font = LoadFont(FONTS .. FONT, LOAD_QUIET) or FindFont(FONTS, "Sans-Regular") or FindFont(FONTS, "")
+    if font then return font end
+    Notify("There is no font below " .. FONTS .. ". Please install one, such as DejaVu.", "Playground", true)
+    os.exit(false)
 end
 
 -- A line of text on a shade, in the middle of the window's width, so far above its lower edge.
@@ -56,7 +63,7 @@ end
 function Hud.Create(camera, size, sun)
     local self = setmetatable({ world = camera.world, newsend = 0 }, Hud)
     self.world:RecordStats(true)
-    self.gui = CreateInterface(camera, LoadFont(FONTS .. FONT, LOAD_QUIET) or FindFont(FONTS), size)
+    self.gui = CreateInterface(camera, LoadAnyFont(), size)
     local root = self.gui.background
     root:SetColor(0, 0, 0, 0)
 

@@ -49,6 +49,8 @@ void SetMenuFont(const FontSpec& spec);
 /// Fonts are shared: the same description gives the same font while somebody holds it. Never empty.
 std::shared_ptr<Font> OpenFont(const FontSpec& spec);
 
+bool HasFonts(); ///< else no text shows, and `OpenFont` gives one without characters
+
 /// One of the fonts in a file.
 struct FontFile
 {

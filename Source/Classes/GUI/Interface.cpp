@@ -11,6 +11,7 @@
 #include "Graphics/Font.h"
 #include "Graphics/Icon.h"
 #include "Math/Math.h"
+#include "Platform/Canvas.h"
 
 #include <nlohmann/json.hpp>
 
@@ -60,9 +61,16 @@ static void AddBackground(const std::shared_ptr<Interface>& gui)
     gui->background = panel;
 }
 
+static void TellMissingFonts()
+{
+    static bool told = Platform::HasFonts();
+    if (!std::exchange(told, true)) Print("Error: There is no font to show texts with. Please install one.");
+}
+
 std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<Window>& window)
 {
     if (!window) return nullptr;
+    TellMissingFonts();
     const auto gui = std::make_shared<Interface>();
     gui->window = window;
     gui->icons = GetIcons();

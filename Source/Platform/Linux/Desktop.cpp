@@ -1,5 +1,6 @@
 #include "Platform/Desktop.h"
 
+#include "Platform/Canvas.h"
 #include "Platform/Linux/X11/X11.h"
 #include "Platform/Process.h"
 
@@ -125,6 +126,7 @@ bool AskFileManager(const char* operation, const std::string& path)
 
 BoxAnswer ShowBox(const Box& box, const IdleFunction& idle)
 {
+    if (!HasFonts()) return BoxAnswer::NONE; // it would be empty
     std::vector<std::string> arguments{ box.kind == BoxKind::INFO      ? "--info"
                                         : box.kind == BoxKind::WARNING ? "--warning"
                                                                        : "--question",

@@ -164,7 +164,7 @@ const PangoFont::Character& PangoFont::GetCharacter(char16_t character)
     const auto run = static_cast<const PangoGlyphItem*>(runs->data);
     known.single = !runs->next && run->glyphs->num_glyphs == 1;
     known.glyph = run->glyphs->glyphs[0];
-    known.font.reset(g_object_ref(run->item->analysis.font));
+    if (const auto font = run->item->analysis.font) known.font.reset(g_object_ref(font));
     return known;
 }
 
@@ -261,6 +261,13 @@ FontSpec MenuFont()
 void SetMenuFont(const FontSpec& spec)
 {
     GetChosenMenuFont() = spec;
+}
+
+bool HasFonts()
+{
+    using Release = PangoFont::Release;
+    const std::unique_ptr<PangoContext, Release> context(pango_font_map_create_context(GetFontMap()));
+    return std::unique_ptr<::PangoFont, Release>(pango_context_load_font(context.get(), Describe({}).get())) != nullptr;
 }
 
 FontFile FindFontWith(char32_t character)
