@@ -63,7 +63,7 @@ struct Ground : Simulation
 
 struct Car
 {
-    Car(Ground& ground, const std::shared_ptr<Collider>& wheel)
+    Car(Ground& ground, const std::shared_ptr<Collider>& wheel, float torque = 3000, float speed = 1800)
         : body(ground.Place(CreateBoxCollider(1.6f, 0.5f, 3.4f), 900, { 0, 0.8f, 5 }))
     {
         body->SetMass(900, 0, -0.4f, 0, 0, 0, 0);
@@ -74,8 +74,8 @@ struct Car
             round->SetFriction(1.5f, 1.5f);
             const auto& joint =
                 joints.emplace_back(CreateHingeJoint(ground.frame * place, ground.Turn({ 1, 0, 0 }), body, round));
-            joint->SetMaxTorque(3000);
-            joint->SetMotorSpeed(1800);
+            joint->SetMaxTorque(torque);
+            joint->SetMotorSpeed(speed);
             joint->SetPose(0);
         }
     }
@@ -106,6 +106,22 @@ TEST(Seams, ACarDrivesStraightOverARoadOfPieces)
                 ASSERT_LT(std::abs(place.x), 0.3f) << "after " << place.z << " at " << rate;
                 ASSERT_NEAR(place.y, rest, 0.02f) << "after " << place.z << " at " << rate;
             }
+        }
+}
+
+TEST(Seams, WheelsThatSpinPullACarStraightAheadInEveryDirection)
+{
+    const auto wheel = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 });
+    for (const int rate : { 20, 60, 240 })
+        for (const float heading : { 23, 70 })
+        {
+            Ground ground({ {}, { 0, heading, 0 }, Vec3(1) }, rate);
+            ground.Lay(BOX, { 500, 1, 500 }, {});
+            Car car(ground, wheel, 6000, 3600);
+            ground.Pass(2);
+            for (const auto& joint : car.joints) joint->SetPose(1e7f);
+            ground.Pass(7.5f);
+            EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 162 }, 0.5f)) << heading << " at " << rate;
         }
 }
 

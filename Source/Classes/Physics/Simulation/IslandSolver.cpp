@@ -68,26 +68,37 @@ float IslandSolver::SolveRound()
     return change;
 }
 
-/// Bullet limits friction along each of its two axes. Together they would hold more than either, and what slips between
-/// them would be pulled aside.
+/// Bullet limits friction along each of its two axes by itself. So it would pull aside what slips between them, and
+/// what gives way more easily along one, as a wheel does.
 float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across)
 {
-    const float pressure = m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
-    if (!(pressure > 0))
+    constexpr float MOST_RESISTANCE = 1e6f; // for the mobility; more changes nothing
+    const float limit = along.m_friction * m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
+    if (!(limit > 0))
     {
         DropIdleFriction(along);
         DropIdleFriction(across);
         return 0;
     }
-    const float limit = along.m_friction * pressure;
-    float a = along.m_appliedImpulse + FindImpulse(along), b = across.m_appliedImpulse + FindImpulse(across);
-    if (const float square = a * a + b * b; square > limit * limit)
+    const float a = along.m_appliedImpulse, b = across.m_appliedImpulse;
+    const float mobility = 1 / along.m_jacDiagABInv, acrossmobility = 1 / across.m_jacDiagABInv;
+    const float coupling = along.m_relpos1CrossNormal.dot(across.m_angularComponentA) +
+                           along.m_relpos2CrossNormal.dot(across.m_angularComponentB);
+    const Vec2 slip(FindImpulse(along) * mobility, FindImpulse(across) * acrossmobility);
+    const Vec2 start = slip + Vec2(mobility * a + coupling * b, coupling * a + acrossmobility * b); // without friction
+    const auto solve = [&](float resistance)
     {
-        const float share = limit / std::sqrt(square);
-        a *= share;
-        b *= share;
+        const float p = mobility + resistance, q = acrossmobility + resistance;
+        return Vec2(q * start.x - coupling * start.y, p * start.y - coupling * start.x) / (p * q - coupling * coupling);
+    };
+    Vec2 impulse = solve(0);
+    if (impulse.Length() > limit) // then it points against what slip remains
+    {
+        const float most = MOST_RESISTANCE * (mobility + acrossmobility);
+        impulse = solve(std::min(slip.Length() / limit, most));
+        impulse = impulse * (limit / impulse.Length());
     }
-    return std::max(SetImpulse(along, a), SetImpulse(across, b));
+    return std::max(SetImpulse(along, impulse.x), SetImpulse(across, impulse.y));
 }
 
 /// Returns the square of the speed that changes.
