@@ -169,7 +169,8 @@ TEST_F(Copies, ShareNoComponentWithTheirSource)
         local source = CreatePivot(world)
         local motor = source:AddComponent({ name = "Motor", starts = 0, Start = function(self) self.starts = self.starts + 1 end })
         source:AddComponent({ name = "Switch", target = motor })
-        source:AddComponent({ name = "Made", Copy = function() return { fresh = true } end })
+        source:AddComponent({ name = "Made", Start = function(self) self.started = true end,
+                              Copy = function(self) return { fresh = true, Start = self.Start, Copy = self.Copy } end })
         source:AddComponent({ name = "Unique", Copy = function() end })
         source.switch:Disable()
         source.favourite = motor
@@ -181,7 +182,8 @@ TEST_F(Copies, ShareNoComponentWithTheirSource)
         assert(second ~= motor and second.entity == copy and second.starts == 2 and motor.starts == 1)
         assert(copy.motor == second and copy.favourite == second and copy.switch.target == second)
         assert(motor:GetEnabled() and second:GetEnabled() and not copy.switch:GetEnabled())
-        assert(copy.made.fresh and copy.unique == nil and source.switch.target == motor))"));
+        assert(copy.made.fresh and copy.unique == nil and source.switch.target == motor)
+        assert(copy.made.started and copy:Copy().made.started))"));
 }
 
 }

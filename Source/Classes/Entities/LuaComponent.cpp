@@ -276,7 +276,22 @@ std::shared_ptr<Component> LuaComponent::Copy()
     copy->name = name;
     copy->path = path;
     copy->TakeFields(LuaObject(L, -1));
+    TakeHooks(L, *copy);
     return copy;
+}
+
+/// What a script's "Copy" reads as `self.Start` is the engine's function, which calls the field of that name. The copy
+/// gets that field instead, or the function would call itself.
+void LuaComponent::TakeHooks(lua_State* L, LuaComponent& copy)
+{
+    PushSelf(L);
+    for (const char* hook : { "Start", "Copy", "Load", "Save" })
+    {
+        const LuaStack stack(L);
+        lua_getfield(L, -1, hook);
+        copy.GetField(hook).Push(L);
+        if (lua_rawequal(L, -1, -2)) copy.StoreField(hook, GetField(hook));
+    }
 }
 
 LuaObject LuaComponent::LoadClass(const WString& path)

@@ -65,6 +65,7 @@ private:
     bool PushMethod(lua_State* L, const LuaObject& function, int arguments);
     void PushSelf(lua_State* L);
     void StoreField(const std::string& key, const LuaObject& value); ///< without waking a hook
+    void TakeHooks(lua_State* L, LuaComponent& copy);
     void CallFileHook(const char* hook, quillmere::table& properties, const std::shared_ptr<Stream>& stream,
                       const std::shared_ptr<Scene>& scene, int flags, const std::shared_ptr<Object>& extra);
 
