@@ -138,6 +138,51 @@ TEST_F(WidgetScriptTest, ADialogStaysUntilItIsHidden)
     EXPECT_EQ(count(), before);
 }
 
+/// Scripts may leave what `CreateInterface` gives to the window.
+TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
+{
+    ASSERT_TRUE(ExecuteString(R"(
+        function Collect() while PeekEvent() do WaitEvent() end collectgarbage() end
+        function Open(style)
+            dialog = CreateWindow("", 600, 100, 200, 100, GetDisplays()[1], style or WINDOW_TITLEBAR)
+        end
+        function Fill() -- gives a table that holds the widgets while they are there
+            local panel = CreateInterface(dialog).background
+            panel.button = CreateButton("OK", 0, 0, 99, 30, panel)
+            panel.button.panel, panel.button.window = panel, dialog
+            return setmetatable({ panel }, { __mode = "v" })
+        end)"));
+    struct Case
+    {
+        const char* code;
+        bool stays;
+    };
+    for (const auto& [code, stays] : {
+             Case{ "Open() page = Fill()", true },
+             Case{ "Open() page = Fill() Collect() dialog:SetHidden(true) dialog:SetHidden(false)", true },
+             Case{ "Open(WINDOW_HIDDEN) page = Fill() dialog:SetHidden(false)", true },
+             Case{ "Open() page = Fill() Collect() Fill()", false }, // another one has replaced it
+             Case{ "Open() Fill() Collect() page = Fill()", true },
+             Case{ "Open() Fill() page = Fill()", true },
+             Case{ "Open() page = Fill() Collect() other = CreateInterface(dialog)", false },
+             Case{ "Open() other = CreateInterface(dialog) page = Fill()", false },
+             Case{ "Open() other = CreateInterface(dialog) Fill() Collect() "
+                   "other.background.self = other.background "
+                   "page = setmetatable({ other.background }, { __mode = 'v' }) other = nil",
+                   true },
+             Case{ "Open() page = Fill() Collect() dialog:SetHidden(true)", false },
+             Case{ "Open() page = Fill() framebuffer = CreateFramebuffer(dialog)", false },
+             Case{ "Open() page = Fill() dialog = nil", false },
+         })
+    {
+        EXPECT_TRUE(ExecuteString(code));
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(ExecuteString("Collect() isthere = page[1] ~= nil"));
+        EXPECT_EQ(GetLuaGlobal<bool>("isthere"), stays) << code;
+        EXPECT_TRUE(ExecuteString("dialog, other, framebuffer = nil Collect() assert(not page[1])")) << code;
+        EXPECT_FALSE(GetWindowAtPoint(650, 150)) << code;
+    }
+}
+
 TEST_F(WidgetScriptTest, ADialogStaysWhenAListenerRefusesToCloseIt)
 {
     constexpr int x = 650, y = 150;

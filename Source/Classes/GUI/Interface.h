@@ -146,6 +146,8 @@ public:
     int renderlayers = 1;
     bool enabled = true;
     bool flag = false;
+    bool byscript = false;                       // a script has made it
+    bool wasdropped = false;                     // a collection has found no script holding it
     std::bitset<1024> keys;                      // held down
     std::map<int, std::map<int, Event>> hotkeys; // by key and modifiers
 
@@ -186,7 +188,6 @@ private:
     static bool TipTick(const Event& event, std::shared_ptr<Object> extra);
 
     bool updatinghover = false;
-    bool hasoutlived = false;                         // the collection that first found no script holding it
     std::unique_ptr<MaterialCache> materialcaches[2]; // opaque and transparent
     Core::Weight update{ Core::Resource::CALLS, 20 };
 };

@@ -13,11 +13,15 @@
 namespace Corvane
 {
 
-/// The same collection may drop its window right after it, which then keeps both. So it lives until the next one.
+/// The same collection may drop its window right after it, which then keeps both, or another GUI root there, which this
+/// one has replaced. So it lives until the next one.
 void Interface::Dropped()
 {
     const auto window = GetWindow();
-    if (window && window->KeepsItself() && !std::exchange(hasoutlived, true))
+    const bool isnew = !std::exchange(wasdropped, true);
+    if (!window) return;
+    window->HoldInterface();
+    if (isnew && (window->KeepsItself() || window->interfaces.size() > 1))
         LuaWrap(GetLuaState(), std::static_pointer_cast<Interface>(Self()));
 }
 
@@ -27,6 +31,15 @@ void Interface::ListHoldings(Holdings& holdings) const
     holdings.Add(background, camera, hotkeys, font, tooltiptimer, tooltipwindow, tooltipinterface);
     holdings.Add(icons.knobright, icons.knobdown, icons.arrowright, icons.arrowleft, icons.arrowup, icons.arrowdown,
                  icons.corner, icons.nodearrow, icons.comboarrow, icons.checkmark);
+}
+
+static std::shared_ptr<Interface> CreateInterfaceOfScript(LuaCast<Window> window)
+{
+    const auto gui = CreateInterface(window);
+    if (!gui) return nullptr;
+    gui->byscript = true;
+    window->HoldInterface();
+    return gui;
 }
 
 void Interface::BindClass(lua_State* L)
@@ -54,10 +67,9 @@ void Interface::BindClass(lua_State* L)
         .Field("radius", &WidgetBlock::radius)
         .Field("color", &WidgetBlock::color)
         .Field("text", &WidgetBlock::text);
-    LuaGlobalOverload(
-        L, "CreateInterface", [](LuaCast<Window> window) { return CreateInterface(window); },
-        [](LuaCast<Camera> camera, LuaCast<Font> font, const iVec2& size)
-        { return CreateInterface(camera, font, size); });
+    LuaGlobalOverload(L, "CreateInterface", CreateInterfaceOfScript,
+                      [](LuaCast<Camera> camera, LuaCast<Font> font, const iVec2& size)
+                      { return CreateInterface(camera, font, size); });
     LuaGlobalOverload(
         L, "Interface", [](LuaCast<Interface> object) { return object.object; },
         [] { return std::make_shared<Interface>(); });

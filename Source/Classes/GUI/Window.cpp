@@ -289,6 +289,8 @@ void Window::SetHidden(bool hide)
 {
     if (hidden == hide) return;
     hidden = hide;
+    dismissed &= hide;
+    HoldInterface();
     if (hide)
     {
         Platform::HideWindow(handle);
@@ -297,7 +299,6 @@ void Window::SetHidden(bool hide)
         kept.clear();
         return;
     }
-    dismissed = false;
     Paint(0, 0, clientsize.x, clientsize.y); // into the back buffer, so that it appears with its content
     Platform::ShowWindow(handle, false);
     if (painter->canvas) painter->canvas->Present({ 0, 0, clientsize.x, clientsize.y });
@@ -311,7 +312,9 @@ void Window::Activate()
 bool Window::Closed()
 {
     PollMessages();
-    return std::exchange(closed, false);
+    if (std::exchange(closed, false)) return true;
+    if (std::exchange(dismissed, false)) HoldInterface(); // who asks again goes on with it
+    return false;
 }
 
 void Window::Close()
@@ -324,6 +327,7 @@ void Window::Dismiss()
 {
     dismissed = true;
     kept.clear();
+    HoldInterface();
 }
 
 void Window::PollMessages()

@@ -160,6 +160,10 @@ public:
     std::vector<std::weak_ptr<Window>> kids;
     std::vector<std::weak_ptr<Interface>> interfaces; // the GUI roots, in the order in which they get events
 
+    /// A window that is seen keeps the last GUI root that scripts have made on it, whatever they hold, unless they hold
+    /// an earlier one: then they want that one back. To be called when this may have changed.
+    void HoldInterface();
+
 private:
     friend void WindowProc(const Platform::Message& message);
     friend void DrawWidgetBlocks(const std::shared_ptr<Window>&, const std::shared_ptr<Widget>&, int, int, int, int);
@@ -190,6 +194,7 @@ private:
     bool hidden = false, closed = false, minimized = false, maximized = false;
     bool dismissed = false;      // a close request has come, and no listener has refused it
     std::vector<LuaObject> kept; // itself and its GUI roots, while scripts listen that have dropped it
+    LuaObject held;              // see HoldInterface
     bool reshaping = false;      // by SetShape
     bool polling = false;
 

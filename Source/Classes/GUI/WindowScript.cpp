@@ -100,10 +100,26 @@ void Window::Dropped()
     kept.push_back(LuaWrap(L, std::static_pointer_cast<Window>(Self())));
 }
 
+void Window::HoldInterface()
+{
+    std::shared_ptr<Interface> last;
+    bool isreplaced = true; // what lies below it
+    for (const std::weak_ptr<Interface>& weak : interfaces)
+    {
+        auto gui = weak.lock();
+        if (!gui) continue;
+        if (last) isreplaced &= last->wasdropped;
+        last = std::move(gui);
+    }
+    const bool shows = !hidden && !dismissed && framebuffer.expired();
+    const bool holds = shows && last && last->byscript && isreplaced;
+    held = holds ? LuaWrap(GetLuaState(), last) : LuaObject();
+}
+
 void Window::ListHoldings(Holdings& holdings) const
 {
     Object::ListHoldings(holdings);
-    holdings.Add(display);
+    holdings.Add(display, held);
     holdings.keepsitself = KeepsItself();
     if (!kept.empty() && !IsHeard()) holdings.Add(kept); // the component that heard it has gone
 }

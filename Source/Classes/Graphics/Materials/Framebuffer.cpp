@@ -28,6 +28,7 @@ std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& wi
     context->owner = window->framebuffer = framebuffer;
     framebuffer->render = context;
     framebuffer->window = window;
+    window->HoldInterface(); // whose widgets it covers
     framebuffer->size = window->ClientSize();
     Post(context, &RenderContext::Initialize, samples, framebuffer->size.x, framebuffer->size.y);
     return framebuffer;
