@@ -138,6 +138,6 @@ TEST_F(Garbage, GivesWayWhereNothingIsLeft)
             repeat held[#held + 1] = Take() until not Take())"))
             << take;
         EXPECT_EQ(log.Count(error), 1);
-        EXPECT_TRUE(RunLua("assert(Take())")) << take;
+        EXPECT_TRUE(RunLua("assert(CreateFileSystemWatcher('.') and Take())")) << take;
     }
 }

@@ -75,9 +75,7 @@ void SetHandleShortage(void (*relieve)(const std::function<bool()>& open))
     handleshortage = relieve;
 }
 
-/// Calls a function that opens something, and again when others have closed what it lacked.
-template<class F>
-static int TakeHandle(F open)
+int TakeHandle(const std::function<int()>& open)
 {
     int handle = -1;
     const auto take = [&]

@@ -1,5 +1,6 @@
 #include "Platform/FileSystem.h"
 
+#include "Platform/Linux/Handles.h"
 #include "Platform/Thread.h"
 
 #include <array>
@@ -24,9 +25,10 @@ class Inotify
 public:
     Inotify(const std::string& path, bool subfolders, FolderWatcher::Callback callback)
         : root(path), subfolders(subfolders), callback(std::move(callback)),
-          queue(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)), stop(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+          queue(TakeHandle([] { return inotify_init1(IN_CLOEXEC | IN_NONBLOCK); })),
+          stop(queue < 0 ? -1 : TakeHandle([] { return eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK); }))
     {
-        Watch(root, false);
+        if (stop >= 0) Watch(root, false);
     }
 
     ~Inotify()
@@ -156,19 +158,37 @@ class InotifyWatcher : public FolderWatcher
 {
 public:
     explicit InotifyWatcher(std::shared_ptr<Inotify> inotify) : inotify(std::move(inotify)) {}
-    ~InotifyWatcher() override { inotify->Stop(); }
+
+    bool Start()
+    {
+        const auto run = [inotify = inotify]() mutable
+        {
+            inotify->Run();
+            inotify = nullptr;
+        };
+        return thread.Start(run);
+    }
+
+    /// Waits until the thread has let go, so that others can have the handles at once.
+    ~InotifyWatcher() override
+    {
+        constexpr int PATIENCE = 100; // milliseconds: it may be busy with many new folders
+        inotify->Stop();
+        if (!thread.IsCurrent()) thread.Wait(PATIENCE);
+    }
 
 private:
     std::shared_ptr<Inotify> inotify; // shared with its thread
+    Thread thread;
 };
 
 }
 
 std::unique_ptr<FolderWatcher> FolderWatcher::Start(const std::string& path, bool subfolders, Callback callback)
 {
-    auto inotify = std::make_shared<Inotify>(path, subfolders, std::move(callback));
-    if (!inotify->IsWatching() || !Thread().Start([inotify] { inotify->Run(); })) return nullptr;
-    return std::make_unique<InotifyWatcher>(std::move(inotify));
+    const auto inotify = std::make_shared<Inotify>(path, subfolders, std::move(callback));
+    auto watcher = std::make_unique<InotifyWatcher>(inotify);
+    return inotify->IsWatching() && watcher->Start() ? std::move(watcher) : nullptr;
 }
 
 }

@@ -1,5 +1,6 @@
 #include "Platform/Process.h"
 
+#include "Platform/Linux/Handles.h"
 #include "Platform/Linux/SpawnPlan.h"
 #include "Platform/Thread.h"
 
@@ -35,7 +36,7 @@ struct ChildPipe
     explicit ChildPipe(bool input)
     {
         int ends[] = { -1, -1 };
-        if (pipe2(ends, O_CLOEXEC) != 0) return;
+        if (TakeHandle([&] { return pipe2(ends, O_CLOEXEC); }) < 0) return;
         own = ends[input];
         theirs = ends[!input];
         fcntl(own, F_SETFL, O_NONBLOCK);
@@ -130,11 +131,12 @@ std::unique_ptr<ChildProcess> ChildProcess::Start(const ProgramCall& call, const
     for (const Channel channel : channels)
     {
         const ChildPipe pipe(channel == INPUT);
+        if (pipe.own < 0) break;
         child->pipes[channel] = pipe.own;
         theirs.push_back(pipe.theirs);
         plan.Connect(pipe.theirs, channel); // the channels have the numbers of the standard streams
     }
-    child->process = plan.Spawn(call.arguments, call.file);
+    if (theirs.size() == channels.size()) child->process = plan.Spawn(call.arguments, call.file);
     for (int& end : theirs) CloseHandle(end);
     if (child->process < 0) return nullptr;
     child->handle = static_cast<int>(syscall(SYS_pidfd_open, child->process, 0));
