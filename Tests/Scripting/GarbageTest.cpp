@@ -62,11 +62,24 @@ TEST_F(Garbage, OfTexturesIsFreedWithoutAPicture)
     EXPECT_LT(GetMegabytes(), before + 400);
 }
 
+/// As a tool that only looks into models: no step and no picture submits what the threads are told.
+TEST_F(Garbage, OfEntitiesIsFreedWithoutAStep)
+{
+    ASSERT_FALSE(GameEngine::Get()->hasrendered);
+    const size_t before = GetMegabytes();
+    EXPECT_TRUE(RunLua("local world = CreateWorld() for i = 1, 20000 do CreateBox(world) end"));
+    EXPECT_LT(GetMegabytes(), before + 40);
+}
+
 /// What a loop makes besides would bring the collector, too.
 TEST_F(Garbage, OfOneClassAloneIsFreed)
 {
-    ASSERT_TRUE(RunLua("ball = CreateSphere(nil, 0.5, 32) world = CreateWorld()"));
-    for (const std::string make : { "CreateMeshCollider(ball)", "CreateNavMesh(world, 4, 1, 1)" })
+    ASSERT_TRUE(
+        RunLua("ball = CreateSphere(nil, 0.5, 32) world = CreateWorld() text = ('a line\\n'):rep(50000) "
+               "window = CreateWindow('', 0, 0, 99, 99, GetDisplays()[1]) root = CreateInterface(window).background "
+               "function Write(widget) widget:SetText(text) widget:SetParent(nil) end"));
+    for (const std::string make :
+         { "CreateMeshCollider(ball)", "CreateNavMesh(world, 4, 1, 1)", "Write(CreateTextArea(0, 0, 9, 9, root))" })
     {
         const size_t before = GetMegabytes();
         EXPECT_TRUE(RunLua("for i = 1, 300 do " + make + " end"));

@@ -156,6 +156,7 @@ void Entity::ReleaseBody()
     if (!physicsnode) return;
     posequeued = false;
     PostToBody(*this, &PhysicsNode::DestroyBody);
+    if (const auto home = GetWorld()) home->physicsmanager->Relieve();
     physicsnode = nullptr;
     syncstep = GetPhysicsStep(*this) + 1;
     RenewJoints();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Event.h"
+#include "Core/Weight.h"
 #include "GUI/ColorScheme.h"
 #include "GUI/KeyCode.h"
 #include "GUI/WidgetBlock.h"
@@ -336,10 +337,12 @@ private:
     std::vector<int> filtereditems; // indexes of the items that pass the filter, ascending
     bool oncamera = false;
     bool queued = false; // for new tiles
+    Core::Weight weight{ Core::Resource::MEMORY, 1000 }; // about its own size, until it is drawn
 
     std::shared_ptr<Widget> This() { return std::static_pointer_cast<Widget>(Self()); }
     void Join(const std::shared_ptr<Interface>& gui, const WString& text, int x, int y, int width, int height,
               int style);
+    void Weigh();
     void StartFade(const Vec4& color, int index, int duration);
     static bool FadeTick(const Event& event, std::shared_ptr<Object> extra);
     bool PressButton(bool (Widget::*press)());

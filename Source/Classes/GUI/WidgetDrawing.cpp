@@ -11,8 +11,17 @@
 namespace Corvane
 {
 
+/// Whatever changes the widget asks for a repaint.
+void Widget::Weigh()
+{
+    constexpr size_t COPIES = 2; // a kind keeps the text again, or where its lines begin
+    const size_t textsize = text.capacity() * sizeof(char16_t);
+    weight.Set(sizeof *this + COPIES * textsize + items.capacity() * sizeof(WidgetItem));
+}
+
 void Widget::Redraw()
 {
+    Weigh();
     const auto gui = GetInterface();
     if (!gui) return;
     bool shown = !hidden;
@@ -31,6 +40,7 @@ void Widget::Redraw()
 
 void Widget::Paint(int x, int y, int width, int height)
 {
+    Weigh();
     const auto gui = GetInterface();
     if (!gui || lockcount > 0) return;
     if (!gui->GetWindow()) Draw(0, 0, size.x, size.y);

@@ -175,19 +175,13 @@ void World::ReceivePhysicsStep()
 
 void World::ReleaseShapes()
 {
-    GameEngine* engine = GameEngine::Get();
-    std::unique_lock guard(engine->releasedshapeslock);
-    auto shapes = std::exchange(engine->releasedPhysicsShapes, {});
-    guard.unlock();
-    for (auto& shape : shapes) physicsmanager->Post(std::move(shape), &Physics::PhysicsShape::ReleaseCollisions);
+    physicsmanager->ReleaseShapes();
 }
 
-/// In a world that is paused, or only drawn, what waits for the next step would pile up.
 void World::RelievePhysicsBatch()
 {
-    constexpr size_t LIMIT = 1000;
-    ReleaseShapes();
-    if (physicsmanager->CountCommands() > LIMIT) physicsmanager->Submit();
+    physicsmanager->ReleaseShapes();
+    physicsmanager->Relieve();
 }
 
 void World::SubmitPhysicsStep(int frequency, int threads, int iterations, int substeps)

@@ -1,5 +1,7 @@
 #include "Physics/Simulation/PhysicsThreadManager.h"
 
+#include "Core/GameEngine.h"
+#include "Physics/Simulation/PhysicsShape.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 
 #include <utility>
@@ -19,6 +21,23 @@ void PhysicsThreadManager::SkipStep()
     if (CountCommands() == knowncommands) return;
     Post(world, &PhysicsWorld::DropForces);
     knowncommands = CountCommands();
+}
+
+void PhysicsThreadManager::ReleaseShapes()
+{
+    GameEngine* engine = GameEngine::Get();
+    std::unique_lock guard(engine->releasedshapeslock);
+    auto shapes = std::exchange(engine->releasedPhysicsShapes, {});
+    guard.unlock();
+    for (auto& shape : shapes) Post(std::move(shape), &PhysicsShape::ReleaseCollisions);
+}
+
+void PhysicsThreadManager::Relieve()
+{
+    constexpr size_t LIMIT = 1000;
+    if (CountCommands() <= LIMIT) return;
+    ReleaseShapes();
+    Submit();
 }
 
 bool PhysicsThreadManager::Update(bool wait)

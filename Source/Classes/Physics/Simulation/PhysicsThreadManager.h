@@ -34,7 +34,9 @@ public:
     PhysicsThreadManager() { resultmode = AWAITED; }
 
     void SubmitStep(const StepSettings& settings);
-    void SkipStep(); ///< for an update of a paused world
+    void SkipStep();      ///< for an update of a paused world
+    void ReleaseShapes(); ///< of all colliders that have gone
+    void Relieve();       ///< submits what would pile up in a world that is paused, only drawn, or not even that
     bool Update(bool wait) override;
 
     std::shared_ptr<PhysicsWorld> world; // set before the first step

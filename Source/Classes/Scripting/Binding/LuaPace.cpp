@@ -1,3 +1,4 @@
+#include "Core/GameEngine.h"
 #include "Core/Timer.h"
 #include "Files/System.h"
 #include "Scripting/Binding/LuaMachine.h"
@@ -47,6 +48,7 @@ void LuaMachine::KeepPace(lua_State* L)
         isdue |= use >= paces[i].limit;
     }
     if (isdue && MayCollect(L)) CollectSome(L);
+    GameEngine::Get()->RelieveRenderingBatch(); // which holds what became of them
 }
 
 void LuaMachine::CollectSome(lua_State* L)
