@@ -1,6 +1,10 @@
 #include "Brushes/Brush.h"
 #include "Models/Mesh.h"
 #include "Physics/Joint.h"
+#include "Models/Primitives.h"
+#include "Physics/Simulation/PhysicsMeshLayer.h"
+#include "Terrain/MeshLayer.h"
+#include "Terrain/Terrain.h"
 #include "Tests/Physics/Simulation.h"
 
 #include <random>
@@ -17,10 +21,11 @@ enum Kind
     MESH,
     SHEET,
     BRUSH,
+    ROCK, // planted
     KINDS
 };
 
-const char* const NAMES[] = { "boxes", "hulls", "meshes", "sheets", "brushes" };
+const char* const NAMES[] = { "boxes", "hulls", "meshes", "sheets", "brushes", "rocks" };
 
 /// Level ground in a frame of its own, laid from pieces.
 struct Ground : Simulation
@@ -46,6 +51,7 @@ struct Ground : Simulation
         case HULL: Place(CreateConvexHullCollider(BoxCorners(size)), 0, center); break;
         case MESH: Place(CreateMeshBox(size), 0, center); break;
         case SHEET: Place(CreateMeshCollider(CreatePlaneMesh(size.x, size.z, 1, 1)), 0, top); break;
+        case ROCK: Plant(size, center); break;
         default:
             const auto brush = CreateBoxBrush(world, size.x, size.y, size.z);
             brush->SetMatrix(frame * Mat4(center, Vec3(), Vec3(1)));
@@ -53,6 +59,23 @@ struct Ground : Simulation
             brush->Build();
             bodies.push_back(brush);
         }
+    }
+
+    /// A layer turns and shifts its rocks at random. That is taken back here.
+    void Plant(const Vec3& size, const Vec3& center)
+    {
+        const auto terrain = CreateTerrain(world, 64);
+        terrain->SetMatrix(frame * Mat4(center, Vec3(), Vec3(1)));
+        terrain->SetCollisionType(COLLISION_NONE);
+        const auto layer = terrain->AddMeshLayer(CreateBox(nullptr), 8);
+        const auto rock = CreateBox(nullptr, size.x, size.y, size.z);
+        rock->SetMatrix(layer->GetInstanceMatrix(4, 4).Inverse());
+        layer->RemoveVariation(0);
+        layer->AddVariation(rock);
+        layer->SetCollisionType(0, COLLISION_SCENE);
+        layer->SetInstanceVisible(4, 4, true);
+        layer->physics->elasticity = 0;
+        bodies.push_back(terrain);
     }
 
     Vec3 Where(const Body& body) const { return frame.Inverse() * body->GetPosition(true); }
