@@ -378,6 +378,37 @@ TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
         }
 }
 
+/// Placed by a script in each step, with a mass or without.
+TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
+{
+    for (const int frequency : { 20, 30, 60 })
+        for (const float speed : { 3, 14, 30 })
+            for (const float mass : { 0, 500 })
+                for (const float size : { 0.4f, 1.f })
+                    for (const bool walled : { false, true })
+                    {
+                        Simulation simulation(frequency);
+                        simulation.AddFloor();
+                        const float limit = walled ? 3 : 6;
+                        if (walled) simulation.Add(CreateBoxCollider(1, 4, 9), 0, { limit + 0.5f, 2, 0 });
+                        Vec3 place(-2, 1.6f, 0);
+                        const Body door = simulation.Add(CreateBoxCollider(0.1f, 3, 3), 0, place),
+                                   crate = simulation.Add(CreateBoxCollider(Vec3(size)), 10, { 0, size / 2, 0 });
+                        simulation.Pass(1);
+                        door->SetMass(mass);
+                        const auto push = [&]
+                        {
+                            if (place.x + speed / frequency < limit - size - 0.1f) place.x += speed / frequency;
+                            door->SetPosition(place);
+                            door->SetRotation(0, 0, 0);
+                            EXPECT_LT(crate->GetPosition().x, walled ? limit - size / 4 : INFINITY);
+                        };
+                        simulation.Pass(0.3f + 8 / speed, push);
+                        EXPECT_GT(crate->GetPosition().x, place.x + size / 4)
+                            << speed << " at " << frequency << ", " << mass << ", " << size << ", " << walled;
+                    }
+}
+
 TEST(Bodies, HeavyOnesShootNoLightOneAway)
 {
     for (int n = 0; n < 8; ++n)

@@ -473,16 +473,25 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
     EXPECT_TRUE(Near(course.floor->GetMatrix().Inverse() * course.Where(), { 2, 0.5f, 1 }, 0.2f));
 }
 
-TEST(Character, StaysOnAFastLiftThatStops)
+TEST(Character, StaysOnAFastLiftThatStartsAndStopsAtOnce)
 {
     for (const int frequency : { 20, 30, 60 })
-    {
-        Course course(BOXES, frequency);
-        course.Walk(0.5f, 0);
-        course.Pass(0.5f, [&] { course.floor->Translate(0, -20.f / static_cast<float>(frequency), 0); });
-        course.Pass(1);
-        EXPECT_NEAR(course.Where().y - course.floor->GetPosition().y, 0.5f, 0.01f) << frequency;
-    }
+        for (const float speed : { -30, -20, 8, 14, 20, 30 })
+            for (const float thickness : { 0.1f, 1.f })
+            {
+                Course course(BOXES, frequency);
+                course.Remove(course.floor);
+                const auto lift = course.AddBlock({ 6, thickness, 6 }, { 0, -thickness / 2, 0 });
+                course.Walk(0.5f, 0);
+                const auto check = [&]
+                {
+                    const float height = course.Where().y - lift->GetPosition().y - thickness / 2;
+                    EXPECT_LT(std::abs(height), 2.5f * std::abs(speed) / frequency) << speed << " at " << frequency;
+                };
+                course.Pass(0.5f, [&] { check(), lift->Translate(0, speed / frequency, 0); });
+                course.Pass(1, check);
+                EXPECT_NEAR(course.Where().y - lift->GetPosition().y, thickness / 2, 0.01f) << speed;
+            }
 }
 
 TEST(Character, AJumpKeepsThePlatformsSpeed)

@@ -381,59 +381,55 @@ bool DynamicsWorld::ClaimPair(const PhysicsNode& a, const PhysicsNode& b)
 void DynamicsWorld::NoteMove(PhysicsNode& node)
 {
     if (!node.body->isInWorld()) return;
-    if (!std::exchange(node.led, true)) node.stepstart = ToMat4(node.body->getWorldTransform());
+    LeaveStart(node);
     if (node.platform) return;
     node.platform = std::make_unique<PlatformMotion>();
     carriers.push_back(&node);
 }
 
+void DynamicsWorld::LeaveStart(PhysicsNode& node)
+{
+    if (std::exchange(node.led, true)) return;
+    node.stepstart = ToMat4(node.body->getWorldTransform());
+    movers.push_back(&node);
+}
+
 void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 {
     if (std::exchange(node.platform, nullptr)) std::erase(carriers, &node);
-    node.led = false;
+    if (std::exchange(node.led, false)) std::erase(movers, &node);
 }
 
 void DynamicsWorld::StartCarriers(float seconds)
 {
-    const auto stops = [this, seconds](PhysicsNode* node)
+    const auto stops = [seconds](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);
         const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
-        if (std::exchange(node->led, false) && !(from == to))
+        if (node->led && !(from == to))
         {
             way = to.getOrigin() - from.getOrigin();
             turn = GetTurn(from.getBasis(), to.getBasis());
         }
         PlatformMotion& platform = *node->platform;
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
-        node->SetSpeeds(ToBullet(carries ? platform.GetVelocity() : node->known.velocity),
-                        ToBullet(carries ? platform.GetOmega() : node->known.omega));
-        if (platform.HasMoved()) CoverWay(*node);
+        if (!node->IsDynamic())
+            node->SetSpeeds(ToBullet(carries ? platform.GetVelocity() : node->known.velocity),
+                            ToBullet(carries ? platform.GetOmega() : node->known.omega));
         if (!moves) node->platform.reset();
         return !moves;
     };
     std::erase_if(carriers, stops);
-}
-
-/// What moves far in a step can have neither its old nor its new place at a character that it runs into. While the
-/// characters move, its bounds hold the whole way.
-void DynamicsWorld::CoverWay(PhysicsNode& carrier)
-{
-    constexpr float SHORT_WAY = 0.1f; // characters look farther than that
-    btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
-    btVector3 low, high;
-    carrier.solid->shape->getAabb(ToBullet(carrier.stepstart), low, high);
-    low.setMin(proxy->m_aabbMin);
-    high.setMax(proxy->m_aabbMax);
-    const btVector3 growth = proxy->m_aabbMin - low + high - proxy->m_aabbMax;
-    if (growth.length() < SHORT_WAY || !carrier.GetWayBack(ToVec3(carrier.body->getCenterOfMassPosition()))) return;
-    broadphase.setAabb(proxy, low, high, &dispatcher);
-    WakeAround(*carrier.body);
+    for (size_t n = 0; n < movers.size(); ++n) CoverWay(*movers[n]); // what one of them pushes comes after it
 }
 
 void DynamicsWorld::Advance(float seconds, int substeps, int iterations)
 {
-    for (PhysicsNode* carrier : carriers) updateSingleAabb(carrier->body.get());
+    for (PhysicsNode* mover : std::exchange(movers, {}))
+    {
+        updateSingleAabb(mover->body.get());
+        mover->led = false;
+    }
     AdmitArrivals();
     bool awake = false;
     for (int n = 0; n < m_nonStaticRigidBodies.size() && !awake; ++n) awake = m_nonStaticRigidBodies[n]->isActive();

@@ -66,7 +66,7 @@ public:
     bool ClaimPair(const PhysicsNode& a, const PhysicsNode& b);
     void BeginPass() { ++pass; }
 
-    void NoteMove(PhysicsNode& carrier); ///< before a static body is placed elsewhere
+    void NoteMove(PhysicsNode& carrier); ///< before it is placed elsewhere
     void ForgetMoves(PhysicsNode& carrier);
     void StartCarriers(float seconds); ///< those that are moved take along what is on them
 
@@ -98,6 +98,8 @@ private:
         float energy;
     };
 
+    struct Way;
+
     /// What the middle of a part would get through.
     struct Barrier
     {
@@ -111,7 +113,10 @@ private:
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void RepeatDetections();
-    void CoverWay(PhysicsNode& carrier);
+    void LeaveStart(PhysicsNode& node);
+    void CoverWay(PhysicsNode& mover);
+    void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
+    btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way);
     std::vector<Lender> LendMass();
     std::vector<Bouncer> FindBouncers();
     static void LimitBounce(const Bouncer& bouncer, float seconds);
@@ -146,7 +151,8 @@ private:
     std::vector<PhysicsNode*> grounds;                 // the height fields
     std::vector<std::pair<PhysicsNode*, float>> noted; // with the height of the ground below
     std::map<Pair, int> claims;                        // of this step, with their passes
-    std::vector<PhysicsNode*> carriers;                // static ones that somebody moves
+    std::vector<PhysicsNode*> carriers;                // that somebody has moved of late
+    std::vector<PhysicsNode*> movers;                  // that are no longer where the last step has left them
     std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
 };

@@ -21,7 +21,7 @@ constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 
 constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
 constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
-constexpr float LONGEST_START = 1; // of what is moved, and not put elsewhere
+constexpr float LONGEST_START = 2; // of what is moved, and not put elsewhere
 
 bool IsUsablePose(const Mat4& matrix)
 {
@@ -153,7 +153,7 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     if (!body) return;
     WakeNeighbours();
     if (rescaled) UpdateSolid();
-    if (!IsDynamic()) world->dynamics->NoteMove(*this);
+    world->dynamics->NoteMove(*this);
     PlaceBody(matrix);
     WakeNeighbours();
 }
@@ -182,9 +182,10 @@ Mat4 PhysicsNode::GetPose() const
 
 std::optional<Mat4> PhysicsNode::GetWayBack(const Vec3& point) const
 {
-    if (!platform || !platform->HasMoved()) return std::nullopt;
+    if (!led || ToBullet(stepstart) == body->getWorldTransform()) return std::nullopt;
     const Mat4 back = ToMat4(ToBullet(stepstart) * body->getWorldTransform().inverse());
-    if (!platform->Carries() && point.DistanceToPoint(back * point) > LONGEST_START) return std::nullopt;
+    const bool goeson = platform && platform->Carries();
+    if (!goeson && point.DistanceToPoint(back * point) > LONGEST_START) return std::nullopt;
     return back;
 }
 

@@ -170,7 +170,7 @@ private:
     Vec3 force, torque;
     int forceround = 0;                       // of the world, when they were given
     Mat4 stepstart;                           // of the centre of mass
-    bool led = false;                         // a static body that was moved since the last step
+    bool led = false;                         // since the last step somebody has moved it, or what pushes it
     bool bounces = false, pushed = false;     // in this step; by what moves
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere

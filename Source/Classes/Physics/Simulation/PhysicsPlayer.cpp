@@ -295,7 +295,7 @@ void PhysicsPlayer::SmoothRise(float timescale)
     if (position.y > matrix.t.y)
     {
         restless |= position.y > matrix.t.y + TINY;
-        position.y = Mix(matrix.t.y, position.y, RISE_SHARE);
+        position.y -= std::min(position.y - matrix.t.y, stepheight) * (1 - RISE_SHARE);
     }
     lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
     position.y += lead;
@@ -358,7 +358,9 @@ void PhysicsPlayer::Move(float timescale)
     startposition = position;
     topspeed = Flat(velocity).Length();
     const float walked = std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f);
-    const int strides = 1 + static_cast<int>(std::max(walked, std::min(shove / LONGEST_STRIDE, MOST_SHOVES - 1.f)));
+    const float lifted = motion.y / stepheight; // in one stride, it would end up below a thin lift
+    const int strides =
+        1 + static_cast<int>(std::max(walked, std::min(std::max(shove / LONGEST_STRIDE, lifted), MOST_SHOVES - 1.f)));
     const Vec3 part = motion / strides;
     for (int stride = 0; stride < strides; ++stride)
     {
@@ -468,7 +470,8 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
 {
     Ground ground;
     const Vec3 from(position.x, std::max(position.y, startposition.y) + stepheight, position.z);
-    const Vec3 to = position - UP * (follows ? stepheight : 0);
+    Vec3 to = position;
+    if (follows) to.y = std::min(position.y, startposition.y) - stepheight; // a lift that took it up may have stopped
     const auto isabove = [](const Contact& contact, const std::optional<Hit>& other)
     { return !other || contact.point.y > other->contact.point.y + TINY; };
     const auto offer = [&](const Obstacle& obstacle, Contact contact)

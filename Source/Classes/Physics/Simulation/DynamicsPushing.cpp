@@ -1,0 +1,130 @@
+#include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsNode.h"
+#include "Physics/Simulation/SolidQueries.h"
+
+#include <algorithm>
+#include <cfloat>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+constexpr float SHORTEST_WAY = 0.03f; // of what has a speed. Less than that is undone by its contacts
+constexpr float SLIGHT_SHARE = 0.25f; // and so is this, of an inner radius
+constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
+constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
+constexpr int MOST_TURNS = 4;         // along walls
+
+/// The first that is on the way.
+std::optional<Contact> FindObstruction(const std::vector<Contact>& contacts, const btVector3& way)
+{
+    const auto found = std::ranges::find_if(contacts, [&](const Contact& contact)
+                                            { return ToBullet(contact.normal).dot(way) < -0.01f * way.length(); });
+    return found == contacts.end() ? std::nullopt : std::optional(*found);
+}
+
+/// Of a point within a radius of the origin, or a little more.
+float GetLongestWay(const btTransform& from, const btTransform& to, float radius)
+{
+    float turn = 0;
+    for (int axis = 0; axis < 3; ++axis) turn += from.getBasis()[axis].distance2(to.getBasis()[axis]);
+    return from.getOrigin().distance(to.getOrigin()) + std::sqrt(turn) * radius;
+}
+
+}
+
+/// Of a node, from where it was before somebody moved it.
+struct DynamicsWorld::Way
+{
+    btTransform from, to;
+    Motion motion;
+};
+
+/// What moves far in a step can have neither its old nor its new place at what it runs into. While the characters move,
+/// its bounds hold the whole way. Anything else is in front of it before contacts are looked for: those would push it
+/// back, or not at all.
+void DynamicsWorld::CoverWay(PhysicsNode& mover)
+{
+    btBroadphaseProxy* proxy = mover.body->getBroadphaseProxy();
+    const btTransform start = ToBullet(mover.stepstart), &end = mover.body->getWorldTransform();
+    const float length = GetLongestWay(start, end, proxy->m_aabbMin.distance(proxy->m_aabbMax) / 2);
+    if (length < (mover.IsDynamic() ? FLT_EPSILON : SHORTEST_WAY) || mover.solid->parts.empty()) return;
+    const std::optional<Mat4> back = mover.GetWayBack(ToVec3(end.getOrigin()));
+    if (!back) return;
+
+    Way way{ {}, ToBullet(mover.GetPose()), {} };
+    way.from = ToBullet(*back) * way.to;
+    btTransformUtil::calculateVelocity(way.from, way.to, 1, way.motion.shift, way.motion.turn);
+    btVector3 low, high;
+    mover.solid->shape->getAabb(start, low, high);
+    low.setMin(proxy->m_aabbMin);
+    high.setMax(proxy->m_aabbMax);
+    const auto yields = [&](const PhysicsNode& node)
+    {
+        return &node != &mover && node.IsDynamic() && node.solid->core &&
+               mover.GetResponse(node) == COLLISION_COLLIDE && node.body->checkCollideWith(mover.body.get());
+    };
+    for (PhysicsNode* node : FindNodes(low, high))
+        if (yields(*node)) PushAhead(*node, mover, way);
+
+    if (length < SHORT_WAY) return;
+    broadphase.setAabb(proxy, low, high, &dispatcher);
+    WakeAround(*mover.body);
+}
+
+void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way)
+{
+    const btVector3& center = node.body->getCenterOfMassPosition();
+    const btVector3 shift = center - (way.from * way.to.inverse())(center);
+    if (!mover.IsDynamic() && shift.length() <= SLIGHT_SHARE * node.solid->core->innerradius) return;
+    if (node.GetWayBack(ToVec3(center))) return; // it has just been put where it is, or pushed there
+    const btTransform pose = ToBullet(node.GetPose());
+    const TestedNode tested(&node);
+    const std::optional<Contact> hit =
+        FindObstruction(Sweep({ *node.solid, pose }, {}, { *mover.solid, way.from }, way.motion, SIZE_MAX), -shift);
+    if (!hit) return;
+    const btVector3 normal = ToBullet(hit->normal);
+    const btVector3 push = FindFreeWay(node, mover, normal * (normal.dot(shift) * (1 - hit->time)));
+    if (push.isZero()) return;
+    LeaveStart(node);
+    node.PlaceBody(ToMat4(Translation(push) * pose));
+    node.Wake();
+}
+
+/// As far as what does not yield lets it, and then along that.
+btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way)
+{
+    btTransform pose = Translation({ 0, LIFT, 0 }) * ToBullet(node.GetPose());
+    const btVector3 start = pose.getOrigin();
+    const float reach = way.length() + LIFT;
+    btVector3 low, high;
+    node.body->getAabb(low, high);
+    std::vector<PhysicsNode*> walls =
+        FindNodes(low - btVector3(reach, reach, reach), high + btVector3(reach, reach, reach));
+    const auto yields = [&](const PhysicsNode* other)
+    {
+        return other == &mover || other->IsDynamic() || other->IsCharacter() ||
+               other->GetResponse(node) != COLLISION_COLLIDE;
+    };
+    std::erase_if(walls, yields);
+    for (int turn = 0; turn < MOST_TURNS && !way.isZero(); ++turn)
+    {
+        std::optional<Contact> first;
+        for (const PhysicsNode* wall : walls)
+        {
+            const std::optional<Contact> hit = FindObstruction(
+                Sweep({ *node.solid, pose }, { way }, { *wall->solid, ToBullet(wall->GetPose()) }, {}, SIZE_MAX), way);
+            if (hit && (!first || hit->time < first->time)) first = hit;
+        }
+        pose.getOrigin() += way * (first ? first->time : 1);
+        if (!first) break;
+        const btVector3 normal = ToBullet(first->normal);
+        way *= 1 - first->time;
+        way -= normal * normal.dot(way);
+    }
+    return pose.getOrigin() - start;
+}
+
+}
