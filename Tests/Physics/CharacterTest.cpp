@@ -539,6 +539,22 @@ TEST(Character, IsNotThrownByWhatItOverlaps)
     EXPECT_NEAR(course.Where().x, 0.35f, 0.03f);
 }
 
+TEST(Character, PassesAnotherThatItMeetsHeadOnInAnyDirectionAlike)
+{
+    for (const float heading : { 0, 23, 90, 135 })
+    {
+        const Vec3 way(std::sin(heading * RADIANS), 0, std::cos(heading * RADIANS));
+        Simulation simulation;
+        simulation.AddFloor();
+        const auto one = simulation.AddPlayer(way * -3), other = simulation.AddPlayer(way * 3);
+        one->SetInput(heading, 4);
+        other->SetInput(heading + 180, 4);
+        simulation.Pass(2.5f);
+        EXPECT_GT(one->GetPosition().Dot(way), 2) << heading;
+        EXPECT_LT(other->GetPosition().Dot(way), -2) << heading;
+    }
+}
+
 TEST(Character, LeavesAnotherThatItIsInsideOf)
 {
     for (int seed = 1; seed <= 4; ++seed)
@@ -601,7 +617,8 @@ TEST(Character, ADenseCrowdEntersNoWallAndParts)
 
 TEST(Character, ACrowdShootsNoCrateAway)
 {
-    for (const int seed : { 6, 9 })
+    std::vector<float> runs;
+    for (int seed = 1; seed <= 7; ++seed)
     {
         Throng throng(30, seed);
         std::vector<Simulation::Body> crates;
@@ -611,15 +628,17 @@ TEST(Character, ACrowdShootsNoCrateAway)
             crates.push_back(throng.Add(CreateBoxCollider(0.6f, 0.6f, 0.6f), 10, place));
         }
         throng.Pass(0.2f);
-        float fastest = 0;
-        throng.Pass(6,
+        float& fastest = runs.emplace_back(0);
+        throng.Pass(4,
                     [&]
                     {
                         throng.WalkToTheSpot();
                         for (const auto& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
                     });
-        EXPECT_LT(fastest, 4 * Throng::SPEED) << seed; // what is squeezed out is a little faster than they
     }
+    std::ranges::sort(runs);
+    EXPECT_LT(runs[3], 2 * Throng::SPEED);
+    EXPECT_LT(runs[6], 4 * Throng::SPEED); // now and then two are squeezed past each other, and slip out faster
 }
 
 TEST(Character, ACrowdShootsNoStackOfLightCratesOutOfACorner)

@@ -515,6 +515,7 @@ bool DynamicsWorld::Collides(PhysicsNode& a, PhysicsNode& b)
         const auto [character, other] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
         const bool moves = other->GetVelocity().Length() + other->GetOmega().Length() > SLOWEST_WAKER;
         if (moves && character->GetResponseTo(*other) != 0) character->Wake();
+        if (other->IsCharacter()) return false;        // they push each other by rules of their own
         if (character->StandsOn(*other)) return false; // it would drive its own platform, faster and faster
     }
     else if (response == COLLISION_DETECT)

@@ -25,6 +25,7 @@ constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move to
 constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
 constexpr int MOST_STRIDES = 20, MOST_SHOVES = 100, MOST_TURNS = 4;
 
+constexpr float FEET_SHARE = 0.9f;   // of its radius
 constexpr float FIRMEST_HOLD = 10;   // of its feet, as an acceleration
 constexpr float AIR_CONTROL = 0.05f; // the share of the wanted speed that it gets in a sixtieth of a second
 constexpr float RISE_SHARE = 0.75f;  // of a step up that is taken at once
@@ -122,7 +123,7 @@ void PhysicsPlayer::CreateBody()
     if (body) return;
     standingbody = CreateCylinder(radius, stepheight, height)->GetCollision(Vec3(1));
     crouchedbody = CreateCylinder(radius, stepheight, height / 2)->GetCollision(Vec3(1));
-    feet = CreateCylinder(radius * 0.9f, 0, stepheight)->GetCollision(Vec3(1));
+    feet = CreateCylinder(radius * FEET_SHARE, 0, stepheight)->GetCollision(Vec3(1));
     shape = CreateCylinder(radius, 0, height);
     scale = Vec3(1);
     PhysicsNode::CreateBody();
@@ -484,7 +485,7 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
             ground.cliff = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE)
+        if (obstacle.response == COLLISION_COLLIDE && !(obstacle.node->IsCharacter() && GetTop(obstacle) > from.y))
             for (const Contact& contact :
                  Sweep(Place(*feet, from), { ToBullet(to - from) }, Place(obstacle), {}, MOST_HITS))
                 offer(obstacle, contact);
@@ -563,25 +564,55 @@ void PhysicsPlayer::ResolveContacts()
             Detect(obstacle);
             continue;
         }
-        const bool ischaracter = obstacle.node->IsCharacter();
-        const Vec3 tested = ischaracter ? start : position;
+        if (obstacle.node->IsCharacter())
+        {
+            for (const bool high : { true, false })
+                if (const auto contact = MeetCharacter(obstacle, start, high);
+                    contact && (high || Yields(*obstacle.node)))
+                    ResolveContact(obstacle, *contact, crowd);
+            continue;
+        }
         for (const Solid* cylinder : { &GetTorso(), feet.get() })
             if (cylinder != feet.get() || Yields(*obstacle.node))
-                for (const Contact& contact : FindContacts(Place(*cylinder, tested), Place(obstacle), MOST_CONTACTS))
-                    ResolveContact(obstacle, contact, ischaracter ? crowd : push);
-        if (!ischaracter) leave(push);
+                for (const Contact& contact : FindContacts(Place(*cylinder, position), Place(obstacle), MOST_CONTACTS))
+                    ResolveContact(obstacle, contact, push);
+        leave(push);
     }
     leave(crowd);
 }
 
-/// From a character that it is inside of. Of two in the very same place, the older goes one way and the other back.
+float PhysicsPlayer::GetTop(const Obstacle& character)
+{
+    return character.matrix.t.y + static_cast<const PhysicsPlayer*>(character.node)->height;
+}
+
+/// With its torso, or with its feet. Both stand upright, so this is far quicker than for any two shapes.
+std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, const Vec3& place, bool high) const
+{
+    const Vec3 other = character.matrix.GetTranslation(), way = Flat(place - other);
+    const float otherradius = static_cast<const PhysicsPlayer*>(character.node)->radius;
+    const float depth = radius * (high ? 1 : FEET_SHARE) + otherradius - way.Length();
+    const float bottom = place.y + (high ? stepheight : 0);
+    const float top = place.y + (!high ? stepheight : input.crouch ? height / 2 : height);
+    const float above = GetTop(character) - bottom, below = top - other.y; // how far it would have to go up or down
+    if (depth <= 0 || above <= 0 || below <= 0) return std::nullopt;
+    if (above < std::min(depth, below)) return Contact{ { place.x, bottom + above, place.z }, UP, above };
+    if (below < depth) return Contact{ { place.x, other.y, place.z }, -UP, below };
+    const Vec3 normal = GetWayOut(character);
+    const float middle = (std::max(bottom, other.y) + std::min(top, GetTop(character))) / 2;
+    return Contact{ Vec3(other.x, middle, other.z) + normal * otherradius, normal, depth };
+}
+
+/// Those that meet head on pass on the right. Of some in the very same place, each two part in a way of their own.
 Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
 {
+    constexpr float LEAN = 0.002f, GOLDEN_ANGLE = 2.4f;
     const Vec3 way = Flat(position - character.matrix.GetTranslation());
-    if (way.Length() > TINY) return way.Normalize();
-    const auto oldest = std::ranges::find_if(world->players, [&](const PhysicsNode* player)
-                                             { return player == this || player == character.node; });
-    return Vec3(1, 0, 1).Normalize() * (*oldest == this ? 1 : -1); // neither straight into a wall nor along it
+    if (way.Length() > TINY) return (way.Normalize() + Vec3(way.z, 0, -way.x).Normalize() * LEAN).Normalize();
+    const auto place = [this](const PhysicsNode* player)
+    { return static_cast<float>(std::ranges::find(world->players, player) - world->players.begin()); };
+    const float own = place(this), other = place(character.node), angle = (own + other) * GOLDEN_ANGLE;
+    return Vec3(std::sin(angle), 0, std::cos(angle)) * (own < other ? 1 : -1);
 }
 
 void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push)

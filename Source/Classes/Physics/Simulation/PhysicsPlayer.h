@@ -90,6 +90,8 @@ private:
     void Land(const Hit& floor);
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
+    static float GetTop(const Obstacle& character);
+    std::optional<Contact> MeetCharacter(const Obstacle& character, const Vec3& place, bool high) const;
     Vec3 GetWayOut(const Obstacle& character) const;
     void Detect(const Obstacle& obstacle);
     void ReportPush(const Hit& hit, const Vec3& normal);
