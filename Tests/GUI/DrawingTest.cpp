@@ -179,9 +179,27 @@ TEST_F(DrawingTest, LabelsCutTheirText)
     EXPECT_EQ(shown(), label->text);
     label->SetShape(0, 0, 5, 20);
     EXPECT_EQ(shown(), u"-");
-    label->SetText(u"\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600\U0001F600");
-    label->SetShape(0, 0, 60, 20);
-    EXPECT_EQ(shown().GetSize() % 2, 1); // whole characters and three dots
+
+    constexpr std::u16string_view signs[] = {
+        u"\U0001F600",
+        u"\U0001F1E9\U0001F1EA",                       // a flag
+        u"\U0001F468\u200D\U0001F469\u200D\U0001F467", // a family
+        u"\U0001F44D\U0001F3FD",
+        u"1\uFE0F\u20E3",
+        u"e\u0301\u0323",
+        u"\u05E9\u05C1\u05B8",
+    };
+    for (const auto& sign : signs)
+    {
+        WString text;
+        for (int i = 0; i < 40; ++i) text += sign;
+        label->SetText(text);
+        for (int width = 100; width < 140; ++width)
+        {
+            label->SetShape(0, 0, width, 20);
+            EXPECT_EQ((shown().size() - 3) % sign.size(), 0u) << text.Left(9).ToUtf8() << ' ' << width;
+        }
+    }
 
     WString book;
     for (int i = 0; i < 500000; ++i) book += u"\u0416\u4E00 ";

@@ -162,20 +162,40 @@ TEST_F(LayoutTest, AWayToAnotherWindowOrScaleAndBackChangesNothing)
 {
     const auto panel = CreatePanel(10, 10, 90, 60, gui->background, PANEL_BORDER | PANEL_GROUP);
     const auto tree = CreateTreeView(110, 10, 90, 107, gui->background);
-    for (int i = 0; i < 30; ++i) tree->root->AddNode(WString(i));
-    const auto other = CreateInterface(CreateWindow(u"", 600, 100, 800, 700));
+    const auto list = CreateListBox(210, 10, 90, 107, gui->background);
+    const auto area = CreateTextArea(310, 10, 90, 107, gui->background);
+    for (int i = 0; i < 30; ++i)
+    {
+        tree->root->AddNode(WString(i));
+        list->AddItem(WString(i));
+        area->AddText(WString(i) + u" is a number that is too long for a line\n");
+    }
+    const std::pair<std::shared_ptr<Widget>, std::shared_ptr<Slider>> scrolled[] = {
+        { tree, tree->scrollbars.vertical },
+        { list, list->scrollbar },
+        { area, area->scrollbars.vertical },
+        { area, area->scrollbars.horizontal },
+    };
+    const auto otherwindow = CreateWindow(u"", 600, 100, 800, 700);
+    const auto other = CreateInterface(otherwindow);
     for (const int row : { 0, 7, 30 })
     {
         Settle();
-        tree->scrollbars.vertical->SetValue(row);
+        std::vector<double> values;
+        for (const auto& [widget, slider] : scrolled)
+        {
+            slider->SetValue(row);
+            EmitEvent(EVENT_WIDGETACTION, slider, row);
+        }
         Settle();
-        const double value = tree->scrollbars.vertical->value;
+        for (const auto& [widget, slider] : scrolled) values.push_back(slider->value);
         const Vec4 border = panel->GetColor(WIDGETCOLOR_BORDER);
         EXPECT_GT(border.x, 0.8f);
         const auto compare = [&](const char* way)
         {
             Settle();
-            EXPECT_EQ(tree->scrollbars.vertical->value, value) << way << ' ' << row;
+            for (size_t i = 0; i < values.size(); ++i)
+                EXPECT_EQ(scrolled[i].second->value, values[i]) << way << ' ' << row << ' ' << i;
             EXPECT_EQ(panel->GetColor(WIDGETCOLOR_BORDER), border) << way;
         };
         for (const float scale : { 1.5f, 0.7f, 1.0f })
@@ -184,14 +204,16 @@ TEST_F(LayoutTest, AWayToAnotherWindowOrScaleAndBackChangesNothing)
             Settle();
         }
         compare("scale");
-        tree->SetShape(110, 10, 90, 1000); // all rows are in sight
-        Settle();
-        tree->SetShape(110, 10, 90, 107);
+        for (const iVec2& size : { iVec2(500, 1000), iVec2(90, 107) }) // all is in sight
+        {
+            for (const auto& [widget, slider] : scrolled) widget->SetShape(widget->position, size);
+            Settle();
+        }
         compare("size");
         for (const auto& root : { other, gui })
         {
             panel->SetParent(root->background);
-            tree->SetParent(root->background);
+            for (const auto& [widget, slider] : scrolled) widget->SetParent(root->background);
             Settle();
         }
         compare("window");

@@ -1,6 +1,7 @@
 #include "GUI/Widgets/Label.h"
 
 #include "GUI/Interface.h"
+#include "GUI/Widgets/TextLine.h"
 
 #include <algorithm>
 
@@ -47,8 +48,9 @@ void Label::Draw(int, int, int, int)
 WString TruncateText(const WString& text, int width, const Widget& widget)
 {
     const auto gui = widget.GetInterface();
-    const auto fits = [&](const WString& text)
-    { return !gui || gui->GetTextWidth(nullptr, widget.fontscale, text, widget.fontbold) <= width; };
+    const auto measure = [&](const WString& text)
+    { return gui ? gui->GetTextWidth(nullptr, widget.fontscale, text, widget.fontbold) : 0; };
+    const auto fits = [&](const WString& text) { return measure(text) <= width; };
     // So many characters fit, so many do not. The rest of a long text is never looked at.
     int low = 0, high = std::min(text.GetSize(), 64);
     while (fits(text.Left(high)))
@@ -61,7 +63,10 @@ WString TruncateText(const WString& text, int width, const Widget& widget)
         const int middle = (low + high) / 2;
         (fits(text.Left(middle) + u"...") ? low : high) = middle;
     }
-    if (low > 0 && (text[low - 1] & 0xFC00) == 0xD800) --low; // no half of a character
+    TextLine line(measure);
+    line.Replace(0, 0, text.Left(high));
+    low = GetCharacterStart(text, low);
+    while (line.IsAccent(low)) low = GetCharacterStart(text, low - 1); // it stays with its letter
     return low > 0 ? text.Left(low) + u"..." : WString();
 }
 

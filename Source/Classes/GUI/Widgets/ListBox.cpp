@@ -60,6 +60,12 @@ int ListBox::CountVisibleRows() const
 
 void ListBox::SetFirstRow(int row)
 {
+    ShowFrom(row);
+    wantedrow = firstrow;
+}
+
+void ListBox::ShowFrom(int row)
+{
     row = std::clamp(row, 0, std::max(CountRows() - CountVisibleRows(), 0));
     scrollbar->SetValue(row);
     if (std::exchange(firstrow, row) != row) Redraw();
@@ -68,7 +74,8 @@ void ListBox::SetFirstRow(int row)
 void ListBox::UpdateScrollbar()
 {
     if (!scrollbar) return; // is being made
-    const int rows = CountRows(), visible = CountVisibleRows();
+    const int count = CountRows(), visible = CountVisibleRows();
+    if (std::exchange(rows, count) != count) wantedrow = firstrow;
     if (rows <= visible)
         scrollbar->ApplyHide();
     else
@@ -76,7 +83,7 @@ void ListBox::UpdateScrollbar()
         scrollbar->SetRange(visible, rows);
         scrollbar->ApplyShow();
     }
-    SetFirstRow(firstrow);
+    ShowFrom(wantedrow);
 }
 
 bool ListBox::Scroll(const Event& event, std::shared_ptr<Object> extra)

@@ -79,6 +79,7 @@ private:
     int GetRowsWidth() const;
     int CountVisibleRows() const;
     void SetFirstRow(int row);
+    void ShowFrom(int row);
     static bool Scroll(const Event& event, std::shared_ptr<Object> extra);
 
     void ChooseItem(int index);
@@ -89,6 +90,9 @@ private:
     void Deselect(int index);
     void DeselectOthers(int first, int last);
     void DrawItem(int index, int y, int height);
+
+    // Where so many rows were scrolled to. That may not be possible at another scale, or in a smaller window.
+    int rows = 0, wantedrow = 0;
 };
 
 std::shared_ptr<ListBox> CreateListBox(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,

@@ -41,14 +41,21 @@ void Scrollbars::Create(const std::shared_ptr<Widget>& owner, bool tell)
 }
 
 /// Nothing is redrawn without a change: the owner may call this while it draws.
-static void Place(Slider& slider, bool shown, const iVec2& position, const iVec2& size, int visible, int total,
-                  int step)
+void Scrollbars::Place(Slider& slider, Scroll& scroll, bool shown, const iVec4& shape, const iVec3& range, bool newtext)
 {
-    if (!shown) return slider.ApplyHide();
-    if (slider.hidden) slider.SetValue(0);
-    slider.SetShape(position, size);
-    slider.SetRange(visible, total, step);
-    slider.ApplyShow();
+    const bool keeps = !newtext && (slider.hidden || slider.value == scroll.shown);
+    const double value = keeps ? scroll.wanted : slider.hidden ? 0 : slider.value;
+    if (shown)
+    {
+        slider.SetShape(shape.x, shape.y, shape.z, shape.w);
+        slider.SetRange(range.x, range.y, range.z);
+        slider.ApplyShow();
+    }
+    else
+        slider.ApplyHide();
+    slider.SetValue(value);
+    scroll.shown = slider.value;
+    if (!keeps) scroll.wanted = shown ? scroll.shown : 0;
 }
 
 void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
@@ -64,16 +71,11 @@ void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
     if (high && contentwidth > size.x - bar) wide = true;
 
     view = iVec2(high ? size.x - bar : size.x, wide ? size.y - bar : size.y);
-    const bool scrolled = !vertical->hidden && vertical->value != shownrow;
-    const bool keeps = std::exchange(this->rows, rows) == rows && !scrolled;
-    const double row = keeps ? wantedrow : vertical->hidden ? 0 : vertical->value;
+    const bool newtext = std::exchange(this->rows, rows) != rows;
     const int step = Round(HORIZONTAL_STEP * static_cast<float>(bar) / Interface::SCROLLBAR_WIDTH);
     const bool changes = horizontal->hidden == wide || vertical->hidden == high;
-    Place(*horizontal, wide, iVec2(0, view.y), iVec2(view.x, bar), view.x, contentwidth, step);
-    Place(*vertical, high, iVec2(view.x, 0), iVec2(bar, view.y), std::max(count(wide), 1), rows, 1);
-    vertical->SetValue(row);
-    shownrow = vertical->value;
-    if (!keeps) wantedrow = high ? shownrow : 0;
+    Place(*horizontal, column, wide, iVec4(0, view.y, view.x, bar), iVec3(view.x, contentwidth, step), newtext);
+    Place(*vertical, row, high, iVec4(view.x, 0, bar, view.y), iVec3(std::max(count(wide), 1), rows, 1), newtext);
     if (changes) owner->Redraw(); // perhaps only a part is being painted
 }
 

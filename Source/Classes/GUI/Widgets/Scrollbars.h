@@ -1,6 +1,7 @@
 #pragma once
 
 #include "GUI/Widgets/Slider.h"
+#include "Math/Vectors/iVec3.h"
 
 namespace Corvane
 {
@@ -35,9 +36,17 @@ private:
     iVec2 view;
     int rowheight = 1;
 
-    // Where so many rows were scrolled to. That may not be possible at another scale, or in a smaller window.
+    /// Where so many rows were scrolled to. That may not be possible at another scale, or in a smaller window.
+    struct Scroll
+    {
+        double wanted = 0, shown = 0;
+    };
+
+    /// The range is what is in sight, all that there is, and a step.
+    static void Place(Slider& slider, Scroll& scroll, bool shown, const iVec4& shape, const iVec3& range, bool newtext);
+
+    Scroll column, row;
     int rows = 0;
-    double wantedrow = 0, shownrow = 0;
 };
 
 }
