@@ -30,7 +30,8 @@ float GetSplits(int first, int second)
     uint view = uint(SplitView.x);
     mat4 projection = MATRIX(view + MATRIX_PROJECTION_VIEW);
     float scale = length(vec3(projection[0].y, projection[1].y, projection[2].y));
-    float away = SplitView.z == ORTHOGRAPHIC ? 1.0 : max(distance(middle, NODE(view).position), 0.001);
+    // No branch: for each draw, Mesa's driver over Vulkan compiles a control shader anew that has one on a uniform.
+    float away = mix(max(distance(middle, NODE(view).position), 0.001), 1.0, SplitView.z == ORTHOGRAPHIC);
     float pixels = size * scale / away * 0.5 * float(SplitView.y);
     return CameraTessellation * pixels / PIXELS_PER_SPLIT;
 }
