@@ -15,8 +15,9 @@ namespace Corvane::Platform
 ///     auto view = hidden->CreateShared(window, { 800, 600 }, 4);
 ///     if (view->MakeCurrent()) Draw(), view->Swap();
 ///
-/// A window's surface covers its client area, lies below its child windows and takes no input. The window must outlive
-/// the context. All contexts belong to one thread, which need not be that of the windows.
+/// A window's surface covers its client area, lies below its child windows and takes no input. The program keeps the
+/// window as long as the context. When another program destroys it, nobody sees what is drawn. All contexts belong to one
+/// thread, which need not be that of the windows.
 class GLContext
 {
 public:

@@ -6,6 +6,9 @@
 //  - asked for a texture's size or levels by its handle, the driver crashes. `TextureTable` knows them;
 //  - handles that differ between pixels are read as one. Here a shader reads once for each of them.
 //
+// Besides, it crashes when another program destroys the window that it draws into. So it draws into one that nobody
+// sees, and a swap copies the picture.
+//
 // A use of a handle that the extension forbids ends the process with a line that says what it was.
 
 #define GL_GLEXT_PROTOTYPES
@@ -20,6 +23,7 @@
 #include <regex>
 #include <set>
 #include <string>
+#include <vector>
 
 #define GLX(NAME) reinterpret_cast<decltype(&NAME)>(dlsym(RTLD_NEXT, #NAME))
 #define GL(NAME) reinterpret_cast<decltype(&NAME)>(GLX(glXGetProcAddressARB)(reinterpret_cast<const GLubyte*>(#NAME)))
@@ -103,7 +107,10 @@ ivec3 textureSize_sampler2DArrayShadow(uvec2 handle, int level) { return Known[C
 int textureQueryLevels_samplerCube(uvec2 handle) { return Known[Check(handle, 3).x].z; }
 )";
 
-using Context = std::set<GLuint64>; // the handles that are resident in it
+struct Context : std::set<GLuint64> // the handles that are resident in it
+{
+    Window stage = 0; // what the driver draws into
+};
 
 GLXContext driver; // the only real context
 std::set<Context*> contexts;
@@ -157,6 +164,43 @@ bool IsResidentAnywhere(GLuint64 handle)
     for (const Context* context : contexts)
         if (context->contains(handle)) return true;
     return false;
+}
+
+/// As large as the program's own surface, as long as that exists.
+Window PrepareStage(Display* display, Window& stage, GLXDrawable surface)
+{
+    XWindowAttributes shown;
+    if (!XGetWindowAttributes(display, surface, &shown)) return stage;
+    XSetWindowAttributes attributes{};
+    attributes.colormap = shown.colormap;
+    if (!stage)
+        stage = XCreateWindow(display, DefaultRootWindow(display), 0, 0, shown.width, shown.height, 0, shown.depth,
+                              InputOutput, shown.visual, CWColormap | CWBorderPixel, &attributes);
+    XResizeWindow(display, stage, shown.width, shown.height);
+    return stage;
+}
+
+void CopyPicture(Display* display, GLXDrawable surface)
+{
+    XWindowAttributes shown;
+    if (!XGetWindowAttributes(display, surface, &shown)) return;
+    const int width = shown.width, height = shown.height;
+    std::vector<uint32_t> pixels(size_t(width) * height), rows;
+    GL(glBindFramebuffer)(GL_FRAMEBUFFER, 0);
+    GL(glReadPixels)(0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels.data());
+    for (int y = height; y-- > 0;)
+        rows.insert(rows.end(), &pixels[size_t(y) * width], &pixels[size_t(y) * width] + width);
+
+    XImage* const image = XCreateImage(display, shown.visual, shown.depth, ZPixmap, 0,
+                                       reinterpret_cast<char*>(rows.data()), width, height, 32, 0);
+    const GC context = XCreateGC(display, surface, 0, nullptr);
+    XGrabServer(display); // or others could see half of it
+    XPutImage(display, surface, context, image, 0, 0, 0, 0, width, height);
+    XUngrabServer(display);
+    XFreeGC(display, context);
+    image->data = nullptr;
+    XDestroyImage(image);
+    XSync(display, False);
 }
 
 // What the program gets in place of the driver's functions.
@@ -227,8 +271,10 @@ GLXContext glXGetCurrentContext()
 Bool glXMakeCurrent(Display* display, GLXDrawable surface, GLXContext context)
 {
     if (current) FinishDrawing();
-    if (!GLX(glXMakeCurrent)(display, surface, context ? driver : nullptr)) return False;
-    current = reinterpret_cast<Context*>(context);
+    auto* const next = reinterpret_cast<Context*>(context);
+    if (next) surface = PrepareStage(display, next->stage, surface);
+    if (!GLX(glXMakeCurrent)(display, surface, next ? driver : nullptr)) return False;
+    current = next;
     if (current && !table) MakeTable();
     for (const auto& [handle, texture] : textures) MarkResidency(handle);
     return True;
@@ -236,16 +282,17 @@ Bool glXMakeCurrent(Display* display, GLXDrawable surface, GLXContext context)
 
 void glXSwapBuffers(Display* display, GLXDrawable surface)
 {
-    GLX(glXSwapBuffers)(display, surface);
     FinishDrawing();
+    CopyPicture(display, surface);
 }
 
-void glXDestroyContext(Display*, GLXContext context)
+void glXDestroyContext(Display* display, GLXContext context)
 {
     auto* const gone = reinterpret_cast<Context*>(context);
     contexts.erase(gone);
     for (const GLuint64 handle : *gone)
         if (current && !IsResidentAnywhere(handle)) GL(glMakeTextureHandleNonResidentARB)(handle);
+    if (gone->stage) XDestroyWindow(display, gone->stage);
     delete gone;
 }
 

@@ -150,22 +150,18 @@ TEST_F(Windows, AWindowAndItsParentLiveUntilNothingDrawsIntoThem)
     EXPECT_TRUE(ShowsColor(300, 200, GREEN));
 }
 
-/// Mesa's drivers now and then crash when they lose what they draw into.
-TEST(DestroyedWindow, DISABLED_CountsAsClosed)
+TEST_F(Windows, ThatAnotherProgramDestroysCountAsClosed)
 {
     for (const bool drawn : { true, false })
     {
         Viewer viewer(100, 60);
         if (drawn) viewer.Capture();
         OtherProgram::Destroy(viewer.window->GetHandle());
-        bool closed = false;
-        for (int i = 0; i < 100; i++)
-        {
-            viewer.Frame();
-            closed |= viewer.window->Closed();
-        }
-        EXPECT_TRUE(closed) << drawn;
+        EXPECT_TRUE(viewer.RunUntil([&] { return viewer.window->Closed(); })) << drawn;
+        for (int i = 0; i < 20; i++) viewer.Frame(), Frame();
     }
+    camera->SetClearColor(0, 1, 0);
+    EXPECT_TRUE(ShowsColor(5, 5, GREEN));
 }
 
 static std::string ReadBoxes()

@@ -77,6 +77,16 @@ Function FindFunction(::Display* display, const std::string& extension, const ch
     return reinterpret_cast<Function>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
 }
 
+/// Empty with other makers' drivers.
+std::optional<unsigned> AskMesa(::Display* display, int attribute)
+{
+    const auto query = FindFunction<PFNGLXQUERYRENDERERINTEGERMESAPROC>(display, "GLX_MESA_query_renderer",
+                                                                        "glXQueryRendererIntegerMESA");
+    unsigned value = 0;
+    if (!query || !query(display, DefaultScreen(display), 0, attribute, &value)) return {};
+    return value;
+}
+
 GLXContext CreateCoreContext(::Display* display, GLXFBConfig config, GLXContext share)
 {
     const auto create = FindFunction<PFNGLXCREATECONTEXTATTRIBSARBPROC>(display, "GLX_ARB_create_context",
@@ -96,6 +106,15 @@ GLXContext CreateCoreContext(::Display* display, GLXFBConfig config, GLXContext 
     return nullptr;
 }
 
+/// Errors are no sign: some drivers cause them later, for windows that are gone.
+bool Exists(::Display* display, ::Window window)
+{
+    ::Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    return XGetGeometry(display, window, &root, &x, &y, &width, &height, &border, &depth);
+}
+
 Point LimitSize(Point size)
 {
     return { std::clamp(size.x, 1, 32767), std::clamp(size.y, 1, 32767) };
@@ -104,14 +123,21 @@ Point LimitSize(Point size)
 }
 
 /// A window's visual is fixed when it is made, so the surface is a window of its own, with the visual that it needs.
+///
+/// Another program may destroy the window that it lies in, and the surface with it, at any time. Mesa's software
+/// drivers crash when it is gone while they ask for its size: when a context is bound, and at the first draw after a
+/// swap.
 struct GLContext::State
 {
     ~State();
-    bool Open(::Window parent, GLXContext share);
+    bool Open(GLXContext share);
+    bool CreateSurface();
+    void Show();
 
     PixelFormat format;
     Point size;
     ::Window surface = 0;
+    ::Window parent = 0; // that the surface goes into once it is bound
     Colormap colormap = 0;
     GLXContext context = nullptr;
     std::optional<int> swapinterval;
@@ -129,17 +155,37 @@ GLContext::State::~State()
     XSync(display, False); // the parent may go as soon as we return
 }
 
-bool GLContext::State::Open(::Window parent, GLXContext share)
+bool GLContext::State::Open(GLXContext share)
+{
+    ::Display* const display = GetDrawingConnection();
+    colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
+    if (!CreateSurface()) return false;
+    context = CreateCoreContext(display, format.config, share);
+    return context != nullptr;
+}
+
+/// One that lies in no window, so that nobody sees it.
+bool GLContext::State::CreateSurface()
 {
     ::Display* const display = GetDrawingConnection();
     XSetWindowAttributes attributes{}; // no events and no cursor: the parent's hold
-    attributes.colormap = colormap = XCreateColormap(display, DefaultRootWindow(display), format.visual, AllocNone);
-    surface = XCreateWindow(display, parent, 0, 0, size.x, size.y, 0, format.depth, InputOutput, format.visual,
-                            CWColormap | CWBorderPixel | CWBackPixel, &attributes); // black
-    XWindowAttributes made; // errors are no sign: some drivers cause them later, for windows that are gone
-    if (!XGetWindowAttributes(display, surface, &made)) return false;
-    context = CreateCoreContext(display, format.config, share);
-    return context != nullptr;
+    attributes.colormap = colormap;
+    surface = XCreateWindow(display, DefaultRootWindow(display), 0, 0, size.x, size.y, 0, format.depth, InputOutput,
+                            format.visual, CWColormap | CWBorderPixel | CWBackPixel, &attributes); // black
+    return Exists(display, surface);
+}
+
+void GLContext::State::Show()
+{
+    ::Display* const display = GetDrawingConnection();
+    XReparentWindow(display, surface, parent, 0, 0);
+    ::Window root, holder = 0, *kids = nullptr;
+    unsigned count;
+    if (XQueryTree(display, surface, &root, &holder, &kids, &count) && kids) XFree(kids);
+    if (holder != std::exchange(parent, 0)) return; // the parent is gone
+    XLowerWindow(display, surface);
+    XMapWindow(display, surface);
+    XSync(display, False);
 }
 
 GLContext::GLContext(std::unique_ptr<State> state) : state(std::move(state)) {}
@@ -163,7 +209,7 @@ std::unique_ptr<GLContext> GLContext::CreateHidden(std::string& problem)
     auto state = std::make_unique<State>();
     state->format = formats.front();
     state->size = { 1, 1 };
-    if (!state->Open(DefaultRootWindow(display), nullptr)) return fail("the graphics driver has no OpenGL 4.5");
+    if (!state->Open(nullptr)) return fail("the graphics driver has no OpenGL 4.5");
     return std::unique_ptr<GLContext>(new GLContext(std::move(state)));
 }
 
@@ -174,10 +220,8 @@ std::unique_ptr<GLContext> GLContext::CreateShared(Id window, Point size, int sa
     auto shared = std::make_unique<State>();
     shared->format = ChooseFormat(FindFormats(display), samples);
     shared->size = LimitSize(size);
-    if (!shared->Open(window, state->context)) return nullptr;
-    XLowerWindow(display, shared->surface);
-    XMapWindow(display, shared->surface);
-    XSync(display, False);
+    shared->parent = window;
+    if (!shared->Open(state->context)) return nullptr;
     return std::unique_ptr<GLContext>(new GLContext(std::move(shared)));
 }
 
@@ -185,7 +229,11 @@ bool GLContext::MakeCurrent()
 {
     ::Display* const display = GetDrawingConnection();
     if (!display) return false;
-    return glXGetCurrentContext() == state->context || glXMakeCurrent(display, state->surface, state->context);
+    if (glXGetCurrentContext() == state->context) return true;
+    if (!Exists(display, state->surface)) state->CreateSurface();
+    if (!glXMakeCurrent(display, state->surface, state->context)) return false;
+    if (state->parent) state->Show();
+    return true;
 }
 
 void GLContext::SetSize(Point size)
@@ -214,7 +262,14 @@ void GLContext::Swap()
 {
     ::Display* const display = GetDrawingConnection();
     if (!display) return;
-    glXSwapBuffers(display, state->surface);
+    // Software drivers copy the picture for a swap too, but then they ask for the size.
+    static const bool software = AskMesa(display, GLX_RENDERER_ACCELERATED_MESA) == 0u;
+    static const auto copy =
+        FindFunction<PFNGLXCOPYSUBBUFFERMESAPROC>(display, "GLX_MESA_copy_sub_buffer", "glXCopySubBufferMESA");
+    if (software && copy)
+        copy(display, state->surface, 0, 0, state->size.x, state->size.y);
+    else
+        glXSwapBuffers(display, state->surface);
     if (std::exchange(state->blank, false)) // from now on what was drawn stays while the window grows
         XSetWindowBackgroundPixmap(display, state->surface, None);
     for (XEvent event; XPending(display) > 0;) XNextEvent(display, &event); // some come unasked, and would pile up
@@ -234,11 +289,7 @@ int GLContext::GetMaxSamples() const
 std::uint64_t GLContext::GetVideoMemory() const
 {
     ::Display* const display = GetDrawingConnection();
-    if (!display) return 0;
-    const auto query = FindFunction<PFNGLXQUERYCURRENTRENDERERINTEGERMESAPROC>(display, "GLX_MESA_query_renderer",
-                                                                               "glXQueryCurrentRendererIntegerMESA");
-    unsigned megabytes = 0;
-    return query && query(GLX_RENDERER_VIDEO_MEMORY_MESA, &megabytes) ? std::uint64_t(megabytes) << 20 : 0;
+    return display ? std::uint64_t(AskMesa(display, GLX_RENDERER_VIDEO_MEMORY_MESA).value_or(0)) << 20 : 0;
 }
 
 void* GLContext::GetHandle() const
