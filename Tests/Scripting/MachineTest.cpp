@@ -383,10 +383,10 @@ TEST_F(Machine, Debugger)
     EXPECT_TRUE(Run("assert(heard == nil)"));
     Print("here");
     EXPECT_TRUE(Run("assert(heard == 'from afar;here;')"));
-    SetDebuggerPollInterval(60000);
-    PollDebugger();
-    EXPECT_TRUE(Run("assert(polls == nil)"));
     SetDebuggerPollInterval(-5);
+    PollDebugger();
+    EXPECT_TRUE(Run("assert(polls == 2)"));
+    SetDebuggerPollInterval(60000);
     PollDebugger();
     EXPECT_TRUE(Run("assert(polls == 2) debuggee = nil"));
     SetDebuggerPollInterval(500);
