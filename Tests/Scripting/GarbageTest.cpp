@@ -87,6 +87,16 @@ TEST_F(Garbage, OfOneClassAloneIsFreed)
     }
 }
 
+/// Each takes time in every step until it goes.
+TEST_F(Garbage, OfAgentsIsFreedSoon)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local navmesh, agents, count = CreateNavMesh(CreateWorld(), 4, 1, 1), setmetatable({}, { __mode = "k" }), 0
+        for i = 1, 5000 do agents[CreateNavAgent(navmesh)] = true end
+        for _ in pairs(agents) do count = count + 1 end
+        assert(count < 1000, count))"));
+}
+
 TEST_F(Garbage, OfAllClassesStaysLevel)
 {
     constexpr int STEPS = 20; // of each class in a row

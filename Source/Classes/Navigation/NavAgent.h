@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Object.h"
+#include "Core/Weight.h"
 #include "Math/Quat.h"
 
 #include <vector>
@@ -85,6 +86,8 @@ private:
     bool settled = false;     // it rests until there is room at its destination
     float nearest = INFINITY; // that it has come to it since it met them
     float patience = 0;       // seconds until it settles, unless it gets nearer
+
+    Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 
 /// A radius or height of 0 is the mesh's. Empty without a mesh.

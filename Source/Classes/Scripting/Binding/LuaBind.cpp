@@ -248,6 +248,7 @@ static int CollectObject(lua_State* L)
     if (LuaReprieve(L)) return 0;
     box->magic = 0; // a finaliser of the script may still see the value
     std::destroy_at(&owner);
+    LuaMachine::Of(L).CountObjects(-1);
     return 0;
 }
 

@@ -132,6 +132,7 @@ void LuaPushObject(lua_State* L, const LuaType& type, void* pointer, std::shared
     lua_insert(L, -2);
     lua_setmetatable(L, -2);
     LuaTrack(L);
+    LuaMachine::Of(L).CountObjects(1);
     LuaMachine::Of(L).KeepPace(L);
 }
 

@@ -56,6 +56,7 @@ struct LuaMachine : std::enable_shared_from_this<LuaMachine>
 
     /// Has the collector follow what engine objects weigh, of which it sees only their boxes.
     void KeepPace(lua_State* L);
+    void CountObjects(int change); ///< that scripts hold
 
     lua_State* main = nullptr; // until the interpreter has closed
     bool closing = false;      // finalisers still run, references read as nil
@@ -76,6 +77,8 @@ private:
 
     std::array<Pace, static_cast<int>(Core::Resource::COUNT)> paces;
     double steps = 0; // of the present cycle
+    size_t objects = 0;
+    Core::Weight objectweight{ Core::Resource::MEMORY };
 
     const std::thread::id thread = std::this_thread::get_id();
     std::mutex mutex;

@@ -51,6 +51,15 @@ void LuaMachine::KeepPace(lua_State* L)
     GameEngine::Get()->RelieveRenderingBatch(); // which holds what became of them
 }
 
+/// For those that tell nothing about themselves. Lua alone would let ever more of them pile up: what it leaves for
+/// finalizers, and the room for that in weak tables, count as needed when it plans its next cycle.
+void LuaMachine::CountObjects(int change)
+{
+    constexpr size_t SIZE = 500;
+    objects += change;
+    objectweight.Set(objects * SIZE);
+}
+
 void LuaMachine::CollectSome(lua_State* L)
 {
     double growth = 0; // beyond the limit, in allowances
