@@ -200,6 +200,32 @@ TEST(Seams, NothingWithoutFrictionIsSlowedByTiles)
         }
 }
 
+TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
+{
+    const auto drop = [](int kind, int rate, float length)
+    {
+        Ground ground({}, rate);
+        for (int n = 0; n * length < 30; ++n) ground.Lay(kind, { 60, 1, length }, { 0, 0, (n + 0.5f) * length });
+        std::vector<Simulation::Body> gliders;
+        for (int n = 0; n < 40; ++n)
+        {
+            const auto& glider = gliders.emplace_back(
+                ground.Place(CreateBoxCollider(0.8f, 0.2f, 0.8f), 2, { n - 20.f, 1 + n * 0.08f, 2 }));
+            glider->SetFriction(0, 0);
+            glider->SetVelocity(0, 0, 8);
+        }
+        ground.Pass(2);
+        std::vector<Vec3> places;
+        for (const auto& glider : gliders) places.push_back(glider->GetPosition());
+        return places;
+    };
+    for (const auto& [kind, rate] : { std::pair(BOX, 20), { BOX, 30 }, { MESH, 20 }, { MESH, 30 } })
+    {
+        const std::vector<Vec3> whole = drop(kind, rate, 30), cut = drop(kind, rate, 1);
+        for (size_t n = 0; n < whole.size(); ++n) EXPECT_TRUE(Near(cut[n], whole[n], 0.05f)) << n << " at " << rate;
+    }
+}
+
 namespace
 {
 
@@ -223,8 +249,7 @@ struct Course
     std::vector<Vec3> Run(const Variation& variation)
     {
         random.seed(seed);
-        const int rate = std::array{ 30, 60, 120, 240 }[seed % 4];
-        const float highest = rate / 100.f; // it falls no deeper into the ground by its first contact
+        const int rate = std::array{ 20, 30, 60, 240 }[seed % 4];
         const float slope = seed % 3 ? Choose(2, 8) : 0;
         Ground ground(variation.frame * Mat4({}, { slope, 0, 0 }, Vec3(1)), rate);
         std::vector<std::function<void()>> steps;
@@ -257,7 +282,7 @@ struct Course
         for (size_t n = 0; n < movers.size(); ++n)
         {
             const auto& [shape, height] = shapes[n];
-            const Vec3 place(n * 3.f + Choose(-0.4f, 0.4f), height + (random() % 3 ? 0 : Choose(0.05f, highest)),
+            const Vec3 place(n * 3.f + Choose(-0.4f, 0.4f), height + (random() % 3 ? 0 : Choose(0.05f, 2)),
                              Choose(0, 5));
             const Vec3 velocity(0, 0, Choose(0, 12));
             const bool smooth = random() % 3 == 0;

@@ -696,18 +696,18 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
     const TestedNode tested(&node);
     for (int round = 0; round < MOST_ROUNDS; ++round)
     {
-        std::optional<Barrier> deepest;
+        std::optional<Barrier> first;
         for (const auto& part : node.solid->parts)
         {
             const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
             const btVector3 from = ToBullet(node.stepstart)(middle), way = end(middle) - from;
-            FindGround(node, from, way, part->innerradius, seconds, deepest);
+            FindGround(node, from, way, part->innerradius, seconds, first);
             if (way.length() > SLIGHT_WAY * part->innerradius)
-                FindObstacle(node, from, way, part->innerradius, seconds, deepest);
+                FindObstacle(node, from, way, part->innerradius, seconds, first);
         }
-        if (!deepest) return round > 0;
-        end.getOrigin() += deepest->back * deepest->depth;
-        TakeSpeed(*node.body, *deepest, seconds);
+        if (!first) return round > 0;
+        end.getOrigin() += first->back * first->depth;
+        TakeSpeed(*node.body, *first, seconds);
     }
     end = ToBullet(node.stepstart); // one part holds another down
     node.body->setLinearVelocity({ 0, 0, 0 });
@@ -727,23 +727,25 @@ void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float s
 }
 
 /// `room` is what is left between a surface and the middle of a part with that inner radius. What grazes goes on along
-/// the surface. What comes head on goes back as it came, or a ball on a peak would slip off.
-void DynamicsWorld::OfferBarrier(std::optional<Barrier>& deepest, const btVector3& point, const btVector3& way,
-                                 const btVector3& normal, float room, float radius)
+/// the surface. What comes head on goes back as it came, or a ball on a peak would slip off. The first barrier counts:
+/// those behind it may be the ends of pieces that lie flush.
+void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
+                                 const btVector3& normal, float time, float room, float radius)
 {
     constexpr float HEAD_ON = 0.7f;
     const float length = way.length(), approach = -way.dot(normal);
     const float depth = std::min(radius * HELD_CORE - room, approach);
-    if (room > radius / 2 || depth < radius / 100 || (deepest && depth <= deepest->depth)) return;
+    if (room > radius / 2 || depth < radius / 100) return;
+    if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
-        deepest = { point, -way / length, length, depth * length / approach };
+        first = { point, -way / length, length, depth * length / approach, time };
     else
-        deepest = { point, normal, approach, depth };
+        first = { point, normal, approach, depth, time };
 }
 
 /// What is above a height field does not get below, nor out of a cave.
 void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius,
-                               float seconds, std::optional<Barrier>& deepest)
+                               float seconds, std::optional<Barrier>& first)
 {
     const btVector3 to = from + way, lift(0, radius / 4, 0); // what starts on the ground counts as above it
     for (const PhysicsNode* ground : grounds)
@@ -756,13 +758,14 @@ void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, c
             CastRay({ *ground->solid, ToBullet(ground->GetPose()) }, ToVec3(start), ToVec3(end));
         if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
         const btVector3 normal = ToBullet(hit->normal);
-        OfferBarrier(deepest, from, own, normal, (to - ToBullet(hit->point)).dot(normal), radius);
+        const float time = (hit->time * (own.length() + radius) - radius / 2) / own.length();
+        OfferBarrier(first, from, own, normal, std::max(time, 0.f), (to - ToBullet(hit->point)).dot(normal), radius);
     }
 }
 
 /// Bullet sweeps no compounds and knows nothing of the response table.
 void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius,
-                                 float seconds, std::optional<Barrier>& deepest)
+                                 float seconds, std::optional<Barrier>& first)
 {
     std::optional<Solid> sphere;
     const btVector3 middle = from + way / 2, reach = way.absolute() / 2 + btVector3(radius, radius, radius);
@@ -778,7 +781,8 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from,
              Sweep({ *sphere, Translation(start) }, { own }, { *other.solid, ToBullet(other.GetPose()) }, {}, SIZE_MAX))
         {
             const btVector3 normal = ToBullet(hit.normal);
-            OfferBarrier(deepest, from, own, normal, radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth, radius);
+            OfferBarrier(first, from, own, normal, hit.time, radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth,
+                         radius);
         }
     };
     ForEachNodeIn(middle - reach, middle + reach, meet);

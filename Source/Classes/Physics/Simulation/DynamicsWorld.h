@@ -107,6 +107,7 @@ private:
         btVector3 back;  // which way
         float way;       // of the point against that in this step
         float depth;     // so much of it is one too many
+        float time;      // when it is met, as a share of the way
     };
 
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
@@ -121,14 +122,14 @@ private:
     std::vector<Bouncer> FindBouncers();
     static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
-    static void OfferBarrier(std::optional<Barrier>& deepest, const btVector3& point, const btVector3& way,
-                             const btVector3& normal, float room, float radius);
+    static void OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
+                             const btVector3& normal, float time, float room, float radius);
     static void TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds);
     bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
     void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
-                    std::optional<Barrier>& deepest);
+                    std::optional<Barrier>& first);
     void FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
-                      std::optional<Barrier>& deepest);
+                      std::optional<Barrier>& first);
     void AdmitArrivals();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);

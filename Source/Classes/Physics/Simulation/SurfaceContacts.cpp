@@ -647,13 +647,16 @@ public:
             manifold.clearManifold();
             return surface.processCollision(a, b, info, result);
         }
-        surface.Clear();
-        if (manifold.getNumContacts() == 0 && OnlyGrazes(*a, *b)) return;
+        if (manifold.getNumContacts() == 0 && OnlyGrazes(*a, *b)) return surface.Clear();
         if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
         result->setBody0Wrap(a);
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
+        // Bullet sees no gap close. What lands on a floor would be deep in it first.
+        const bool lands = manifold.getNumContacts() == 0 && (a->getCollisionObject()->isStaticOrKinematicObject() ||
+                                                              b->getCollisionObject()->isStaticOrKinematicObject());
+        lands ? surface.processCollision(a, b, info, result) : surface.Clear();
     }
 
     void getAllContactManifolds(btManifoldArray& all) override
