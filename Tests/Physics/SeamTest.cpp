@@ -200,6 +200,26 @@ TEST(Seams, NothingWithoutFrictionIsSlowedByTiles)
         }
 }
 
+TEST(Seams, ACrateCrossesLowStepsWithoutADip)
+{
+    for (const int rate : { 30, 60 })
+        for (const int kind : { BOX, BRUSH })
+            for (const float step : { 0.0002f, 0.001f, 0.003f })
+            {
+                Ground ground({}, rate);
+                for (int n = 0; n < 15; ++n) ground.Lay(kind, { 12, 1, 2 }, { 0, n % 2 ? -step : 0, n * 2 + 1.f });
+                const auto crate = ground.Place(CreateBoxCollider(0.8f, 0.8f, 0.8f), 5, { 0.1f, 0.4f, 1 });
+                crate->SetFriction(0, 0);
+                crate->SetVelocity(0, 0, 6);
+                for (int n = 0; n < 4 * rate; ++n)
+                {
+                    ground.Step();
+                    ASSERT_NEAR(crate->GetPosition().y, 0.4f - step / 2, step) << NAMES[kind] << " at " << rate;
+                }
+                EXPECT_NEAR(crate->GetVelocity().z, 6, 0.05f) << NAMES[kind] << " at " << rate;
+            }
+}
+
 TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
 {
     const auto drop = [](int kind, int rate, float length)

@@ -555,6 +555,16 @@ public:
         for (btPersistentManifold* manifold : manifolds) manifold->clearManifold();
     }
 
+    /// Whether no gap is left at any contact of the last step.
+    bool Presses() const
+    {
+        bool presses = !manifolds.empty() && manifolds[0]->getNumContacts() > 0;
+        for (const btPersistentManifold* manifold : manifolds)
+            for (int n = 0; n < manifold->getNumContacts(); ++n)
+                presses &= manifold->getContactPoint(n).getDistance() < 0;
+        return presses;
+    }
+
     void processCollision(const btCollisionObjectWrapper* convex, const btCollisionObjectWrapper* surface,
                           const btDispatcherInfo&, btManifoldResult*) override
     {
@@ -645,18 +655,24 @@ public:
         if (MeetsBorder(*a, *b))
         {
             manifold.clearManifold();
+            crosses = true;
             return surface.processCollision(a, b, info, result);
         }
-        if (manifold.getNumContacts() == 0 && OnlyGrazes(*a, *b)) return surface.Clear();
+        const bool crossed = std::exchange(crosses, false);
+        if (manifold.getNumContacts() == 0)
+        {
+            if (OnlyGrazes(*a, *b)) return surface.Clear();
+            // Bullet sees only what is inside already, so a crate would come down on some of its corners.
+            const bool onfloor = a->getCollisionObject()->isStaticOrKinematicObject() ||
+                                 b->getCollisionObject()->isStaticOrKinematicObject();
+            if (onfloor && (crossed || !surface.Presses())) return surface.processCollision(a, b, info, result);
+        }
+        surface.Clear();
         if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
         result->setBody0Wrap(a);
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
-        // Bullet sees no gap close. What lands on a floor would be deep in it first.
-        const bool lands = manifold.getNumContacts() == 0 && (a->getCollisionObject()->isStaticOrKinematicObject() ||
-                                                              b->getCollisionObject()->isStaticOrKinematicObject());
-        lands ? surface.processCollision(a, b, info, result) : surface.Clear();
     }
 
     void getAllContactManifolds(btManifoldArray& all) override
@@ -710,6 +726,7 @@ private:
 
     btPersistentManifold& manifold;
     SurfaceAlgorithm surface;
+    bool crosses = false; // a border
 };
 
 struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
