@@ -181,6 +181,12 @@ TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
         EXPECT_TRUE(ExecuteString("dialog, other, framebuffer = nil Collect() assert(not page[1])")) << code;
         EXPECT_FALSE(GetWindowAtPoint(650, 150)) << code;
     }
+
+    // The user closes the window, and the script asks whether it should.
+    ASSERT_TRUE(ExecuteString("Open() page = Fill()"));
+    GetWindowAtPoint(650, 150)->Close();
+    EXPECT_TRUE(ExecuteString("assert(dialog:Closed() and not dialog:Closed()) Collect() Collect() assert(page[1]) "
+                              "dialog = nil"));
 }
 
 TEST_F(WidgetScriptTest, ADialogStaysWhenAListenerRefusesToCloseIt)
