@@ -145,13 +145,22 @@ TEST_F(Buffers, AMeshGrowsBesideAnother)
     }
 }
 
-TEST_F(Buffers, EqualShapesLieInTheBuffersOnce)
+static std::shared_ptr<Model> CopyModel(const std::shared_ptr<Model>& model)
+{
+    return std::static_pointer_cast<Model>(model->Copy(model->GetWorld()));
+}
+
+TEST_F(Buffers, EqualShapesAndCopiesLieInTheBuffersOnce)
 {
     uint64_t sizes[2] = {};
     std::vector<std::shared_ptr<Model>> balls;
     for (uint64_t& size : sizes)
     {
-        for (int i = 0; i < 100; i++) balls.emplace_back(CreateSphere(world))->SetPosition(0, 0, 3);
+        for (int i = 0; i < 100; i++)
+        {
+            balls.push_back(balls.size() < 100 ? CreateSphere(world) : CopyModel(balls[0]));
+            balls.back()->SetPosition(0, 0, 3);
+        }
         balls.back()->SetMaterial(CreateUnlitMaterial(&size == sizes ? RED : GREEN));
         balls.back()->SetScale(&size == sizes ? 2 : 3);
         ASSERT_TRUE(ShowsColor(160, 120, &size == sizes ? RED : GREEN));
@@ -165,7 +174,7 @@ TEST_F(Buffers, AnEditedBoxLeavesItsEqualsAlone)
     std::vector<std::shared_ptr<Model>> boxes;
     const auto add = [&](float x, const Vec3& color)
     {
-        boxes.push_back(CreateBox(world));
+        boxes.push_back(boxes.empty() ? CreateBox(world) : CopyModel(boxes.back()));
         boxes.back()->SetMaterial(CreateUnlitMaterial(color));
         boxes.back()->SetPosition(x, 0, 3.5f);
     };

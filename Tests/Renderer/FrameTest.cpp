@@ -402,5 +402,5 @@ TEST_F(Frames, NewPicturesDoNotPileUpWhileTheRendererIsHeldUp)
         most = std::max(most, Core::Weight::GetSum(Core::Resource::MEMORY));
     }
     *ended = true;
-    EXPECT_LT(most, before + 80 * MEGABYTE);
+    EXPECT_LT(most, before + 40 * MEGABYTE);
 }

@@ -134,7 +134,7 @@ std::vector<std::shared_ptr<Core::Plugin>> GameEngine::GetPlugins()
 /// whole level's.
 static void AwaitPixels(GameEngine& engine)
 {
-    constexpr uint64_t MOST_BYTES = 32 << 20;
+    constexpr uint64_t MOST_BYTES = 8 << 20;
     constexpr double PATIENCE = 1000; // the program still answers, if slowly
 
     struct Frame

@@ -77,6 +77,7 @@ std::shared_ptr<Mesh> Mesh::Copy() const
     copy->SetSkinned(skinned);
     for (int slot = 0; slot < MATERIAL_SLOTS; slot++) copy->SetMaterial(materials[slot], slot);
     copy->guessedname = guessedname;
+    copy->rendermesh->common = true;
     copy->MarkModified();
     return copy;
 }

@@ -41,6 +41,8 @@ void Send(const Mesh& mesh, const std::shared_ptr<RenderMesh>& mirror)
     for (const Vertex& vertex : mesh.vertices) packed.push_back(PackVertex(vertex, mesh.GetSkinned()));
     std::vector<uint32_t> corners = mesh.GetUsableIndices();
     std::vector<uint32_t> triangles = mesh.type == MESH_QUADS ? Triangulate(corners) : std::vector<uint32_t>();
+    const size_t bytes = packed.size() * sizeof(Render::GPUVertex) + corners.size() * sizeof(uint32_t);
+    GameEngine::Get()->pendingpixels += bytes; // they would pile up as pixels do
     Post(mirror, &RenderMesh::Modify, std::move(packed), std::move(corners), std::move(triangles), mesh.bounds.min,
          mesh.bounds.max, WidenEdgeFlags(mesh));
 }

@@ -22,7 +22,7 @@ struct Allowance
 };
 
 constexpr std::array<Allowance, static_cast<int>(Resource::COUNT)> ALLOWANCES{ {
-    { 16 << 20, nullptr },
+    { 12 << 20, nullptr },
     { 64, "Error: All voices of the sound device are in use." },
     { 64, "Error: Too many files are open." },
     { 500, nullptr },
