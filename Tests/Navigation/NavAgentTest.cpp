@@ -40,6 +40,31 @@ TEST(NavAgent, WalksThroughTheGapWithinItsLimitsAndTakesItsEntityAlong)
     EXPECT_LT(agent->GetPosition().DistanceToPoint(yard.At(Yard::NORTH)), 0.15f);
 }
 
+TEST(NavAgent, TakesTheShorterWayRoundAWallInEveryDirection)
+{
+    for (int angle = 0; angle < 360; angle += 15)
+        for (const float mirror : { 1.0f, -1.0f })
+            for (const bool asks : { false, true }) // again in every step, as those do who follow something
+            {
+                Yard yard({}, Vec3(0, angle, 0));
+                yard.AddBox({ mirror, 1.5f, 0 }, { 12, 3, 1 });
+                yard.navmesh->Build();
+                const auto agent = CreateNavAgent(yard.navmesh);
+                agent->SetPosition(yard.At({ 0, 0, -5 }));
+                agent->Navigate(yard.At({ 0, 0, 5 }));
+                float way = 0;
+                for (int step = 0; step < 400; ++step)
+                {
+                    const Vec3 before = agent->GetPosition();
+                    if (asks) agent->Navigate(yard.At({ 0, 0, 5 }));
+                    yard.navmesh->Update(1 / 60.0f);
+                    way += agent->GetPosition().DistanceToPoint(before);
+                }
+                EXPECT_LT(agent->GetPosition().DistanceToPoint(yard.At({ 0, 0, 5 })), 0.2f) << angle << " " << mirror;
+                EXPECT_LT(way, 16.5f) << angle << " " << mirror << asks;
+            }
+}
+
 TEST(NavAgent, CarriesABodyThatFallsFromRestWhenItIsLetGo)
 {
     Yard yard;

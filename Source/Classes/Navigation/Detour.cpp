@@ -94,6 +94,7 @@ int GetTileBits(const NavSettings& settings, std::span<const int> polygoncounts)
 bool Detour::Initialize(const NavSettings& settings, int bits)
 {
     tilebits = bits;
+    cellwidth = settings.voxelsize;
     const dtNavMeshParams parameters = GetMeshParameters(settings, tilebits);
     if (const dtStatus status = mesh.init(&parameters); dtStatusFailed(status))
     {
@@ -153,6 +154,22 @@ std::optional<Detour::Place> Detour::FindNewGround(const Vec3& point, float heig
             ground = Place{ polygon, Vec3(point.x, floor, point.z) };
     }
     return ground;
+}
+
+std::span<const Vec3> Detour::Straighten(const Vec3& from, const Vec3& to, int count)
+{
+    int length = 0;
+    query.findStraightPath(&from.x, &to.x, polygons.data(), count, &corners[0].x, nullptr, nullptr, &length, count + 1);
+    return std::span(corners).first(length);
+}
+
+int Detour::FindShorterWay(const Place& from, const Place& to, std::span<const Vec3> way, int most)
+{
+    constexpr float WORTH = 1.1f; // to look for it takes time. Where the way is nearly straight there is none
+    float length = 0;
+    for (size_t i = 1; i < way.size(); i++) length += way[i].DistanceToPoint(way[i - 1]);
+    return search.Find({ from.polygon, from.point }, { to.polygon, to.point }, cellwidth, length / WORTH,
+                       std::span(polygons).first(most));
 }
 
 }

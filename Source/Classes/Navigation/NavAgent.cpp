@@ -26,6 +26,8 @@ constexpr float LARGEST_RADIUS = 64;                  // in those of the mesh
 constexpr float FARTHEST_LOOK = 12, NEAREST_LOOK = 3; // in its own, for others to evade
 constexpr float TOUCHING = 1.3f;                      // of the distance at which two meet
 constexpr float PATIENCE = 0.5f;                      // seconds
+constexpr float LONGEST_TRAIL = 0.5f;                 // seconds of following, before there may be a shorter way
+constexpr int MOST_POLYGONS = 255;                    // of a way that the crowd can follow
 
 Vec3 ToVec3(const float* values)
 {
@@ -158,12 +160,29 @@ bool NavAgent::Navigate(const Vec3& target, int maxpoints, float distance)
     if (settled && again) return navigating = true;
     if (strict && navmesh->PlotPath(GetPosition(), target, maxpoints, distance).empty()) return false;
     if (strict && !FindGround(extents)) return false;
-    if (!navmesh->detour->crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x)) return false;
+    if (!(again && MoveTarget(place->point)) &&
+        !navmesh->detour->crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x))
+        return false;
 
     destination = place->point;
     settled = false;
     if (!again) nearest = INFINITY;
     return navigating = true;
+}
+
+/// Only the end of the way changes. Whoever follows something asks in every step, and would never get to a new one.
+bool NavAgent::MoveTarget(const Vec3& point)
+{
+    dtCrowdAgent& member = GetCrowdAgent();
+    dtPathCorridor& corridor = member.corridor;
+    Navigation::Detour& detour = *navmesh->detour;
+    if (member.targetState != DT_CROWDAGENT_TARGET_VALID || corridor.getLastPoly() != member.targetRef) return false;
+    if (member.targetReplanTime > LONGEST_TRAIL) return false;
+    if (!corridor.moveTargetPosition(&point.x, &detour.query, &detour.filter)) return false;
+    if (ToVec3(corridor.getTarget()).DistanceToPoint(point) > SAME_PLACE) return false;
+    member.targetRef = corridor.getLastPoly();
+    dtVcopy(member.targetPos, &point.x);
+    return true;
 }
 
 void NavAgent::Stop()
@@ -333,6 +352,24 @@ void NavAgent::Settle()
     }
 }
 
+/// The crowd looks for ways as Detour does: it may have chosen a long one round a wall.
+void NavAgent::ShortenWay()
+{
+    dtCrowdAgent& member = GetCrowdAgent();
+    const bool isnew = member.targetReplanTime == 0 || member.topologyOptTime == 0; // in this step
+    const int count = member.corridor.getPathCount();
+    if (!isnew || member.targetState != DT_CROWDAGENT_TARGET_VALID) return;
+    if (count == 0 || member.corridor.getLastPoly() != member.targetRef) return;
+
+    Navigation::Detour& detour = *navmesh->detour;
+    const Navigation::Detour::Place from{ member.corridor.getFirstPoly(), ToVec3(member.npos) };
+    if (!detour.query.isValidPolyRef(from.polygon, &detour.filter)) return; // a script has just rebuilt its tile
+    const Navigation::Detour::Place to{ member.targetRef, ToVec3(member.corridor.getTarget()) };
+    std::ranges::copy_n(member.corridor.getPath(), count, detour.polygons.begin());
+    const int shorter = detour.FindShorterWay(from, to, detour.Straighten(from.point, to.point, count), MOST_POLYGONS);
+    if (shorter > 0) member.corridor.setCorridor(&to.point.x, detour.polygons.data(), shorter);
+}
+
 void NavAgent::Sync()
 {
     if (!IsInCrowd())
@@ -349,6 +386,7 @@ void NavAgent::Sync()
     Activate(); // its ground may come back
     FollowGround();
     if (navigating) Settle();
+    if (navigating) ShortenWay();
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);
     UpdateEntities();

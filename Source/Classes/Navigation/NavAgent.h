@@ -71,9 +71,11 @@ private:
     dtCrowdAgentParams GetParameters();
     void SetLimit(float& limit, float value);
     void MindNeighbours();
+    bool MoveTarget(const Vec3& point);
     bool IsArriving() const;
     bool IsHeldUp() const;
     void Settle();
+    void ShortenWay();
     void UpdateEntities();
 
     int crowdindex = -1;

@@ -2,7 +2,6 @@
 
 #include "Math/Math.h"
 #include "Navigation/Detour.h"
-#include "Navigation/PathSearch.h"
 
 #include <algorithm>
 #include <span>
@@ -29,28 +28,12 @@ std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxp
         query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter, polygons, &length, most);
     if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != last->polygon) return {};
 
-    const auto pull = [&](int polygoncount) // the way through them becomes straight
-    {
-        int count = 0;
-        query.findStraightPath(&from.x, &to.x, polygons, polygoncount, &detour->corners[0].x, nullptr, nullptr, &count,
-                               polygoncount + 1);
-        return std::span(detour->corners).first(count);
-    };
-    auto corners = pull(length);
-
-    // There is a way, but it may be a long one round a wall. To look for a shorter one takes time, so it must be worth
-    // that; where the way is nearly straight there is none.
-    constexpr float WORTH = 1.1f;
-    float distance = 0;
-    for (size_t i = 1; i < corners.size(); i++) distance += corners[i].DistanceToPoint(corners[i - 1]);
-    Navigation::PathSearch search(query, detour->filter, settings.voxelsize);
-    const int shorter = search.Find({ first->polygon, first->point }, { last->polygon, last->point }, distance / WORTH,
-                                    std::span(polygons, most));
-    if (shorter > 0) corners = pull(shorter);
-
+    const std::span<const Vec3> corners = detour->Straighten(from, to, length);
+    const int shorter = detour->FindShorterWay(*first, *last, corners, most);
     std::vector<Vec3> path;
     path.reserve(corners.size());
-    for (const Vec3& corner : corners) path.push_back(matrix * corner);
+    for (const Vec3& corner : shorter > 0 ? detour->Straighten(from, to, shorter) : corners)
+        path.push_back(matrix * corner);
     return path;
 }
 

@@ -40,14 +40,13 @@ Vec3 GetCrossing(const Vec3& from, const Vec3& to, const Vec3& left, const Vec3&
 
 }
 
-int PathSearch::Find(const End& from, const End& to, float below, std::span<dtPolyRef> polygons)
+int PathSearch::Find(const End& from, const End& to, float cell, float below, std::span<dtPolyRef> polygons)
 {
     if (GetDistance(from.point, to.point) >= below) return 0;
     nodes.clear();
-    nodes.reserve(256);
     open.clear();
-    open.reserve(256);
-    corners.clear();
+    corners = {}; // to clear what a long way has left takes long
+    cellwidth = cell;
     target = to.point;
     limit = below;
     nodes.push_back({ from.polygon, -1, 1, { from.point, from.point, from.point, false, false }, from.point, 0, 0 });
@@ -149,17 +148,25 @@ PathSearch::Corner& PathSearch::GetCorner(const Vec3& point)
 }
 
 /// Whether there is a wall. In the midst of open ground no way turns.
-bool PathSearch::IsSolid(Corner& corner, const Vec3& point, dtPolyRef polygon)
+bool PathSearch::IsSolid(Corner& corner, const Vec3& point, dtPolyRef reference)
 {
-    if (!std::exchange(corner.known, true))
+    if (std::exchange(corner.known, true)) return corner.solid;
+    const float reach = cellwidth / 2;
+    const dtMeshTile* tile = nullptr;
+    const dtPoly* polygon = nullptr;
+    query.getAttachedNavMesh()->getTileAndPolyByRefUnsafe(reference, &tile, &polygon);
+    const auto touches = [&](int number)
     {
-        const float reach = cellwidth / 2;
-        float distance = 0;
-        Vec3 place, normal;
-        query.findDistanceToWall(polygon, &point.x, reach, &filter, &distance, &place.x, &normal.x);
-        corner.solid = distance < 0.99f * reach;
-    }
-    return corner.solid;
+        const float* place = tile->verts + 3 * polygon->verts[number % polygon->vertCount];
+        return std::abs(place[0] - point.x) + std::abs(place[2] - point.z) < reach / 2;
+    };
+    for (int edge = 0; edge < polygon->vertCount; ++edge)
+        if (polygon->neis[edge] == 0 && (touches(edge) || touches(edge + 1))) return corner.solid = true;
+
+    float distance = 0; // the wall may be at the polygon behind
+    Vec3 place, normal;
+    query.findDistanceToWall(reference, &point.x, reach, &filter, &distance, &place.x, &normal.x);
+    return corner.solid = distance < 0.99f * reach;
 }
 
 }

@@ -27,13 +27,10 @@ public:
         Vec3 point;
     };
 
-    PathSearch(const dtNavMeshQuery& query, const dtQueryFilter& filter, float cellwidth)
-        : query(query), filter(filter), cellwidth(cellwidth)
-    {
-    }
+    PathSearch(const dtNavMeshQuery& query, const dtQueryFilter& filter) : query(query), filter(filter) {}
 
     /// How many there are. 0 when no way is shorter than `below`, or they don't fit into the list or into the search.
-    int Find(const End& from, const End& to, float below, std::span<dtPolyRef> polygons);
+    int Find(const End& from, const End& to, float cellwidth, float below, std::span<dtPolyRef> polygons);
 
 private:
     /// What the way sees of an edge from its last corner.
@@ -64,14 +61,13 @@ private:
     void Turn(int index, const View& view, dtPolyRef into, const Vec3& point);
     void Add(int index, const View& view, dtPolyRef into, float length, float climb);
     Corner& GetCorner(const Vec3& point);
-    bool IsSolid(Corner& corner, const Vec3& point, dtPolyRef polygon);
+    bool IsSolid(Corner& corner, const Vec3& point, dtPolyRef reference);
 
     const dtNavMeshQuery& query;
     const dtQueryFilter& filter;
-    const float cellwidth;
 
     Vec3 target;
-    float limit = 0;
+    float cellwidth = 0, limit = 0;
     std::vector<Node> nodes;
     std::vector<std::pair<float, int>> open; // a heap of the least that a way can come to, negated
     std::unordered_map<uint64_t, Corner> corners;
