@@ -105,6 +105,29 @@ TEST(Font, TextsRunAsTheirReadersExpect)
     }
 }
 
+TEST(Font, PointsStandOnTheirLetters)
+{
+    const auto font = LoadFont(SANS, LOAD_QUIET);
+    for (const char16_t* const letters : { u"\u05E9\u05C1", u"\u05D5\u05B8", u"\u0628\u064E", u"\u0645\u0650" })
+        for (const WString& before : { WString(), WString(u"\u05DC\u05DD"), WString(u"ab ") })
+        {
+            const WString text = before + letters + u"\u05DC x";
+            const int letter = before.GetSize();
+            SCOPED_TRACE(text.ToUtf8());
+            const std::vector<iVec2> places = font->LocateUnits(text, 60);
+            EXPECT_EQ(places[letter + 1], places[letter]);
+            EXPECT_GT(places[letter].x, places[letter].y);
+            const std::vector<Vertex> glyphs = LayOutText(text, { font, 60, 0, 1 }, TextMetrics::Tile);
+            int found = 0;
+            for (size_t i = 0; i < glyphs.size(); i += 4)
+            {
+                const float middle = (glyphs[i].position.x + glyphs[i + 1].position.x) / 2;
+                found += middle > static_cast<float>(places[letter].y) && middle < static_cast<float>(places[letter].x);
+            }
+            EXPECT_EQ(found, 2); // the letter and its point
+        }
+}
+
 TEST(Font, ImpossibleSizesAreTold)
 {
     const auto font = LoadFont(SANS, LOAD_QUIET);

@@ -324,11 +324,15 @@ std::vector<iVec2> Font::LocateUnits(const WString& line, int size)
     constexpr iVec2 unseen(-1);
     std::vector<iVec2> places(line.size(), unseen);
     int pen = 0;
+    iVec2 place;
     for (const DrawnCharacter& character : ArrangeLine(line))
     {
-        const int start = std::exchange(pen, pen + GetAdvance(character.code, size));
-        std::fill_n(places.begin() + character.start, character.length,
-                    character.leftward ? iVec2(pen, start) : iVec2(start, pen));
+        const int advance = GetAdvance(character.code, size), start = std::exchange(pen, pen + advance);
+        if (!character.leftward)
+            place = iVec2(start, pen);
+        else if (advance > 0) // a point has the place of its letter
+            place = iVec2(pen, start);
+        std::fill_n(places.begin() + character.start, character.length, place);
     }
     iVec2 last;
     for (iVec2& place : places) last = place = place == unseen ? iVec2(last.y) : place;

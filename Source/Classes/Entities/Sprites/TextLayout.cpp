@@ -57,6 +57,15 @@ static const Glyph* FindGlyph(const std::map<int, Glyph>& glyphs, int character)
     return nullptr;
 }
 
+/// Where the pen draws a Hebrew or Arabic point on the letter between these places: in its middle, but for the few that
+/// tell by their side what they mean.
+static float PlacePoint(const Glyph& glyph, float left, float right)
+{
+    constexpr std::u32string_view sided = U"\u05B9\u05BA\u05C1\u05C2";
+    if (sided.find(static_cast<char32_t>(glyph.code)) != sided.npos) return left;
+    return std::round((left + right - static_cast<float>(glyph.width)) / 2) - static_cast<float>(glyph.bearingx);
+}
+
 static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline, int margin)
 {
     Vec2 least(pen + static_cast<float>(glyph.bearingx),
@@ -89,11 +98,13 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     {
         const size_t end = std::min(text.find(u'\n', start), text.size());
         const WString line(text.substr(start, end - start));
-        float pen = GetLineStart(line, style);
+        float pen = GetLineStart(line, style), letter = pen;
         for (const DrawnCharacter& character : ArrangeLine(line))
             if (const Glyph* const glyph = FindGlyph(glyphs, character.code))
             {
-                AddGlyph(vertices, *glyph, pen, baselines.first - baselines.step * static_cast<float>(row), margin);
+                const bool ispoint = character.leftward && glyph->advance == 0;
+                const float x = ispoint ? PlacePoint(*glyph, letter, pen) : letter = pen;
+                AddGlyph(vertices, *glyph, x, baselines.first - baselines.step * static_cast<float>(row), margin);
                 pen += static_cast<float>(glyph->advance);
             }
         start = end + 1;
