@@ -62,6 +62,7 @@ protected:
         const Picture grown = picture;
         const auto oldworld = std::exchange(world, CreateWorld());
         const auto oldcamera = std::exchange(camera, std::static_pointer_cast<Camera>(camera->Copy(world)));
+        camera->SetViewport(SMALL_VIEW);
         world->SetAmbientLight(oldworld->GetAmbientLight());
         world->SetTessellation(oldworld->GetTessellation());
         std::vector<std::shared_ptr<Entity>> copies;
@@ -99,12 +100,15 @@ protected:
         return sum / static_cast<float>(std::max(count, 1));
     }
 
+    static constexpr iVec4 SMALL_VIEW{ 0, 0, 160, 120 }; // for thousands of frames, on drivers that shade slowly
+
     const std::shared_ptr<DirectionalLight> sun = Keep(CreateDirectionalLight(world), Vec3());
     std::mt19937 random{ 1 };
 };
 
 TEST_F(SunShadows, AreAsIfDrawnAnewWhateverChanges)
 {
+    camera->SetViewport(SMALL_VIEW);
     const auto land = Keep(CreateTerrain(world, 64, 64), Vec3());
     land->AddLayer(paint);
     const auto leaf = CreateMaterial(), scales = CreateMaterial();
