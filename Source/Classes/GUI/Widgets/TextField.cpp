@@ -87,7 +87,6 @@ bool TextField::Save(nlohmann::json& json, int flags) const
 
 // Places
 
-/// A camera shows all text from left to right.
 std::vector<iVec2> TextField::LocateUnits(const WString& line) const
 {
     const auto gui = GetInterface();
