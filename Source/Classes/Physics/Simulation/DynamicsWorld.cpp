@@ -490,6 +490,7 @@ void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
 
 void DynamicsWorld::updateAabbs()
 {
+    dispatcher.surroundings.clear();
     ForEachAwakeBody([this](btRigidBody& body) { updateSingleAabb(&body); });
 }
 

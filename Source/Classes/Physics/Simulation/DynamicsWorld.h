@@ -4,6 +4,7 @@
 #include "Physics/Simulation/IslandSolver.h"
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -14,6 +15,7 @@ class DynamicsWorld;
 class PhysicsNode;
 class PhysicsWorld;
 struct Part;
+struct Surroundings;
 
 /// What Bullet's world is made with, and so has to be there before it.
 struct DynamicsParts
@@ -22,6 +24,8 @@ struct DynamicsParts
     {
         using btCollisionDispatcher::btCollisionDispatcher;
         DynamicsWorld* world = nullptr;
+        std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
+            surroundings; // of bodies on static ground, in this step
     };
 
     Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once

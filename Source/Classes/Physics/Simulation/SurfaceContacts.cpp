@@ -12,6 +12,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -83,6 +84,15 @@ struct Face
         return true;
     }
 
+    /// A quick look, for points in its plane.
+    bool IsNear(const btVector3& point) const
+    {
+        btVector3 low = corners[0], high = corners[0];
+        for (const btVector3& corner : corners) low.setMin(corner), high.setMax(corner);
+        const btVector3 margin(2 * SEAM_WIDTH, 2 * SEAM_WIDTH, 2 * SEAM_WIDTH);
+        return TestAabbAgainstAabb2(low - margin, high + margin, point, point);
+    }
+
     float GetHeight(const btVector3& point) const { return normal.dot(point - corners[0]); }
 };
 
@@ -125,108 +135,12 @@ struct Outline
     }
 };
 
-class TouchFinder : btTriangleCallback
+/// Finds the faces of parts that a shape may touch.
+class FaceFinder : btTriangleCallback
 {
 public:
-    using Neighbours = std::vector<std::pair<const Part*, btTransform>>;
-
-    /// `place` is that of the surface, and `neighbours` are near the shape too. `reach` is the widest gap that counts.
-    TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                const Neighbours& neighbours, float reach)
-        : shape(shape), part(GetPart(surface)), place(place), reach(reach)
-    {
-        shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
-        for (const auto& [neighbour, where] : neighbours)
-        {
-            const std::vector<Face> found = FindFaces(*neighbour, where);
-            others.insert(others.end(), found.begin(), found.end());
-        }
-        surface.isConcave() ? MeetTriangles() : MeetSkin();
-    }
-
-    std::vector<Touch> touches;
-
-private:
-    void MeetTriangles()
-    {
-        faces = FindFaces(part, place);
-        searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
-        if (faces.size() > MANY_FACES) ThinFaces();
-        if (!others.empty() || faces.size() <= FEW_FACES) MarkHidden();
-        for (const Face& face : faces)
-            if (!face.hidden) Meet(face);
-    }
-
-    void MarkHidden()
-    {
-        for (Face& face : faces) MarkHidden(face);
-    }
-
-    void MarkHidden(Face& face)
-    {
-        const auto turns = [&](const Face& other) { return other.normal.dot(face.normal) < COVER_COSINE; };
-        const bool few = faces.size() <= FEW_FACES;
-        if (std::ranges::none_of(others, turns) && !(few && std::ranges::any_of(faces, turns))) return;
-        const Outline near = GetNearPart(face);
-        face.away = near.count == 0;
-        face.hidden = !face.away && IsHidden(near, face.normal);
-    }
-
-    /// What the shape could touch of a face.
-    Outline GetNearPart(const Face& face) const
-    {
-        Outline near;
-        for (const btVector3& corner : face.corners) near.Add(corner);
-        for (int axis = 0; axis < 3; ++axis)
-        {
-            btVector3 inward(0, 0, 0);
-            inward[axis] = 1;
-            near = near.Clip(shapelow - inward * reach, inward).Clip(shapehigh + inward * reach, -inward);
-        }
-        return near;
-    }
-
-    /// Whether a part of a face lies behind others, as the ends of pieces do that are laid flush.
-    bool IsHidden(const Outline& part, const btVector3& normal) const
-    {
-        const btVector3 step = normal * std::min(2 * SEAM_WIDTH, GetPart(shape).innerradius / 4);
-        const auto covered = [&](const btVector3& point)
-        {
-            const auto covers = [&](const Face& other)
-            { return !other.hidden && other.normal.dot(normal) < COVER_COSINE && Covers(other, point + step); };
-            return std::ranges::any_of(others, covers) ||
-                   (faces.size() <= FEW_FACES && std::ranges::any_of(faces, covers));
-        };
-        btVector3 middle(0, 0, 0);
-        for (size_t n = 0; n < part.count; ++n) middle += part.corners[n] / part.count;
-        if (!covered(middle)) return false;
-        for (size_t n = 0; n < part.count; ++n)
-            if (!covered(part.corners[n].lerp(middle, 0.1f))) return false;
-        return true;
-    }
-
-    /// Whether a face is between a point and the middle of the shape, or the point lies on it.
-    bool Covers(const Face& face, const btVector3& point) const
-    {
-        const btVector3& center = GetPart(shape).center;
-        const float height = face.GetHeight(point), top = face.GetHeight(center);
-        if (height > SEAM_WIDTH || top <= SEAM_WIDTH) return false;
-        return face.LiesUnder(point.lerp(center, std::max(-height, 0.f) / (top - height)), -SEAM_WIDTH / 10);
-    }
-
-    /// Keeps an even share of those that are tiny beside the shape. They come in an order that follows the surface.
-    void ThinFaces()
-    {
-        const size_t step = faces.size() / MANY_FACES + 1;
-        size_t number = 0;
-        std::erase_if(faces,
-                      [&](const Face& face)
-                      {
-                          const auto& [a, b, c] = face.corners;
-                          const float size = std::max(a.distance(b), a.distance(c));
-                          return ++number % step != 0 && size < 10 * reach;
-                      });
-    }
+    /// `reach` is the widest gap that counts.
+    FaceFinder(const btConvexShape& shape, float reach) : shape(shape), reach(reach) {}
 
     std::vector<Face> FindFaces(const Part& target, const btTransform& where)
     {
@@ -253,6 +167,16 @@ private:
         return std::exchange(found, {});
     }
 
+    btVector3 GetLowest(const btVector3& up, const btVector3& tilt = { 0, 0, 0 }) const
+    {
+        return shape.localGetSupportingVertexWithoutMargin(tilt - up) - up * shape.getMargin();
+    }
+
+protected:
+    const btConvexShape& shape;
+    const float reach;
+
+private:
     void processTriangle(btVector3* corners, int, int index) override
     {
         if (!TestTriangleAgainstAabb2(corners, low, high) || IsSliver(corners)) return;
@@ -274,9 +198,145 @@ private:
         if (face.GetHeight(GetLowest(face.normal)) <= reach) found.push_back(face);
     }
 
-    btVector3 GetLowest(const btVector3& up, const btVector3& tilt = { 0, 0, 0 }) const
+    // Of the search that runs.
+    const Part* searched = nullptr;
+    const btTransform* searchedplace = nullptr;
+    btVector3 low, high;
+    std::vector<Face> found;
+};
+
+}
+
+/// All faces that a shape may touch, piece by piece.
+struct Surroundings
+{
+    struct Piece
     {
-        return shape.localGetSupportingVertexWithoutMargin(tilt - up) - up * shape.getMargin();
+        const Part* part;
+        btVector3 origin;
+        size_t first, end;
+    };
+
+    using Others = std::array<std::span<const Face>, 2>;
+
+    /// Those of all pieces but one.
+    Others GetOthers(const Part& part, const btVector3& origin) const
+    {
+        const std::span<const Face> all(faces);
+        for (const Piece& piece : pieces)
+            if (piece.part == &part && piece.origin.distance(origin) < SEAM_WIDTH)
+                return { all.first(piece.first), all.subspan(piece.end) };
+        return { all, {} };
+    }
+
+    std::vector<Piece> pieces;
+    std::vector<Face> faces;
+};
+
+namespace
+{
+
+class TouchFinder : FaceFinder
+{
+public:
+    /// `place` is that of the surface.
+    TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
+                const Surroundings& surroundings, float reach)
+        : FaceFinder(shape, reach), part(GetPart(surface)), place(place),
+          others(surroundings.GetOthers(part, place.getOrigin())), lone(others[0].empty() && others[1].empty())
+    {
+        shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
+        surface.isConcave() ? MeetTriangles() : MeetSkin();
+    }
+
+    std::vector<Touch> touches;
+
+private:
+    void MeetTriangles()
+    {
+        faces = FindFaces(part, place);
+        searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
+        if (faces.size() > MANY_FACES) ThinFaces();
+        if (!lone || faces.size() <= FEW_FACES) MarkHidden();
+        for (const Face& face : faces)
+            if (!face.hidden) Meet(face);
+    }
+
+    void MarkHidden()
+    {
+        for (Face& face : faces) MarkHidden(face);
+    }
+
+    void MarkHidden(Face& face)
+    {
+        const auto turns = [&](const Face& other) { return other.normal.dot(face.normal) < COVER_COSINE; };
+        const bool few = faces.size() <= FEW_FACES;
+        if (!AnyOther(turns) && !(few && std::ranges::any_of(faces, turns))) return;
+        const Outline near = GetNearPart(face);
+        face.away = near.count == 0;
+        face.hidden = !face.away && IsHidden(near, face.normal);
+    }
+
+    /// What the shape could touch of a face.
+    Outline GetNearPart(const Face& face) const
+    {
+        Outline near;
+        for (const btVector3& corner : face.corners) near.Add(corner);
+        for (int axis = 0; axis < 3; ++axis)
+        {
+            btVector3 inward(0, 0, 0);
+            inward[axis] = 1;
+            near = near.Clip(shapelow - inward * reach, inward).Clip(shapehigh + inward * reach, -inward);
+        }
+        return near;
+    }
+
+    /// Whether a part of a face lies behind others, as the ends of pieces do that are laid flush.
+    bool IsHidden(const Outline& part, const btVector3& normal)
+    {
+        const btVector3 step = normal * std::min(2 * SEAM_WIDTH, GetPart(shape).innerradius / 4);
+        const auto covered = [&](const btVector3& point)
+        {
+            const auto covers = [&](const Face& other)
+            {
+                if (other.hidden || other.normal.dot(normal) >= COVER_COSINE || !Covers(other, point + step))
+                    return false;
+                coverer = &other;
+                return true;
+            };
+            return (coverer && covers(*coverer)) || AnyOther(covers) ||
+                   (faces.size() <= FEW_FACES && std::ranges::any_of(faces, covers));
+        };
+        btVector3 middle(0, 0, 0);
+        for (size_t n = 0; n < part.count; ++n) middle += part.corners[n] / part.count;
+        if (!covered(middle)) return false;
+        for (size_t n = 0; n < part.count; ++n)
+            if (!covered(part.corners[n].lerp(middle, 0.1f))) return false;
+        return true;
+    }
+
+    /// Whether a face is between a point and the middle of the shape, or the point lies on it.
+    bool Covers(const Face& face, const btVector3& point) const
+    {
+        const btVector3& center = GetPart(shape).center;
+        const float height = face.GetHeight(point), top = face.GetHeight(center);
+        if (height > SEAM_WIDTH || top <= SEAM_WIDTH) return false;
+        const btVector3 place = point.lerp(center, std::max(-height, 0.f) / (top - height));
+        return face.IsNear(place) && face.LiesUnder(place, -SEAM_WIDTH / 10);
+    }
+
+    /// Keeps an even share of those that are tiny beside the shape. They come in an order that follows the surface.
+    void ThinFaces()
+    {
+        const size_t step = faces.size() / MANY_FACES + 1;
+        size_t number = 0;
+        std::erase_if(faces,
+                      [&](const Face& face)
+                      {
+                          const auto& [a, b, c] = face.corners;
+                          const float size = std::max(a.distance(b), a.distance(c));
+                          return ++number % step != 0 && size < 10 * reach;
+                      });
     }
 
     Outline GetUnderside(const btVector3& up) const
@@ -310,7 +370,7 @@ private:
                    std::abs(other.GetHeight(point) - face.GetHeight(point)) < SEAM_WIDTH &&
                    other.LiesUnder(point, -SEAM_WIDTH / 10);
         };
-        return std::ranges::any_of(faces, joins) || std::ranges::any_of(others, joins);
+        return std::ranges::any_of(faces, joins) || AnyOther(joins);
     }
 
     /// Returns whether any of the underside lies over the face.
@@ -366,7 +426,7 @@ private:
                 covered |= normal.dot(corner - point) > SEAM_SLOPE * corner.distance(point) + SEAM_WIDTH / 10;
         };
         for (const Face& face : searches ? around : faces) look(face);
-        for (const Face& face : others) look(face);
+        for (const auto& list : others) std::ranges::for_each(list, look);
         return covered ? nearest : std::nullopt;
     }
 
@@ -379,8 +439,8 @@ private:
         { return !face.hidden && face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, -SEAM_WIDTH / 10); };
         carriedway = up;
         carrier = nullptr;
-        for (const std::vector<Face>* list : { &faces, &others })
-            if (const auto found = std::ranges::find_if(*list, carries); !carrier && found != list->end())
+        for (const std::span<const Face>& list : { std::span<const Face>(faces), others[0], others[1] })
+            if (const auto found = std::ranges::find_if(list, carries); !carrier && found != list.end())
                 carrier = &*found;
         return carrier;
     }
@@ -443,7 +503,7 @@ private:
             if (clearest->hidden || clearest->away)
                 return std::ranges::any_of(faces, &Face::hidden) ? std::nullopt : inmost;
             if (!inmost) inmost = *clearest;
-            if (!others.empty()) MarkHidden(*clearest);
+            if (!lone) MarkHidden(*clearest);
             if (!clearest->hidden && !clearest->away) return *clearest;
         }
     }
@@ -468,7 +528,7 @@ private:
     {
         const std::optional<Face> side = FindClearestFace();
         if (!side || MeetSide(*side) || side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
-        if (!others.empty()) MarkHidden();
+        if (!lone) MarkHidden();
         if (std::ranges::any_of(faces, &Face::hidden)) return; // what it is beside carries it
 
         const std::optional<Contact> nearest =
@@ -482,21 +542,22 @@ private:
         for (const Face& face : faces) AddUnderside(face, normal, -nearest->depth);
     }
 
-    const btConvexShape& shape;
+    template<class Test>
+    bool AnyOther(Test test) const
+    {
+        return std::ranges::any_of(others[0], test) || std::ranges::any_of(others[1], test);
+    }
+
     const Part& part; // triangles, or something with a skin
     const btTransform place;
-    const float reach;
+    const Surroundings::Others others; // the faces of what is beside it
+    const bool lone;                   // there are none
     btVector3 shapelow, shapehigh;
-    std::vector<Face> faces, others; // of the part, and of its neighbours
+    std::vector<Face> faces;
     bool searches = false;           // for those around a seam
+    const Face* coverer = nullptr;   // of the last hidden point, and mostly of the next one
     const Face* carrier = nullptr;   // found last
     btVector3 carriedway{ 0, 0, 0 }; // that it was found for
-
-    // Of the search that runs.
-    const Part* searched = nullptr;
-    const btTransform* searchedplace = nullptr;
-    btVector3 low, high;
-    std::vector<Face> found;
 };
 
 /// Keeps the deepest, then always the one that adds most: far from those kept, and nearly as deep.
@@ -575,8 +636,9 @@ public:
         const float reach = shape.getContactBreakingThreshold(gContactBreakingThreshold);
         const TestedNode tested(static_cast<const PhysicsNode*>(a.getUserPointer()));
 
+        const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, *surface, reach);
         TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
-                           FindNeighbours(*convex, *surface, reach), reach);
+                           *surroundings, reach);
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
         for (const Touch& touch : finder.touches)
@@ -613,25 +675,39 @@ public:
     }
 
 private:
-    /// What else the shape may touch. Pieces that lie flush are to it as one.
-    TouchFinder::Neighbours FindNeighbours(const btCollisionObjectWrapper& convex,
-                                           const btCollisionObjectWrapper& surface, float reach) const
+    /// What the shape may touch. Pieces that lie flush are to it as one, so on all that do not yield it looks but once.
+    std::shared_ptr<const Surroundings> GetSurroundings(const btCollisionObjectWrapper& convex,
+                                                        const btCollisionObjectWrapper& surface, float reach) const
+    {
+        auto& dispatcher = *static_cast<DynamicsParts::Dispatcher*>(m_dispatcher);
+        const btCollisionObject &body = *convex.getCollisionObject(), &other = *surface.getCollisionObject();
+        if (!other.isStaticOrKinematicObject()) return FindSurroundings(*dispatcher.world, convex, other, reach);
+        auto& known = dispatcher.surroundings[{ &body, convex.getCollisionShape() }];
+        if (!known) known = FindSurroundings(*dispatcher.world, convex, other, reach);
+        return known;
+    }
+
+    static std::shared_ptr<const Surroundings> FindSurroundings(DynamicsWorld& world,
+                                                                const btCollisionObjectWrapper& convex,
+                                                                const btCollisionObject& other, float reach)
     {
         btVector3 low, high;
         const btTransform& place = convex.getWorldTransform();
-        convex.getCollisionShape()->getAabb(place, low, high);
+        const auto& shape = static_cast<const btConvexShape&>(*convex.getCollisionShape());
+        shape.getAabb(place, low, high);
         const btVector3 margin(reach, reach, reach);
-        DynamicsWorld& world = *static_cast<DynamicsParts::Dispatcher*>(m_dispatcher)->world;
-        TouchFinder::Neighbours neighbours =
-            world.FindParts(*convex.getCollisionObject(), *surface.getCollisionObject(), low - margin, high + margin);
-        const Part* own = &GetPart(*surface.getCollisionShape());
-        const btVector3& ownplace = surface.getWorldTransform().getOrigin();
-        std::erase_if(neighbours,
-                      [&](const auto& neighbour) {
-                          return neighbour.first == own && neighbour.second.getOrigin().distance(ownplace) < SEAM_WIDTH;
-                      });
-        for (auto& neighbour : neighbours) neighbour.second = place.inverseTimes(neighbour.second);
-        return neighbours;
+        const auto surroundings = std::make_shared<Surroundings>();
+        FaceFinder finder(shape, reach);
+        for (const auto& [part, where] :
+             world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin))
+        {
+            const btTransform near = place.inverseTimes(where);
+            const std::vector<Face> found = finder.FindFaces(*part, near);
+            std::vector<Face>& faces = surroundings->faces;
+            surroundings->pieces.push_back({ part, near.getOrigin(), faces.size(), faces.size() + found.size() });
+            faces.insert(faces.end(), found.begin(), found.end());
+        }
+        return surroundings;
     }
 
     std::vector<btPersistentManifold*> manifolds;
