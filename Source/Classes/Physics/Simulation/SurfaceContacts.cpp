@@ -606,24 +606,12 @@ class SurfaceAlgorithm : public btCollisionAlgorithm
 public:
     using btCollisionAlgorithm::btCollisionAlgorithm;
 
-    ~SurfaceAlgorithm() override
-    {
-        for (btPersistentManifold* manifold : manifolds) m_dispatcher->releaseManifold(manifold);
-    }
+    ~SurfaceAlgorithm() override { Clear(); }
 
     void Clear()
     {
-        for (btPersistentManifold* manifold : manifolds) manifold->clearManifold();
-    }
-
-    /// Whether no gap is left at any contact of the last step.
-    bool Presses() const
-    {
-        bool presses = !manifolds.empty() && manifolds[0]->getNumContacts() > 0;
-        for (const btPersistentManifold* manifold : manifolds)
-            for (int n = 0; n < manifold->getNumContacts(); ++n)
-                presses &= manifold->getContactPoint(n).getDistance() < 0;
-        return presses;
+        for (btPersistentManifold* manifold : manifolds) m_dispatcher->releaseManifold(manifold);
+        manifolds.clear();
     }
 
     void processCollision(const btCollisionObjectWrapper* convex, const btCollisionObjectWrapper* surface,
@@ -731,24 +719,22 @@ public:
         if (MeetsBorder(*a, *b))
         {
             manifold.clearManifold();
-            crosses = true;
             return surface.processCollision(a, b, info, result);
         }
-        const bool crossed = std::exchange(crosses, false);
-        if (manifold.getNumContacts() == 0)
-        {
-            if (OnlyGrazes(*a, *b)) return surface.Clear();
-            // Bullet sees only what is inside already, so a crate would come down on some of its corners.
-            const bool onfloor = a->getCollisionObject()->isStaticOrKinematicObject() ||
-                                 b->getCollisionObject()->isStaticOrKinematicObject();
-            if (onfloor && (crossed || !surface.Presses())) return surface.processCollision(a, b, info, result);
-        }
-        surface.Clear();
+        const bool onfloor = a->getCollisionObject()->isStaticOrKinematicObject() ||
+                             b->getCollisionObject()->isStaticOrKinematicObject();
+        const bool lands = manifold.getNumContacts() == 0;
+        if (lands && OnlyGrazes(*a, *b)) return surface.Clear();
         if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
         result->setBody0Wrap(a);
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
+        if (!lands || !onfloor || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
+
+        // Bullet sees only what is inside already, so a crate would come down on some of its corners.
+        manifold.clearManifold();
+        surface.processCollision(a, b, info, result);
     }
 
     void getAllContactManifolds(btManifoldArray& all) override
@@ -802,7 +788,6 @@ private:
 
     btPersistentManifold& manifold;
     SurfaceAlgorithm surface;
-    bool crosses = false; // a border
 };
 
 struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
