@@ -41,6 +41,14 @@ dtNavMeshParams GetMeshParameters(const NavSettings& settings, int tilebits)
              .maxPolys = 1 << (REFERENCE_BITS - tilebits) };
 }
 
+float GetStep(const dtNavMesh& mesh, dtPolyRef reference)
+{
+    const dtMeshTile* tile = nullptr;
+    const dtPoly* polygon = nullptr;
+    mesh.getTileAndPolyByRefUnsafe(reference, &tile, &polygon);
+    return tile->header->walkableClimb;
+}
+
 void SetAvoidanceQualities(dtCrowd& crowd)
 {
     struct Quality
@@ -124,7 +132,12 @@ std::optional<Detour::Place> Detour::FindNearest(const Vec3& point, const Vec3& 
     const Vec3 reach = Min(extents - Max(shift, -shift), searchable.size);
     if (reach.x < 0 || reach.y < 0 || reach.z < 0) return {};
 
+    // To Detour nothing is nearer than ground within a step above or below. Then its neighbours need no look.
     Place place;
+    const Vec3 column = Min(reach, Vec3(0.01f, reach.y, 0.01f));
+    bool isover = false;
+    query.findNearestPoly(&center.x, &column.x, &filter, &place.polygon, &place.point.x, &isover);
+    if (place.polygon && isover && std::abs(place.point.y - center.y) <= GetStep(mesh, place.polygon)) return place;
     const dtStatus status = query.findNearestPoly(&center.x, &reach.x, &filter, &place.polygon, &place.point.x);
     if (dtStatusFailed(status) || !place.polygon) return {};
     return place;
