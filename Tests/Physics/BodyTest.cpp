@@ -381,9 +381,13 @@ TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
 /// Placed by a script in each step, with a mass or without.
 TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
 {
+    const auto board = CreateBoxCollider(0.1f, 3, 3);
+    const std::pair<float, std::shared_ptr<Collider>> doors[] = { { 0, board },
+                                                                  { 500, board },
+                                                                  { 0, CreateMeshBox({ 0.1f, 3, 3 }) } };
     for (const int frequency : { 20, 30, 60 })
         for (const float speed : { 3, 14, 30 })
-            for (const float mass : { 0, 500 })
+            for (const auto& [mass, collider] : doors)
                 for (const float size : { 0.4f, 1.f })
                     for (const bool walled : { false, true })
                     {
@@ -392,7 +396,7 @@ TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
                         const float limit = walled ? 3 : 6;
                         if (walled) simulation.Add(CreateBoxCollider(1, 4, 9), 0, { limit + 0.5f, 2, 0 });
                         Vec3 place(-2, 1.6f, 0);
-                        const Body door = simulation.Add(CreateBoxCollider(0.1f, 3, 3), 0, place),
+                        const Body door = simulation.Add(collider, 0, place),
                                    crate = simulation.Add(CreateBoxCollider(Vec3(size)), 10, { 0, size / 2, 0 });
                         simulation.Pass(1);
                         door->SetMass(mass);

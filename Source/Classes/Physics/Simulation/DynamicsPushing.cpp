@@ -12,7 +12,7 @@ namespace
 {
 
 constexpr float SHORTEST_WAY = 0.03f; // of what has a speed. Less than that is undone by its contacts
-constexpr float SLIGHT_SHARE = 0.25f; // and so is this, of an inner radius
+constexpr float SLIGHT_SHARE = 0.1f; // and so is this, of an inner radius
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
 constexpr int MOST_TURNS = 4;         // along walls
