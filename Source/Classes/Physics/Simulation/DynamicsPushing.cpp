@@ -12,7 +12,7 @@ namespace
 {
 
 constexpr float SHORTEST_WAY = 0.03f; // of what has a speed. Less than that is undone by its contacts
-constexpr float SLIGHT_SHARE = 0.1f; // and so is this, of an inner radius
+constexpr float SLIGHT_SHARE = 0.1f;  // and so is this, of an inner radius
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
 constexpr int MOST_TURNS = 4;         // along walls
@@ -79,7 +79,7 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
     const btVector3& center = node.body->getCenterOfMassPosition();
     const btVector3 shift = center - (way.from * way.to.inverse())(center);
     if (!mover.IsDynamic() && shift.length() <= SLIGHT_SHARE * node.solid->core->innerradius) return;
-    if (node.GetWayBack(ToVec3(center))) return; // it has just been put where it is, or pushed there
+    if (node.led && ToBullet(node.stepstart).getOrigin().distance(center) > LIFT) return; // it is where it is to be
     const btTransform pose = ToBullet(node.GetPose());
     const TestedNode tested(&node);
     const std::optional<Contact> hit =

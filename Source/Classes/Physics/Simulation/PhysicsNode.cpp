@@ -184,8 +184,8 @@ std::optional<Mat4> PhysicsNode::GetWayBack(const Vec3& point) const
 {
     if (!led || ToBullet(stepstart) == body->getWorldTransform()) return std::nullopt;
     const Mat4 back = ToMat4(ToBullet(stepstart) * body->getWorldTransform().inverse());
-    const bool goeson = platform && platform->Carries();
-    if (!goeson && point.DistanceToPoint(back * point) > LONGEST_START) return std::nullopt;
+    const bool isput = platform && !platform->Carries(); // so far. What was pushed has no such motion
+    if (isput && (IsDynamic() || point.DistanceToPoint(back * point) > LONGEST_START)) return std::nullopt;
     return back;
 }
 
