@@ -243,6 +243,24 @@ TEST_F(Joints, ThePivotStaysWhenTheCentreOfMassShifts)
     EXPECT_NEAR(door->GetPosition().y, 1, 0.05f);
 }
 
+TEST_F(Joints, WhatHangsFromAHiddenBodyFollowsIt)
+{
+    for (const float mass : { 0, 10 })
+        for (const bool hiddenfirst : { true, false })
+        {
+            const Body holder = AddCube(mass, { 0, 5, 0 }), lamp = AddCube(1, { 0, 3, 0 });
+            lamp->SetDamping(0.9f, 0.9f);
+            if (hiddenfirst) holder->SetHidden(true);
+            const auto joint = CreateBallAndSocketJoint({ 0, 5, 0 }, holder, lamp);
+            holder->SetHidden(true);
+            ASSERT_TRUE(FallsAsleep());
+            holder->SetPosition(2, 6, 0);
+            Pass(10);
+            EXPECT_TRUE(Near(lamp->GetPosition(), { 2, 4, 0 }, 0.1f)) << mass << hiddenfirst;
+            bodies.clear();
+        }
+}
+
 TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
 {
     const Body hook = bodies.emplace_back(CreatePivot(world)), lamp = AddCube(0, { 0, -2, 0 });
