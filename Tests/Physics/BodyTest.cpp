@@ -413,6 +413,62 @@ TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
                     }
 }
 
+TEST(Bodies, PilesStayOnLiftsAtEveryRate)
+{
+    for (const int frequency : { 20, 30, 60 })
+        for (const float speed : { -8, 8 })
+            for (const float thickness : { 0.1f, 1.f })
+            {
+                Simulation simulation(frequency);
+                const Body lift = simulation.Add(CreateBoxCollider(4, thickness, 4), 0, { 0, -thickness / 2, 0 });
+                std::vector<Body> pile;
+                for (int n = 0; n < 3; ++n)
+                    pile.push_back(simulation.Add(CreateBoxCollider(Vec3(0.8f)), 5, { 0.1f, 0.4f + 0.8f * n, 0 }));
+                simulation.Pass(1);
+                float time = 0;
+                const auto go = [&]
+                {
+                    time += 1.f / frequency; // it takes its time to start, and to stop
+                    const float share = std::clamp(std::min(time, 4 - time) / 1.5f, 0.f, 1.f);
+                    lift->Translate(0, speed * share / frequency, 0);
+                };
+                simulation.Pass(4, go);
+                simulation.Pass(1);
+                for (int n = 0; n < 3; ++n)
+                    EXPECT_TRUE(Near(pile[n]->GetPosition() - lift->GetPosition(),
+                                     { 0.1f, 0.4f + 0.8f * n + thickness / 2, 0 }, 0.3f))
+                        << n << ", " << speed << " at " << frequency << " on " << thickness;
+            }
+}
+
+/// A script puts back a car by placing each part.
+TEST(Bodies, WhatIsMovedTogetherPushesNoneOfItsParts)
+{
+    for (const float way : { 0.3f, 1.5f, 2.1f })
+        for (const float turn : { 0, 20, 180 })
+        {
+            Simulation simulation;
+            simulation.world->SetGravity(0, 0, 0);
+            std::vector<std::pair<Body, Vec3>> parts;
+            const auto add = [&](const Vec3& size, const Vec3& place)
+            { parts.emplace_back(simulation.Add(CreateBoxCollider(size), 20, place), place); };
+            add({ 1.2f, 0.5f, 3.6f }, { 0, 0.9f, 0 });
+            parts[0].first->SetMass(1000, 0, -0.4f, 0, 0, 0, 0);
+            for (const float x : { -0.95f, 0.95f })
+                for (const float z : { -1.3f, 1.3f }) add({ 0.25f, 0.8f, 0.8f }, { x, 0.4f, z });
+            simulation.Pass(0.1f);
+            const Mat4 frame({ way, 0.1f, way / 3 }, Vec3(0, turn, 0), Vec3(1));
+            for (const auto& [part, place] : parts)
+            {
+                part->SetPosition(frame * place);
+                part->SetRotation(0, turn, 0);
+            }
+            simulation.Pass(0.2f);
+            for (const auto& [part, place] : parts)
+                EXPECT_TRUE(Near(part->GetPosition(), frame * place, 0.01f)) << way << ", " << turn;
+        }
+}
+
 TEST(Bodies, HeavyOnesShootNoLightOneAway)
 {
     for (int n = 0; n < 8; ++n)

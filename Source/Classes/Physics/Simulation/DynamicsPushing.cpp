@@ -74,19 +74,29 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
     WakeAround(*mover.body);
 }
 
-void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way)
+void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
 {
-    const btVector3& center = node.body->getCenterOfMassPosition();
-    const btVector3 shift = center - (way.from * way.to.inverse())(center);
-    if (!mover.IsDynamic() && shift.length() <= SLIGHT_SHARE * node.solid->core->innerradius) return;
-    if (node.led && ToBullet(node.stepstart).getOrigin().distance(center) > LIFT) return; // it is where it is to be
-    const btTransform pose = ToBullet(node.GetPose());
+    // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
+    const btTransform end = node.body->getWorldTransform(), frame = node.solid->frame.inverse();
+    const btTransform start = node.led || !mover.IsDynamic() ? ToBullet(node.stepstart) : end;
+    const float radius = node.solid->core->innerradius;
+    if (node.led && GetLongestWay(start, end, radius) > radius) return; // it has just been put where it is
+    const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin()), shift = start.getOrigin() - before;
+    const float slight = mover.IsDynamic() ? 0 : SLIGHT_SHARE * radius;
+    if (before.distance(end.getOrigin()) <= slight) return;
+
+    const btTransform from = start * frame, pose = end * frame;
+    Motion own;
+    btTransformUtil::calculateVelocity(from, pose, 1, own.shift, own.turn);
     const TestedNode tested(&node);
-    const std::optional<Contact> hit =
-        FindObstruction(Sweep({ *node.solid, pose }, {}, { *mover.solid, way.from }, way.motion, SIZE_MAX), -shift);
+    const std::vector<Contact> contacts =
+        Sweep({ *node.solid, from }, own, { *mover.solid, thrust.from }, thrust.motion, SIZE_MAX);
+    const std::optional<Contact> hit = FindObstruction(contacts, -shift);
     if (!hit) return;
     const btVector3 normal = ToBullet(hit->normal);
-    const btVector3 push = FindFreeWay(node, mover, normal * (normal.dot(shift) * (1 - hit->time)));
+    const float way = normal.dot(shift) * (1 - hit->time);
+    if (way + hit->depth <= slight) return;
+    const btVector3 push = FindFreeWay(node, mover, normal * way);
     if (push.isZero()) return;
     LeaveStart(node);
     node.PlaceBody(ToMat4(Translation(push) * pose));

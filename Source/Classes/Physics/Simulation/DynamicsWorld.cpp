@@ -398,6 +398,7 @@ void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 {
     if (std::exchange(node.platform, nullptr)) std::erase(carriers, &node);
     if (std::exchange(node.led, false)) std::erase(movers, &node);
+    node.stepstart = ToMat4(node.body->getWorldTransform());
 }
 
 void DynamicsWorld::StartCarriers(float seconds)
@@ -420,7 +421,9 @@ void DynamicsWorld::StartCarriers(float seconds)
         return !moves;
     };
     std::erase_if(carriers, stops);
-    for (size_t n = 0; n < movers.size(); ++n) CoverWay(*movers[n]); // what one of them pushes comes after it
+    const std::vector<PhysicsNode*> newcomers = std::exchange(arrivals, {}); // are pushed only once they are there
+    for (size_t n = 0; n < movers.size(); ++n) CoverWay(*movers[n]);         // what one of them pushes comes after it
+    arrivals = newcomers;
 }
 
 void DynamicsWorld::Advance(float seconds, int substeps, int iterations)
@@ -720,7 +723,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
 void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds)
 {
     const btVector3 arm = barrier.point - body.getCenterOfMassPosition();
-    const float speed = -body.getVelocityInLocalPoint(arm).dot(barrier.back);
+    const float speed = (barrier.shift / seconds - body.getVelocityInLocalPoint(arm)).dot(barrier.back);
     float impulse = speed / body.computeImpulseDenominator(barrier.point, barrier.back);
     if (barrier.way - barrier.depth > TOUCH_GAP)
         impulse = std::min(impulse, -body.getTotalForce().dot(barrier.back) * seconds * barrier.depth / barrier.way);
@@ -731,7 +734,7 @@ void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float s
 /// the surface. What comes head on goes back as it came, or a ball on a peak would slip off. The first barrier counts:
 /// those behind it may be the ends of pieces that lie flush.
 void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
-                                 const btVector3& normal, float time, float room, float radius)
+                                 const btVector3& shift, const btVector3& normal, float time, float room, float radius)
 {
     constexpr float HEAD_ON = 0.7f;
     const float length = way.length(), approach = -way.dot(normal);
@@ -739,28 +742,28 @@ void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3&
     if (room > radius / 2 || depth < radius / 100) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
-        first = { point, -way / length, length, depth * length / approach, time };
+        first = { point, shift, -way / length, length, depth * length / approach, time };
     else
-        first = { point, normal, approach, depth, time };
+        first = { point, shift, normal, approach, depth, time };
 }
 
 /// What is above a height field does not get below, nor out of a cave.
 void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius,
                                float seconds, std::optional<Barrier>& first)
 {
-    const btVector3 to = from + way, lift(0, radius / 4, 0); // what starts on the ground counts as above it
+    const btVector3 lift(0, radius / 4, 0); // what starts on the ground counts as above it
     for (const PhysicsNode* ground : grounds)
     {
         if (node.GetResponse(*ground) != COLLISION_COLLIDE) continue;
-        const btVector3 own = way - GetShift(*ground, from, seconds);
+        const btVector3 shift = GetShift(*ground, from, seconds), own = way - shift;
         if (own.isZero()) continue;
-        const btVector3 start = to - own + lift, end = to + own.normalized() * radius + lift;
+        const btVector3 to = from + own, start = from + lift, end = to + own.normalized() * radius + lift;
         const std::optional<Contact> hit =
             CastRay({ *ground->solid, ToBullet(ground->GetPose()) }, ToVec3(start), ToVec3(end));
         if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
         const btVector3 normal = ToBullet(hit->normal);
-        const float time = (hit->time * (own.length() + radius) - radius / 2) / own.length();
-        OfferBarrier(first, from, own, normal, std::max(time, 0.f), (to - ToBullet(hit->point)).dot(normal), radius);
+        const float time = std::max((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0.f);
+        OfferBarrier(first, from, own, shift, normal, time, (to - ToBullet(hit->point)).dot(normal), radius);
     }
 }
 
@@ -775,15 +778,14 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from,
         const bool yields = other.IsDynamic() || other.IsCharacter();
         if (&other == &node || other.IsHeightField() || (yields && !node.sweptcollision)) return;
         if (node.GetResponse(other) != COLLISION_COLLIDE || !node.body->checkCollideWith(other.body.get())) return;
-        const btVector3 own = way - GetShift(other, from, seconds);
-        const btVector3 start = other.IsDynamic() ? from : from + way - own; // any other is where it will be already
+        const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
         if (!sphere) sphere = BuildSphere(radius / 2);
         for (const Contact& hit :
-             Sweep({ *sphere, Translation(start) }, { own }, { *other.solid, ToBullet(other.GetPose()) }, {}, SIZE_MAX))
+             Sweep({ *sphere, Translation(from) }, { own }, { *other.solid, ToBullet(other.GetPose()) }, {}, SIZE_MAX))
         {
             const btVector3 normal = ToBullet(hit.normal);
-            OfferBarrier(first, from, own, normal, hit.time, radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth,
-                         radius);
+            const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
+            OfferBarrier(first, from, own, shift, normal, hit.time, room, radius);
         }
     };
     ForEachNodeIn(middle - reach, middle + reach, meet);

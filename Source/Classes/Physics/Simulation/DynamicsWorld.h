@@ -108,6 +108,7 @@ private:
     struct Barrier
     {
         btVector3 point; // of the body, that is held back
+        btVector3 shift; // of the barrier in this step
         btVector3 back;  // which way
         float way;       // of the point against that in this step
         float depth;     // so much of it is one too many
@@ -127,7 +128,7 @@ private:
     static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     static void OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
-                             const btVector3& normal, float time, float room, float radius);
+                             const btVector3& shift, const btVector3& normal, float time, float room, float radius);
     static void TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds);
     bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
     void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
