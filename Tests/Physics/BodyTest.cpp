@@ -123,6 +123,19 @@ TEST_P(AtAnyRate, BouncesKeepTheirShareOfTheSpeed)
         EXPECT_NEAR(bodies[n + 1]->GetVelocity().y, n % 2 * 1.6f, 0.003f * frequency * substeps) << n;
 }
 
+TEST_P(AtAnyRate, WhatRollsMeetsTheSameSlightResistance)
+{
+    AddFloor();
+    for (const float speed : { 2, 8 })
+    {
+        const Body ball = Add(CreateSphereCollider(0.5f), 3, { -20, 0.5f, speed });
+        ball->SetVelocity(speed, 0, 0);
+        ball->SetAngularVelocity(0, 0, -speed / 0.5f);
+        Pass(4);
+        EXPECT_NEAR(ball->GetVelocity().x, speed - 0.5f, 0.03f);
+    }
+}
+
 TEST_P(AtAnyRate, SoftBodiesSinkIn)
 {
     AddFloor();

@@ -426,7 +426,7 @@ TEST_F(Grounds, RoundThingsRollFreelyOverTriangles)
         roller->SetAngularVelocity(0, 0, -12);
     }
     Pass(4);
-    for (const Body& roller : rollers) EXPECT_TRUE(Near(roller->GetVelocity(), { 6, 0, 0 }, 0.2f));
+    for (const Body& roller : rollers) EXPECT_TRUE(Near(roller->GetVelocity(), { 5, 0, 0 }, 0.1f));
 }
 
 TEST_F(Grounds, NarrowTrianglesDisturbNothingOnASlope)
