@@ -454,6 +454,19 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
             }
 }
 
+TEST(Bodies, WhatIsPutBehindAnotherPushesItNot)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    const auto add = [&](float x) { return simulation.Add(CreateBoxCollider(Vec3(0.8f)), 1, { x, 0.4f, 0 }); };
+    const Body piece = add(0), jumped = add(0.9f);
+    simulation.Pass(1);
+    piece->SetPosition(1.8f, 0.4f, 0);
+    simulation.Pass(1);
+    EXPECT_TRUE(Near(piece->GetPosition(), { 1.8f, 0.4f, 0 }, 0.01f));
+    EXPECT_TRUE(Near(jumped->GetPosition(), { 0.9f, 0.4f, 0 }, 0.01f));
+}
+
 /// A script puts back a car by placing each part.
 TEST(Bodies, WhatIsMovedTogetherPushesNoneOfItsParts)
 {

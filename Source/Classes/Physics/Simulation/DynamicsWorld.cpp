@@ -28,6 +28,7 @@ constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in a step. That is
 constexpr float BRISK_RETURN = 0.2f;   // of a deep one, and of one with a character
 constexpr float SPRING_RATE = 180;     // acceleration for each unit of overlap, at a give of 1
 constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped is a little inside what it hits
+constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
 constexpr float SLIGHT_WAY = 0.25f;    // of its radius: such a step gets nothing through a wall
 constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
 constexpr int WAS_AWAKE = 1;           // a body's user index
@@ -403,6 +404,7 @@ void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 
 void DynamicsWorld::StartCarriers(float seconds)
 {
+    longeststart = FASTEST_START * seconds;
     const auto stops = [seconds](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);

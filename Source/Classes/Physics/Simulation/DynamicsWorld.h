@@ -77,6 +77,7 @@ public:
     void Advance(float seconds, int substeps, int iterations);
     void EndStep(); ///< tells the owner which nodes have moved
 
+    float longeststart = 0;                    // in this step, of what is moved and not put elsewhere
     btRigidBody anchor{ 0, nullptr, nullptr }; // for joints to the world; Bullet's own is shared by all threads
 
 private:

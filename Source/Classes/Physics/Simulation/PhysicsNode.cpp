@@ -21,7 +21,6 @@ constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 
 constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
 constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
-constexpr float LONGEST_START = 2; // of what is moved, and not put elsewhere
 
 bool IsUsablePose(const Mat4& matrix)
 {
@@ -186,7 +185,8 @@ std::optional<Mat4> PhysicsNode::GetWayBack(const Vec3& point) const
     if (!led || ToBullet(stepstart) == body->getWorldTransform()) return std::nullopt;
     const Mat4 back = ToMat4(ToBullet(stepstart) * body->getWorldTransform().inverse());
     const bool isput = platform && !platform->Carries(); // so far. What was pushed has no such motion
-    if (isput && (IsDynamic() || point.DistanceToPoint(back * point) > LONGEST_START)) return std::nullopt;
+    if (isput && (IsDynamic() || point.DistanceToPoint(back * point) > world->dynamics->longeststart))
+        return std::nullopt;
     return back;
 }
 
