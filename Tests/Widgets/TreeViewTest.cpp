@@ -494,6 +494,7 @@ TEST_F(TreeViewTest, PaintsOnlyAfterAChange)
     EXPECT_FALSE(tree->scrollbars.horizontal->hidden);
     tree->root->kids[2]->SetColor(1, 0, 0, 1, WIDGETCOLOR_FOREGROUND, 30);
     EXPECT_TRUE(WaitFor([&] { return tree->root->kids[2]->color[WIDGETCOLOR_FOREGROUND] == Vec4(1, 0, 0, 1); }));
+    Settle();
     EXPECT_GT(paints, 0);
 }
 
