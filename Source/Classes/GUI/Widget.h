@@ -336,7 +336,7 @@ private:
     std::vector<Fade> fades;        // running ones
     std::vector<int> filtereditems; // indexes of the items that pass the filter, ascending
     bool oncamera = false;
-    bool queued = false; // for new tiles
+    bool queued = false;                                 // for new tiles
     Core::Weight weight{ Core::Resource::MEMORY, 1000 }; // about its own size, until it is drawn
 
     std::shared_ptr<Widget> This() { return std::static_pointer_cast<Widget>(Self()); }
