@@ -203,7 +203,7 @@ TEST(Seams, NothingWithoutFrictionIsSlowedByTiles)
 TEST(Seams, ACrateCrossesLowStepsWithoutADip)
 {
     for (const int rate : { 30, 60 })
-        for (const int kind : { BOX, BRUSH })
+        for (const int kind : { BOX, MESH, BRUSH })
             for (const float step : { 0.0002f, 0.001f, 0.003f })
             {
                 Ground ground({}, rate);

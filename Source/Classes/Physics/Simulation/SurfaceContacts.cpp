@@ -23,6 +23,7 @@ namespace
 {
 
 constexpr float SEAM_WIDTH = 0.002f;
+constexpr float LOW_STEP = 0.005f;     // between two pieces, that stops nothing large
 constexpr float SEAM_SLOPE = 0.003f;   // by which a true normal may be off
 constexpr float FACE_COSINE = 0.999f;  // a normal that is nearer to a face's is the face's
 constexpr float COVER_COSINE = 0.9f;   // a face hides no other that looks nearly the same way
@@ -89,7 +90,7 @@ struct Face
     {
         btVector3 low = corners[0], high = corners[0];
         for (const btVector3& corner : corners) low.setMin(corner), high.setMax(corner);
-        const btVector3 margin(2 * SEAM_WIDTH, 2 * SEAM_WIDTH, 2 * SEAM_WIDTH);
+        const btVector3 margin(2 * LOW_STEP, 2 * LOW_STEP, 2 * LOW_STEP);
         return TestAabbAgainstAabb2(low - margin, high + margin, point, point);
     }
 
@@ -320,7 +321,7 @@ private:
     {
         const btVector3& center = GetPart(shape).center;
         const float height = face.GetHeight(point), top = face.GetHeight(center);
-        if (height > SEAM_WIDTH || top <= SEAM_WIDTH) return false;
+        if (height > lowstep || top <= lowstep) return false;
         const btVector3 place = point.lerp(center, std::max(-height, 0.f) / (top - height));
         return face.IsNear(place) && face.LiesUnder(place, -SEAM_WIDTH / 10);
     }
@@ -458,7 +459,7 @@ private:
     {
         // What stands on even ground touches none of its seams. A touch there would set a ball spinning.
         const Face* ground = FindCarrier(face.normal);
-        if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < SEAM_WIDTH)
+        if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep)
             return void(AddUnderside(face, face.normal, height));
 
         btTriangleShape triangle(face.corners[0], face.corners[1], face.corners[2]);
@@ -550,6 +551,7 @@ private:
 
     const Part& part; // triangles, or something with a skin
     const btTransform place;
+    const float lowstep = std::clamp(GetPart(shape).innerradius / 50, SEAM_WIDTH, LOW_STEP);
     const Surroundings::Others others; // the faces of what is beside it
     const bool lone;                   // there are none
     btVector3 shapelow, shapehigh;
