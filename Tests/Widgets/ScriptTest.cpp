@@ -2,6 +2,7 @@
 #include "Tests/Support/Script.h"
 #include "Tests/Widgets/WidgetTest.h"
 
+#include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <gmock/gmock.h>
@@ -152,6 +153,7 @@ TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
             panel.button.panel, panel.button.window = panel, dialog
             return setmetatable({ panel }, { __mode = "v" })
         end)"));
+    LuaGlobal(GetLuaState(), "AskToClose", [] { GetWindowAtPoint(650, 150)->Close(); });
     struct Case
     {
         const char* code;
@@ -170,15 +172,21 @@ TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
                    "other.background.self = other.background "
                    "page = setmetatable({ other.background }, { __mode = 'v' }) other = nil",
                    true },
-             Case{ "Open() page = Fill() Collect() dialog:SetHidden(true)", false },
-             Case{ "Open() page = Fill() framebuffer = CreateFramebuffer(dialog)", false },
              Case{ "Open() page = Fill() dialog = nil", false },
+             // While somebody knows the window, it may show them again.
+             Case{ "Open() page = Fill() Collect() dialog:SetHidden(true)", true },
+             Case{ "Open() page = Fill() framebuffer = CreateFramebuffer(dialog)", true },
+             Case{ "Open() page = Fill() Collect() AskToClose()", true },
+             Case{ "Open() page = Fill() Collect() dialog:SetHidden(true) Fill()", false },
+             Case{ "Open() page = Fill() tool = CreatePivot(nil):AddComponent({ window = dialog, name = 'Tool' }) "
+                   "Collect() dialog:SetHidden(true) dialog = nil",
+                   true },
          })
     {
         EXPECT_TRUE(ExecuteString(code));
         for (int i = 0; i < 3; ++i) EXPECT_TRUE(ExecuteString("Collect() isthere = page[1] ~= nil"));
         EXPECT_EQ(GetLuaGlobal<bool>("isthere"), stays) << code;
-        EXPECT_TRUE(ExecuteString("dialog, other, framebuffer = nil Collect() assert(not page[1])")) << code;
+        EXPECT_TRUE(ExecuteString("dialog, other, framebuffer, tool = nil Collect() assert(not page[1])")) << code;
         EXPECT_FALSE(GetWindowAtPoint(650, 150)) << code;
     }
 
@@ -187,6 +195,21 @@ TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
     GetWindowAtPoint(650, 150)->Close();
     EXPECT_TRUE(ExecuteString("assert(dialog:Closed() and not dialog:Closed()) Collect() Collect() assert(page[1]) "
                               "dialog = nil"));
+
+    // What only its own button knows is done with then, and goes without such a call.
+    for (const std::string close : { "window:SetHidden(true)", "AskToClose()" })
+        EXPECT_TRUE(ExecuteString(R"(
+            local windows = setmetatable({}, { __mode = "v" })
+            ;(function()
+                Open()
+                local window, button = dialog, CreateButton("OK", 0, 0, 99, 30, CreateInterface(dialog).background)
+                ListenEvent(EVENT_WIDGETACTION, button, function() window:SetHidden(true) end)
+                windows[1], dialog = window, nil
+                )" + close + R"(
+            end)()
+            for i = 1, 1000000 do local waste = { i } end -- the collector comes by itself
+            assert(not windows[1]))"))
+            << close;
 }
 
 TEST_F(WidgetScriptTest, ADialogStaysWhenAListenerRefusesToCloseIt)

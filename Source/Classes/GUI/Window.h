@@ -161,7 +161,8 @@ public:
     std::vector<std::weak_ptr<Interface>> interfaces; // the GUI roots, in the order in which they get events
 
     /// A window that is seen keeps the last GUI root that scripts have made on it, whatever they hold, unless they hold
-    /// an earlier one: then they want that one back. To be called when this may have changed.
+    /// an earlier one: then they want that one back. So does one that they may show again: they have hidden it for a
+    /// while, play a game in it or ask whether it shall close. To be called when this may have changed.
     void HoldInterface();
 
 private:
@@ -177,6 +178,8 @@ private:
     void Dismiss();
     bool IsHeard() const; ///< by scripts, itself or a widget
     std::vector<std::shared_ptr<Interface>> GetHeardInterfaces() const;
+    std::shared_ptr<Interface> GetLastInterface() const;
+    bool IsInUse() const; ///< by scripts, other than by what is tied to itself and to its widgets
     bool IsChild() const { return style & WINDOW_CHILD && !parent.expired(); }
     bool Open(int x, int y, int width, int height);
     void ReleaseInput();
@@ -195,6 +198,7 @@ private:
     bool dismissed = false;      // a close request has come, and no listener has refused it
     std::vector<LuaObject> kept; // itself and its GUI roots, while scripts listen that have dropped it
     LuaObject held;              // see HoldInterface
+    bool asksagain = false;      // whether to hold it, after the next collection
     bool reshaping = false;      // by SetShape
     bool polling = false;
 

@@ -5,10 +5,11 @@
 #include "GUI/Interface.h"
 #include "GUI/Widget.h"
 #include "Graphics/Materials/Framebuffer.h"
-#include "Scripting/Binding/LuaBind.h"
+#include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace Corvane
 {
@@ -100,7 +101,7 @@ void Window::Dropped()
     kept.push_back(LuaWrap(L, std::static_pointer_cast<Window>(Self())));
 }
 
-void Window::HoldInterface()
+std::shared_ptr<Interface> Window::GetLastInterface() const
 {
     std::shared_ptr<Interface> last;
     bool isreplaced = true; // what lies below it
@@ -111,9 +112,36 @@ void Window::HoldInterface()
         if (last) isreplaced &= last->wasdropped;
         last = std::move(gui);
     }
+    return last && last->byscript && isreplaced ? last : nullptr;
+}
+
+/// A dialog that only the function of its "OK" button knows is done with.
+bool Window::IsInUse() const
+{
+    Holdings own;
+    ListHoldings(own);
+    for (const std::weak_ptr<Interface>& gui : interfaces) own.Add(gui.lock());
+    std::unordered_set<const Object*> known;
+    for (size_t i = 0; i < own.objects.size(); ++i)
+        if (const Object* const object = own.objects[i]; known.insert(object).second) object->ListHoldings(own);
+    return LuaIsInUse(GetLuaState(), LuaTypeOf<Window>(), this, own.values);
+}
+
+void Window::HoldInterface()
+{
+    const auto gui = GetLastInterface();
     const bool shows = !hidden && !dismissed && framebuffer.expired();
-    const bool holds = shows && last && last->byscript && isreplaced;
-    held = holds ? LuaWrap(GetLuaState(), last) : LuaObject();
+    const bool holds = gui && (shows || IsInUse());
+    held = holds ? LuaWrap(GetLuaState(), gui) : LuaObject();
+    if (!holds || shows || std::exchange(asksagain, true)) return;
+    const auto askagain = [weak = weak_from_this()]
+    {
+        const auto window = std::static_pointer_cast<Window>(weak.lock());
+        if (!window) return;
+        window->asksagain = false;
+        window->HoldInterface();
+    };
+    LuaAfterCollection(GetLuaState(), askagain);
 }
 
 void Window::ListHoldings(Holdings& holdings) const

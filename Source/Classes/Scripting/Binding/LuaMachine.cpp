@@ -266,6 +266,27 @@ static int ExitProcess(lua_State* L)
     EndProcess(code);
 }
 
+/// Makes a value that is garbage at once.
+void LuaAfterCollection(lua_State* L, std::function<void()> function)
+{
+    using Function = std::function<void()>;
+    const auto call = [](lua_State* L)
+    {
+        const Function function = std::exchange(*static_cast<Function*>(lua_touserdata(L, 1)), nullptr);
+        if (function && !LuaMachine::Of(L).closing) function();
+        return 0;
+    };
+    const LuaStack stack(L);
+    luaL_checkstack(L, LUA_MINSTACK, nullptr);
+    new (lua_newuserdatauv(L, sizeof(Function), 0)) Function(std::move(function));
+    if (luaL_newmetatable(L, "aftercollection"))
+    {
+        lua_pushcfunction(L, call);
+        lua_setfield(L, -2, "__gc");
+    }
+    lua_setmetatable(L, -2);
+}
+
 static int CollectEverything(lua_State* L)
 {
     LuaMachine::Of(L).finalized = false;

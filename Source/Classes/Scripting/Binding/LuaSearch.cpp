@@ -20,7 +20,8 @@ public:
         known.insert(lua_topointer(L, queue));
     }
 
-    void Run(); ///< until nothing is wanted any more
+    void LeaveOut(const LuaObject& value); ///< as the registry has it, where it lies for an engine object
+    void Run();                            ///< until nothing is wanted any more
 
 private:
     void Add(); ///< takes a value from the stack
@@ -34,6 +35,7 @@ private:
     int queue; // place on the stack of a table of the values that wait
     lua_Integer first = 1, last = 0;
     std::unordered_set<const void*> known;
+    std::unordered_multiset<const void*> apart;
 };
 
 /// What hangs on a userdata is as near as that itself.
@@ -49,8 +51,16 @@ void LuaSearch::Add()
     lua_pop(L, 1);
 }
 
+void LuaSearch::LeaveOut(const LuaObject& value)
+{
+    value.Push(L);
+    apart.insert(lua_topointer(L, -1));
+    lua_pop(L, 1);
+}
+
 void LuaSearch::AddTable()
 {
+    const bool isregistry = lua_rawequal(L, -1, LUA_REGISTRYINDEX);
     if (lua_getmetatable(L, -1))
     {
         lua_pushstring(L, "__mode");
@@ -60,6 +70,13 @@ void LuaSearch::AddTable()
     }
     for (lua_pushnil(L); lua_next(L, -2);)
     {
+        const auto left = isregistry ? apart.find(lua_topointer(L, -1)) : apart.end();
+        if (left != apart.end())
+        {
+            apart.erase(left);
+            lua_pop(L, 1);
+            continue;
+        }
         Add();
         lua_pushvalue(L, -1);
         Add();
@@ -137,6 +154,19 @@ void LuaDropReachable(lua_State* L, std::vector<const void*>& values)
     const LuaStack stack(L);
     luaL_checkstack(L, LUA_MINSTACK, nullptr);
     LuaSearch(L, values).Run();
+}
+
+bool LuaIsInUse(lua_State* L, const LuaType& type, const Object* object, const std::vector<const LuaObject*>& apart)
+{
+    if (!lua_checkstack(L, LUA_MINSTACK)) return true;
+    const LuaStack stack(L);
+    if (!LuaPushHandle(L, type, object)) return false;
+    std::vector<const void*> wanted{ lua_topointer(L, -1) };
+    lua_pop(L, 1); // or the search would meet it here
+    LuaSearch search(L, wanted);
+    for (const LuaObject* value : apart) search.LeaveOut(*value);
+    search.Run();
+    return wanted.empty();
 }
 
 }
