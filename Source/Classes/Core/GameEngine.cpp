@@ -130,8 +130,8 @@ std::vector<std::shared_ptr<Core::Plugin>> GameEngine::GetPlugins()
     return GetLiving(plugins, *pluginlock);
 }
 
-/// New pictures would pile up while the renderer is held up. The first ones may take their time: they are perhaps a
-/// whole level's.
+/// New pictures and meshes would pile up while the renderer is held up. The first ones may take their time: they are
+/// perhaps a whole level's, whose meshes count for the frame after that of its pictures.
 static void AwaitPixels(GameEngine& engine)
 {
     constexpr uint64_t MOST_BYTES = 8 << 20;
@@ -147,7 +147,7 @@ static void AwaitPixels(GameEngine& engine)
     {
         while (!frames.empty() && frames.front().command.expired()) frames.pop_front();
         uint64_t bytes = 0;
-        for (size_t i = 1; i < frames.size(); ++i) bytes += frames[i].bytes;
+        for (size_t i = 2; i < frames.size(); ++i) bytes += frames[i].bytes;
         return bytes > MOST_BYTES;
     };
 
