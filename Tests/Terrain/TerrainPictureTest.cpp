@@ -241,6 +241,23 @@ TEST_F(Land, GroundThatIsRaisedIntoTheViewShows)
     EXPECT_TRUE(ShowsColor(240, 355, GREEN));
 }
 
+TEST_F(Land, AllTerrainsHaveTheirMeshesInTheBuffersOnce)
+{
+    uint64_t sizes[2] = {};
+    std::vector<std::shared_ptr<Terrain>> tiles;
+    for (uint64_t& size : sizes)
+    {
+        for (int i = 0; i < 20; ++i) tiles.emplace_back(CreateTerrain(world, 64))->SetPosition(0, 1, 0);
+        const Vec3 color = &size == sizes ? RED : GREEN;
+        tiles.back()->AddLayer(CreatePaint(color));
+        tiles.back()->SetPosition(0, 2, 0);
+        ASSERT_TRUE(ShowsColor(240, 180, color));
+        OnRenderingThread(*this, [&] { size = Render::RenderingThreadManager::Get().buffers.vertices.GetSize(); });
+        tiles.back()->SetPosition(0, 0, 0);
+    }
+    EXPECT_EQ(sizes[0], sizes[1]);
+}
+
 TEST_F(Land, WeightsTooWideForTheDriverLeaveTheFirstLayer)
 {
     expectserrors = true;

@@ -13,7 +13,7 @@ using TerrainGrid::TILE_SIZE;
 namespace
 {
 
-constexpr int MESHES_PER_LEVEL = 2;
+constexpr int MESHES_PER_LEVEL = 2, PATCH_COUNT = Model::MAX_LODS * MESHES_PER_LEVEL;
 
 std::shared_ptr<Mesh> CreateQuadGrid(int level)
 {
@@ -23,9 +23,41 @@ std::shared_ptr<Mesh> CreateQuadGrid(int level)
         vertex.position += Vec3(TILE_SIZE / 2, 0, TILE_SIZE / 2);
         vertex.displacement = 1;
     }
+    return mesh;
+}
+
+std::shared_ptr<Mesh> CreateTriangles(int level)
+{
+    const auto mesh = CreateMesh(MESH_TRIANGLES);
+    TerrainPatchData::FillPatchMesh(*mesh, level);
+    return mesh;
+}
+
+/// It has the same vertices and indices as those of all other terrains, in memory and on the card.
+std::shared_ptr<Mesh> CreatePatch(int number)
+{
+    struct Shape
+    {
+        Core::SharedList<Vertex> vertices;
+        Core::SharedList<uint32_t> indices;
+    };
+    static auto& shapes = *new std::array<Shape, PATCH_COUNT>;
+
+    const bool quads = number % MESHES_PER_LEVEL == 0;
+    Shape& shape = shapes[number];
+    if (shape.vertices.empty())
+    {
+        const int level = number / MESHES_PER_LEVEL;
+        const auto first = quads ? CreateQuadGrid(level) : CreateTriangles(level);
+        shape = { first->vertices, first->indices };
+    }
+    const auto mesh = CreateMesh(quads ? MESH_QUADS : MESH_TRIANGLES);
+    mesh->vertices = shape.vertices;
+    mesh->indices = shape.indices;
+    mesh->rendermesh->common = true;
+    mesh->SetTessellation(quads);
     mesh->UpdateBounds();
     mesh->MarkModified();
-    mesh->SetTessellation(true);
     return mesh;
 }
 
@@ -34,13 +66,9 @@ std::shared_ptr<Mesh> CreateQuadGrid(int level)
 std::vector<std::shared_ptr<Mesh>> CreateTerrainPatches(const std::shared_ptr<Material>& material)
 {
     std::vector<std::shared_ptr<Mesh>> patches;
-    for (int level = 0; level < Model::MAX_LODS; ++level)
+    for (int number = 0; number < PATCH_COUNT; ++number)
     {
-        patches.push_back(CreateQuadGrid(level));
-        TerrainPatchData::FillPatchMesh(*patches.emplace_back(CreateMesh(MESH_TRIANGLES)), level);
-    }
-    for (const auto& mesh : patches)
-    {
+        const auto& mesh = patches.emplace_back(CreatePatch(number));
         mesh->SetMaterial(material);
         Post(mesh->rendermesh, &Render::RenderMesh::SetTerrainValue, mesh->type);
     }
