@@ -83,7 +83,7 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
     if (node.led && GetLongestWay(start, end, radius) > radius) return; // it has just been put where it is
     const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin()), shift = start.getOrigin() - before;
     const float slight = mover.IsDynamic() ? 0 : SLIGHT_SHARE * radius;
-    if (before.distance(end.getOrigin()) <= slight) return;
+    if (before.distance(end.getOrigin()) <= slight || shift.length() <= slight / 10) return; // it goes along
 
     const btTransform from = start * frame, pose = end * frame;
     Motion own;
