@@ -454,6 +454,81 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
             }
 }
 
+TEST(Bodies, SolidKidsGoAlongWithWhatTheyOverlapUntilTheyLeaveIt)
+{
+    for (const bool late : { false, true }) // the body of the parent
+        for (const bool deep : { false, true })
+        {
+            Simulation simulation;
+            simulation.AddFloor()->SetFriction(0, 0);
+            const Body cabin = simulation.AddCube(0, { 0, 1.3f, 0 }), frame = CreatePivot(simulation.world);
+            const Body car = late ? CreatePivot(simulation.world) : simulation.AddCube(10, { 0, 0.5f, 0 });
+            if (deep) frame->SetParent(car);
+            cabin->SetParent(deep ? frame : car);
+            for (const auto& collider : { CreateBoxCollider(0.1f, 0.1f, 0.1f), {} }) frame->SetCollider(collider);
+            if (late)
+            {
+                car->SetCollisionType(COLLISION_PROP);
+                car->SetCollider(CreateBoxCollider(1, 1, 1));
+                car->SetMass(10);
+                car->SetDamping(0, 0);
+                cabin->SetPosition(0, 0.8f, 0);
+                car->SetPosition(0, 0.5f, 0);
+            }
+            simulation.Pass(0.5f);
+            car->SetVelocity(4, 0, 0);
+            simulation.Pass(2);
+            EXPECT_TRUE(Near(car->GetPosition(), { 8, 0.5f, 0 }, 0.1f)) << late << deep;
+            EXPECT_TRUE(Near(cabin->GetPosition(true), { 8, 1.3f, 0 }, 0.2f)) << late << deep;
+
+            cabin->SetParent(nullptr);
+            cabin->SetPosition(12, 0.5f, 0);
+            simulation.Pass(2);
+            EXPECT_LT(car->GetPosition().x, 11.1f) << late << deep;
+        }
+}
+
+TEST(Bodies, FendersThatOverlapWheelsThrowNoCar)
+{
+    for (const bool forked : { false, true })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const Body car = simulation.Add(CreateBoxCollider(1.2f, 0.5f, 3.6f), 900, { 0, 0.7f, 0 });
+        std::vector<std::shared_ptr<Joint>> joints;
+        for (int n = 0; n < 4; ++n)
+        {
+            const Vec3 place(n & 1 ? 0.8f : -0.8f, 0.4f, n & 2 ? 1.3f : -1.3f);
+            const Body wheel = simulation.Add(CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), 20, place),
+                       fender = simulation.Add(CreateBoxCollider(0.3f, 0.1f, 1), 0, place + Vec3(0, 0.15f, 0));
+            fender->SetParent(car);
+            Body holder = car;
+            if (forked)
+            {
+                holder = simulation.Add(nullptr, 20, place);
+                holder->SetMass(20, 0, 0, 0, 1, 1, 1);
+                joints.push_back(CreateHingeJoint(place, { 0, 1, 0 }, car, holder));
+                joints.back()->SetLimits(0, 0);
+            }
+            joints.push_back(CreateHingeJoint(place, { 1, 0, 0 }, holder, wheel));
+        }
+        simulation.Pass(3);
+        EXPECT_TRUE(Near(car->GetPosition(), { 0, 0.7f, 0 }, 0.05f)) << forked;
+    }
+}
+
+TEST(Bodies, WhatHangsOnACraneHitsItsSolidKids)
+{
+    Simulation simulation;
+    const Body crane = simulation.AddCube(0, { 0, 10, 0 }), wall = simulation.AddCube(0, { 2, 6, 0 }),
+               load = simulation.AddCube(5, { 0, 6, 0 });
+    wall->SetParent(crane);
+    const auto rope = CreateBallAndSocketJoint({ 0, 10, 0 }, crane, load);
+    simulation.Pass(0.1f);
+    load->SetVelocity(5, 0, 0);
+    simulation.Pass(1, [&] { EXPECT_LT(load->GetPosition().x, 1.1f); });
+}
+
 TEST(Bodies, WhatIsPutBehindAnotherPushesItNot)
 {
     Simulation simulation;

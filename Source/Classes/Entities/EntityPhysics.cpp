@@ -39,6 +39,20 @@ uint64_t GetPhysicsStep(const Entity& entity)
     return world ? world->GetPhysicsStep() : 0;
 }
 
+/// Tells the bodies at the top of a hierarchy which one they hang on.
+void SendBearer(const Entity& top)
+{
+    if (!top.physicsnode)
+    {
+        for (const auto& kid : top.kids) SendBearer(*kid);
+        return;
+    }
+    const Entity* bearer = top.parent;
+    while (bearer && !bearer->physicsnode) bearer = bearer->parent;
+    if (const auto world = top.GetWorld())
+        world->physicsmanager->Post(top.physicsnode, &PhysicsNode::SetBearer, bearer ? bearer->physicsnode : nullptr);
+}
+
 constexpr float ROUNDING = 1e-5f; // of what was turned from one space into another and back
 
 /// What was set while a step was under way wins over it. For each coordinate by itself: scripts write back what they
@@ -145,6 +159,8 @@ void Entity::CreateBody()
 
     PostToBody(*this, &PhysicsNode::CreateBody);
     if (collider) PostToBody(*this, &PhysicsNode::SetShape, collider->physicsshape);
+    SendBearer(*this);
+    for (const auto& kid : kids) SendBearer(*kid);
     SendMass();
     if (velocity != Vec3()) SetVelocity(velocity);
     if (omega != Vec3()) SetAngularVelocity(omega);
@@ -159,6 +175,7 @@ void Entity::ReleaseBody()
     if (const auto home = GetWorld()) home->physicsmanager->Relieve();
     physicsnode = nullptr;
     syncstep = GetPhysicsStep(*this) + 1;
+    for (const auto& kid : kids) SendBearer(*kid);
     RenewJoints();
 }
 
@@ -244,6 +261,7 @@ void Entity::Sync()
 void Entity::UpdatePhysicsHidden()
 {
     SetBodiesHidden(GetHidden(true));
+    SendBearer(*this);
 }
 
 void Entity::SetBodiesHidden(bool hide)

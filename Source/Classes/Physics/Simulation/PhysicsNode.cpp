@@ -157,6 +157,36 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     WakeNeighbours();
 }
 
+void PhysicsNode::SetBearer(const std::shared_ptr<PhysicsNode>& value)
+{
+    if (bearer.lock() == value) return;
+    bearer = value;
+    WakeNeighbours();
+}
+
+/// With the body that it hangs on, and all that joints hold to that: it would push them on and on.
+bool PhysicsNode::GoesAlongWith(const PhysicsNode& other) const
+{
+    if (mass > 0 || !(other.mass > 0)) return false;
+    std::shared_ptr<PhysicsNode> mover = bearer.lock();
+    while (mover && !(mover->mass > 0)) mover = mover->bearer.lock();
+    return mover && (mover.get() == &other || mover->IsJoinedTo(other));
+}
+
+bool PhysicsNode::IsJoinedTo(const PhysicsNode& other) const
+{
+    if (joints.empty() || other.joints.empty()) return false;
+    std::vector<const PhysicsNode*> group{ this };
+    for (size_t n = 0; n < group.size(); ++n)
+        for (const PhysicsJoint* joint : group[n]->joints)
+            for (const PhysicsNode* node : joint->nodes)
+            {
+                if (node == &other) return true;
+                if (node && node->mass > 0 && std::ranges::find(group, node) == group.end()) group.push_back(node);
+            }
+    return false;
+}
+
 /// A static body with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
 void PhysicsNode::SetSpeeds(const btVector3& velocity, const btVector3& spin)
 {
@@ -404,7 +434,7 @@ Vec3 PhysicsNode::GetPointVelocity(const Vec3& point) const
 
 int PhysicsNode::GetResponseTo(const PhysicsNode& other) const
 {
-    if (other.hidden || !world) return 0;
+    if (other.hidden || !world || GoesAlongWith(other) || other.GoesAlongWith(*this)) return 0;
     std::optional<int> response = DecideResponse(other.collisiontype);
     if (!response) response = other.DecideResponse(collisiontype);
     if (!response) response = world->GetCollisionResponse(collisiontype, other.collisiontype);

@@ -62,6 +62,7 @@ public:
 
     /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
     virtual void SetMatrix(const Mat4& matrix, const Vec3& scale);
+    void SetBearer(const std::shared_ptr<PhysicsNode>& value); ///< that it hangs on. The two never collide
     virtual void Sync() {}
 
     virtual void SetVelocity(const Vec3& velocity);
@@ -159,6 +160,8 @@ private:
     void UpdateSolid();
     void Weigh(float value, const std::optional<MassLayout>& wanted);
     void Push(const Vec3& push, const Vec3& turn);
+    bool GoesAlongWith(const PhysicsNode& other) const;
+    bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
     void WakeJoined();
     void SetSpeeds(const btVector3& velocity, const btVector3& spin);
     float GetRollingRadius() const; ///< 0 unless it is dynamic and round
@@ -174,7 +177,8 @@ private:
     bool bounces = false, pushed = false;     // in this step; by what moves
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
-    std::vector<PhysicsJoint*> joints;        // they leave before the body does
+    std::weak_ptr<PhysicsNode> bearer;
+    std::vector<PhysicsJoint*> joints; // they leave before the body does
     Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 
