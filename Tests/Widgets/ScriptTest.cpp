@@ -207,7 +207,8 @@ TEST_F(WidgetScriptTest, WhatAWindowShowsStays)
                 windows[1], dialog = window, nil
                 )" + close + R"(
             end)()
-            for i = 1, 1000000 do local waste = { i } end -- the collector comes by itself
+            local start = Millisecs()
+            while windows[1] and Millisecs() - start < 10000 do local waste = {} end -- the collector comes by itself
             assert(not windows[1]))"))
             << close;
 }

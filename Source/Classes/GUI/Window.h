@@ -180,6 +180,7 @@ private:
     std::vector<std::shared_ptr<Interface>> GetHeardInterfaces() const;
     std::shared_ptr<Interface> GetLastInterface() const;
     bool IsInUse() const; ///< by scripts, other than by what is tied to itself and to its widgets
+    void AskAgain();      ///< whether it is in use, after a collection
     bool IsChild() const { return style & WINDOW_CHILD && !parent.expired(); }
     bool Open(int x, int y, int width, int height);
     void ReleaseInput();
@@ -198,8 +199,9 @@ private:
     bool dismissed = false;      // a close request has come, and no listener has refused it
     std::vector<LuaObject> kept; // itself and its GUI roots, while scripts listen that have dropped it
     LuaObject held;              // see HoldInterface
-    bool asksagain = false;      // whether to hold it, after the next collection
-    bool reshaping = false;      // by SetShape
+    bool asksagain = false;
+    double busyuntil = 0;   // the search of `IsInUse` leaves time to others
+    bool reshaping = false; // by SetShape
     bool polling = false;
 
     std::array<bool, 256> keydown{}, keyhit{};

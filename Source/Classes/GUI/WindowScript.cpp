@@ -1,6 +1,7 @@
 #include "GUI/Window.h"
 
 #include "Core/Holdings.h"
+#include "Core/Timer.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
 #include "GUI/Widget.h"
@@ -131,17 +132,30 @@ void Window::HoldInterface()
 {
     const auto gui = GetLastInterface();
     const bool shows = !hidden && !dismissed && framebuffer.expired();
+    const double start = PreciseMillisecs();
     const bool holds = gui && (shows || IsInUse());
     held = holds ? LuaWrap(GetLuaState(), gui) : LuaObject();
-    if (!holds || shows || std::exchange(asksagain, true)) return;
-    const auto askagain = [weak = weak_from_this()]
+    if (!holds || shows) return;
+    constexpr double SHARE = 50;
+    const double now = PreciseMillisecs();
+    busyuntil = now + SHARE * (now - start);
+    AskAgain();
+}
+
+void Window::AskAgain()
+{
+    if (std::exchange(asksagain, true)) return;
+    const auto ask = [weak = weak_from_this()]
     {
         const auto window = std::static_pointer_cast<Window>(weak.lock());
         if (!window) return;
         window->asksagain = false;
-        window->HoldInterface();
+        if (PreciseMillisecs() < window->busyuntil)
+            window->AskAgain();
+        else
+            window->HoldInterface();
     };
-    LuaAfterCollection(GetLuaState(), askagain);
+    LuaAfterCollection(GetLuaState(), ask);
 }
 
 void Window::ListHoldings(Holdings& holdings) const
