@@ -5,6 +5,7 @@
 #include "Tests/Shading/Studio.h"
 #include "Tests/World/Dancer.h"
 
+#include <future>
 #include <random>
 
 namespace Corvane::Shading
@@ -39,6 +40,20 @@ protected:
         do ASSERT_TRUE(OnRenderingThread(*this, [&] { last = renderer->CountListRequests(); }));
         while (last < first + LISTS);
         for (int frame = 0; frame < 3; frame++) Capture(); // far cascades take turns
+    }
+
+    /// Keeps this thread busy, as a long update does, while the others go through more lists than a shadow follows.
+    static void Dawdle()
+    {
+        constexpr int LISTS = 8;
+        const auto& renderer = GameEngine::Get()->renderingmanager;
+        const auto count = [&]
+        {
+            std::promise<uint64_t> lists;
+            renderer->SubmitAlone([&] { lists.set_value(renderer->CountListRequests()); });
+            return lists.get_future().get();
+        };
+        for (const uint64_t end = count() + LISTS; count() < end;) continue;
     }
 
     /// Whether the picture stays when all lights get new shadow maps.
@@ -286,6 +301,7 @@ TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
     for (const auto& [way, frames] : { std::pair(0.4f, 1), { 0.04f, 4 } }) // the second on a slow machine
         for (int step = 0; step < 40; step++)
         {
+            if (step % 8 == 7) Dawdle();
             for (int frame = 0; frame < frames; frame++)
             {
                 for (const auto& moving : std::vector<std::shared_ptr<Entity>>{ near, far, camera })

@@ -42,11 +42,13 @@ public:
     bool IsOpen() const { return open; }
 
     /// For each camera that sees the light: whether the casters are to be added to the list now. Those of a cascade
-    /// follow in some more, for what has moved may move on. `always` is for the finest.
-    bool Answer(uint64_t list, int64_t step, bool due, bool cascade, bool always)
+    /// follow in some more, for what has moved may move on: as long as the main thread is busy with its next frame, no
+    /// list tells that it rests. `always` is for the finest.
+    bool Answer(uint64_t list, int64_t step, uint64_t frame, bool due, bool cascade, bool always)
     {
         constexpr int LISTS = 4;
-        following = due && cascade ? LISTS : std::max(following - 1, 0);
+        const int passed = std::exchange(lastframe, frame) != frame ? 1 : 0;
+        following = due && cascade ? LISTS : std::max(following - passed, 0);
         if (!due && following == 0 && !always) return false;
         if (std::exchange(lastlist, list) == list) return false; // another camera sees the light too
         open = asked == step;
@@ -58,7 +60,8 @@ public:
 private:
     bool open = true;
     int64_t asked = -1;
-    int following = 0; // lists
+    int following = 0; // lists that know of a new frame
+    uint64_t lastframe = 0;
     uint64_t lastlist = 0;
 };
 

@@ -130,7 +130,7 @@ void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
         return;
     }
     const bool due = request.IsOpen() || HaveRangesChanged(scene);
-    if (request.Answer(list.serial, GetFrame(), due, descriptor.isCascade, IsFinestCascade()))
+    if (request.Answer(list.serial, GetFrame(), scene.frames, due, descriptor.isCascade, IsFinestCascade()))
         CullCasters(scene, list, due);
 }
 

@@ -26,6 +26,7 @@ class CullingWorld : public Twin
 public:
     // Commands.
     void SetOctree(const std::shared_ptr<CullingOctreeNode>& root) { octree = root; }
+    void CountFrame() { ++frames; }
 
     /// What all its cameras see; those without a target of their own draw into the given one.
     std::shared_ptr<VisibilityList> Cull(const std::shared_ptr<CullingBuffer>& drawbuffer);
@@ -35,6 +36,7 @@ public:
 
     std::weak_ptr<Render::RenderWorld> renderWorld; // never locked on this thread
     std::shared_ptr<CullingOctreeNode> octree;
+    uint64_t frames = 0;                                        // that the main thread has asked for
     std::array<float, 3> detailDistances = { 15, 30, 100 };     // how far the distance classes 0 to 2 are seen
     std::vector<std::weak_ptr<CullingCamera>> cameras;          // they enter themselves
     std::vector<std::weak_ptr<CullingLight>> directionalLights; // likewise

@@ -7,6 +7,7 @@
 #include "Platform/Memory.h"
 #include "Platform/WindowSystem.h"
 #include "Rendering/Culling/CullingThreadManager.h"
+#include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/VisibilityList.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
@@ -76,6 +77,14 @@ bool ServesWindow(const RenderLight& light)
     return camera && !camera->renderTarget;
 }
 
+/// It counts for all cascades that the camera sees, also while the list does not name their casters.
+void AddWay(const Culling::CameraVisibilityList& view, float way)
+{
+    for (const auto& entry : view.visibleLights)
+        if (const auto light = entry.lock())
+            for (const auto& cascade : light->linkedLights) cascade->age.AddWay(way);
+}
+
 void CountFrame(RenderWorld& world)
 {
     const auto now = static_cast<uint64_t>(world.worldTime);
@@ -133,6 +142,7 @@ void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int fr
     latest = next;
     if (!latest.IsAlive()) return;
     latest.world->longestWay += std::exchange(latest.world->longestStep, 0.0f);
+    Post(latest.world->culling, &Culling::CullingWorld::CountFrame);
     latest.context->FollowWindow(clientsize);
     if (std::ranges::find(waiting, latest) == waiting.end()) waiting.push_back(latest);
 }
@@ -273,9 +283,12 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     const float way = std::exchange(shown.world->longestWay, 0.0f);
     for (const auto& view : list->cameras)
     {
-        if (!view->camera->IsLight()) continue;
+        if (!view->camera->IsLight())
+        {
+            if (way > 0) AddWay(*view, way); // before its cascades follow
+            continue;
+        }
         auto& light = static_cast<RenderLight&>(*view->camera);
-        light.age.AddWay(way);
         if (!view->everyFrame && !IsOutpaced(*view)) continue;
         if (std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
         const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
