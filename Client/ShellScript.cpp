@@ -101,8 +101,12 @@ if [ "${1:-}" != clean ]; then
 fi
 set -e
 if [ "${2:-}" = watched ]; then # until the client closes the input
+    stop_all() {
+        trap '' TERM
+        while kill -TERM 0 && sleep 0.1 && kill -0 $$; do :; done 2>/dev/null # a program that just starts may miss it
+    }
     exec 8<&0 </dev/null
-    { read -r nothing || kill -TERM 0; } <&8 8<&- &
+    { read -r nothing || stop_all; } <&8 8<&- &
     exec 8<&-
 fi
 RUNNER=$(id -u)
