@@ -298,6 +298,7 @@ TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
     sun->SetShadowCascadeDistance(3);
     Settle();
     const Picture rest = picture;
+    ASSERT_TRUE(rest);
     for (const auto& [way, frames] : { std::pair(0.4f, 1), { 0.04f, 4 } }) // the second on a slow machine
         for (int step = 0; step < 40; step++)
         {
