@@ -1,9 +1,11 @@
+#include "Entities/Lights/BoxLight.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
 #include "Rendering/Culling/CullingNode.h"
+#include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/OpenGLRenderer.h"
@@ -239,6 +241,57 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == BLUE; });
     const auto ismixed = [](const Picture& shown) { return shown.Center() == GREEN && shown.At(2, 2) == WHITE; };
     EXPECT_EQ(std::ranges::count_if(frames, ismixed), 0);
+}
+
+/// Each from its own side, with its own sky.
+TEST_F(Frames, CamerasThatTakeTurnsPassOnTheShadowMapsOfTheSun)
+{
+    constexpr int COUNT = 6, TURNS = 8;
+    constexpr size_t FRAMES = 30; // of each turn
+    const auto floor = CreateBox(world, 40, 0.2f, 40), box = CreateBox(world);
+    floor->SetPosition(0, -0.1f, 0);
+    box->SetPosition(0, 0.5f, 0);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(40, 75, 0); // from the left
+    sun->SetShadowmapSize(256);
+    world->SetAmbientLight(Vec3(0.05f));
+    camera->SetHidden(true);
+
+    std::vector<std::shared_ptr<Camera>> cameras;
+    for (int turn = 0; turn < TURNS; ++turn)
+    {
+        SCOPED_TRACE(turn);
+        if (turn < COUNT) cameras.push_back(CreateCamera(world));
+        const auto& shown = cameras[turn % COUNT];
+        const Vec3 sky = turn % 2 ? BLUE : RED;
+        shown->SetClearColor(sky.x, sky.y, sky.z);
+        shown->SetPosition(turn % 2, 2, -2.5f - turn % COUNT * 0.1f);
+        shown->SetRotation(25, 0, 0);
+        shown->SetHidden(false);
+        const auto brightness = [&](const Picture& frame, const Vec3& point)
+        {
+            const Vec3 pixel = shown->Project(point, framebuffer);
+            return frame.Brightness(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
+        };
+        size_t count = 0, wrong = 0;
+        const auto isdone = [&](const Picture& last) { return last.At(160, 2) == sky && ++count > FRAMES; };
+        for (const Picture& frame : Watch(isdone))
+            if (frame.At(160, 2) == sky)
+                wrong += brightness(frame, { -1, 0, 0 }) < 0.7f || brightness(frame, { 1, 0, 0 }) > 0.35f;
+        EXPECT_EQ(wrong, 0u);
+        shown->SetHidden(true);
+    }
+
+    std::ptrdiff_t maps = 0;
+    const auto hasmap = [](const auto& cascade)
+    { return std::static_pointer_cast<Render::RenderLight>(cascade->rendernode)->shadowMap != nullptr; };
+    OnRenderingThread(*this,
+                      [&]
+                      {
+                          for (const auto& view : cameras)
+                              maps += std::ranges::count_if(sun->GetCameraLight(view)->GetCascades(), hasmap);
+                      });
+    EXPECT_LT(maps, COUNT * DirectionalLight::CASCADE_COUNT);
 }
 
 TEST_F(Frames, WorldsThatTakeTurnsInAWindowLeaveNoBlackBetweenThem)

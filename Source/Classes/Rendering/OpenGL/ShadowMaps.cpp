@@ -89,14 +89,16 @@ void ShadowMaps::Look(const Culling::VisibilityList& list)
     }
 }
 
-/// From lights that are gone, or in a world that no window shows any more, to those that are to be drawn first.
+/// From lights that are gone, or in a world that no window shows any more, to those that are to be drawn first. So are
+/// the cascades of cameras and suns that take turns.
 void ShadowMaps::PassOn(const Culling::VisibilityList& list)
 {
     std::vector<std::shared_ptr<RenderLight>> left = lights.Lock();
     std::erase_if(left,
                   [&](const auto& light)
                   {
-                      const bool needed = light->IsValid() && IsShown(light->world.lock());
+                      const bool resting = light->descriptor.isCascade && light->sighting.list + LONG < list.serial;
+                      const bool needed = light->IsValid() && IsShown(light->world.lock()) && !resting;
                       return !light->shadowMap || light->sighting.list == list.serial || needed;
                   });
     for (const auto& view : list.cameras)
