@@ -115,6 +115,15 @@ bool Exists(::Display* display, ::Window window)
     return XGetGeometry(display, window, &root, &x, &y, &width, &height, &border, &depth);
 }
 
+/// For software drivers, which copy the picture for a swap too, but then ask for the window's size. Null with others.
+PFNGLXCOPYSUBBUFFERMESAPROC GetCopy(::Display* display)
+{
+    static const bool software = AskMesa(display, GLX_RENDERER_ACCELERATED_MESA) == 0u;
+    static const auto copy =
+        FindFunction<PFNGLXCOPYSUBBUFFERMESAPROC>(display, "GLX_MESA_copy_sub_buffer", "glXCopySubBufferMESA");
+    return software ? copy : nullptr;
+}
+
 Point LimitSize(Point size)
 {
     return { std::clamp(size.x, 1, 32767), std::clamp(size.y, 1, 32767) };
@@ -141,7 +150,8 @@ struct GLContext::State
     Colormap colormap = 0;
     GLXContext context = nullptr;
     std::optional<int> swapinterval;
-    bool blank = true; // nothing was drawn yet
+    bool blank = true;    // nothing was drawn yet
+    bool resized = false; // since it was last bound
 };
 
 GLContext::State::~State()
@@ -231,6 +241,12 @@ bool GLContext::MakeCurrent()
     if (!display) return false;
     if (glXGetCurrentContext() == state->context) return true;
     if (!Exists(display, state->surface)) state->CreateSurface();
+    if (std::exchange(state->resized, false) && GetCopy(display)) // such a driver asks for it only after a swap
+    {
+        glXMakeCurrent(display, state->surface, state->context);
+        glXSwapBuffers(display, state->surface);
+        glXMakeCurrent(display, None, nullptr);
+    }
     if (!glXMakeCurrent(display, state->surface, state->context)) return false;
     if (state->parent) state->Show();
     return true;
@@ -241,6 +257,7 @@ void GLContext::SetSize(Point size)
     ::Display* const display = GetDrawingConnection();
     if (!display || LimitSize(size) == state->size) return;
     state->size = LimitSize(size);
+    state->resized = true;
     XResizeWindow(display, state->surface, state->size.x, state->size.y);
     XSync(display, False);
 
@@ -262,11 +279,7 @@ void GLContext::Swap()
 {
     ::Display* const display = GetDrawingConnection();
     if (!display) return;
-    // Software drivers copy the picture for a swap too, but then they ask for the size.
-    static const bool software = AskMesa(display, GLX_RENDERER_ACCELERATED_MESA) == 0u;
-    static const auto copy =
-        FindFunction<PFNGLXCOPYSUBBUFFERMESAPROC>(display, "GLX_MESA_copy_sub_buffer", "glXCopySubBufferMESA");
-    if (software && copy)
+    if (const auto copy = GetCopy(display))
         copy(display, state->surface, 0, 0, state->size.x, state->size.y);
     else
         glXSwapBuffers(display, state->surface);
