@@ -16,8 +16,8 @@ namespace Corvane::Platform
 ///     if (view->MakeCurrent()) Draw(), view->Swap();
 ///
 /// A window's surface covers its client area, lies below its child windows and takes no input. The program keeps the
-/// window as long as the context. When another program destroys it, nobody sees what is drawn. All contexts belong to one
-/// thread, which need not be that of the windows.
+/// window as long as the context. When another program destroys it, nobody sees what is drawn. All contexts belong to
+/// one thread, which need not be that of the windows.
 class GLContext
 {
 public:
