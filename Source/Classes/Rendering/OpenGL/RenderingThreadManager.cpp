@@ -142,7 +142,7 @@ void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int fr
     latest = next;
     if (!latest.IsAlive()) return;
     latest.world->longestWay += std::exchange(latest.world->longestStep, 0.0f);
-    Post(latest.world->culling, &Culling::CullingWorld::CountFrame);
+    Core::Post(latest.world->culling, &Culling::CullingWorld::CountFrame); // to its own thread
     latest.context->FollowWindow(clientsize);
     if (std::ranges::find(waiting, latest) == waiting.end()) waiting.push_back(latest);
 }
