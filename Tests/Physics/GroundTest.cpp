@@ -256,6 +256,27 @@ TEST_F(Grounds, NothingSmallFallsThroughAFloor)
         }
 }
 
+TEST_F(Grounds, DiscsThatWobbleDoNotSinkIn)
+{
+    Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 1, 1)), 0, {});
+    for (const auto& [radius, thickness, rate] :
+         { std::tuple(0.1f, 0.02f, 120), { 0.3f, 0.05f, 60 }, { 0.5f, 0.2f, 30 } })
+    {
+        for (int n = 0; n < 40; ++n)
+        {
+            const Body disc = Add(CreateCylinderCollider(radius, thickness), 1,
+                                  { n % 8 * 4 - 14.3f, 2, n / 8 * 4 - 9.7f }, { n * 37.f, n * 71.f, 0 });
+            disc->SetCollisionType(COLLISION_DEBRIS);
+            disc->SetDamping(0.1f, 0.1f);
+            disc->SetElasticity(0.4f);
+            disc->SetVelocity(n % 7 - 3.f, n % 4 * -5, n % 5 - 2.f);
+        }
+        for (int step = 0; step < 8 * rate; ++step) world->Update(rate);
+        for (; bodies.size() > 1; bodies.pop_back())
+            EXPECT_GT(bodies.back()->GetPosition().y, 0) << bodies.size() << " at " << rate;
+    }
+}
+
 TEST_F(Grounds, WhatIsStoppedOnAPeakHasNoSpeedLeft)
 {
     AddTerrain([](float x, float z) { return 20 * std::exp(-(x * x + z * z) / 300); });
@@ -396,6 +417,26 @@ TEST_F(Grounds, BallsBounceStraightUp)
             EXPECT_TRUE(Near(place, { places[n].x, place.y, places[n].z }, 0.01f)) << n << (mesh ? " on a mesh" : "");
         }
     }
+}
+
+TEST_F(Grounds, ATurnedBallBouncesOnTheCornersOfTriangles)
+{
+    AddTerrain([](float, float) { return 0; });
+    for (int n = 0; n < 25; ++n)
+    {
+        const Body ball = Add(CreateSphereCollider(0.5f), 1, { n % 5 * 5 - 10.f, 3, n / 5 * 5 - 10.f },
+                              { n * 37.f, n * 71.f, n * 13.f });
+        ball->SetElasticity(1);
+        ball->SetFriction(0, 0);
+    }
+    std::vector<float> tops(bodies.size());
+    Pass(60);
+    Pass(2,
+         [&]
+         {
+             for (size_t n = 1; n < bodies.size(); ++n) tops[n] = std::max(tops[n], bodies[n]->GetPosition().y);
+         });
+    for (size_t n = 1; n < bodies.size(); ++n) EXPECT_NEAR(tops[n], 3, 0.1f) << n;
 }
 
 TEST_F(Grounds, EdgesCarryWhatLiesAcrossThem)

@@ -29,6 +29,7 @@ constexpr float FACE_COSINE = 0.999f;  // a normal that is nearer to a face's is
 constexpr float COVER_COSINE = 0.9f;   // a face hides no other that looks nearly the same way
 constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a triangle with all its corners
+constexpr float MANTLE_COSINE = 0.7f;  // a round shape that leans by more lies on its mantle
 constexpr size_t MOST_POINTS = 12;
 constexpr size_t FEW_FACES = 32;    // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024; // a part of more than these carries a shape as well
@@ -350,8 +351,9 @@ private:
         else
             btPlaneSpace1(up, along, across);
 
-        // One that lies on its mantle touches along a line. Points beside that would keep it from rolling.
-        const int samples = round && std::abs(up.y()) < 1 - SIDE_TILT * SIDE_TILT / 2 ? 2 : 8;
+        // One that lies on its mantle touches along a line. Points beside that would keep it from rolling. One that
+        // wobbles on its rim would sink in without them: in a step, it comes down on the next one.
+        const int samples = round && std::abs(up.y()) < MANTLE_COSINE ? 2 : 8;
         Outline side;
         for (int n = 0; n < samples; ++n)
         {
@@ -460,7 +462,12 @@ private:
         // What stands on even ground touches none of its seams. A touch there would set a ball spinning.
         const Face* ground = FindCarrier(face.normal);
         if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep)
-            return void(AddUnderside(face, face.normal, height));
+        {
+            // By rounding, a point right on a border may lie over none of the faces there.
+            if (!AddUnderside(face, face.normal, height) && ground == &face)
+                touches.push_back({ GetLowest(face.normal), face.normal, height, face.attribute });
+            return;
+        }
 
         btTriangleShape triangle(face.corners[0], face.corners[1], face.corners[2]);
         triangle.setMargin(0);
