@@ -1,3 +1,4 @@
+#include "Entities/CComponent.h"
 #include "Models/Mesh.h"
 #include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsNode.h"
@@ -431,6 +432,24 @@ TEST(Character, LandsFromAnyHeight)
     course.player->SetVelocity(0, -300, 0);
     course.Pass(0.5f);
     EXPECT_NEAR(course.Where().y, 0, 0.001f);
+}
+
+TEST(Character, IsToldHowHardItLands)
+{
+    std::vector<float> speeds;
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3*, float speed)
+    { static_cast<std::vector<float>*>(data)->push_back(speed); };
+    for (const int frequency : RATES)
+    {
+        Course course(MESHES, frequency);
+        speeds.clear();
+        course.player->AddComponent({ .collide = note }, &speeds);
+        course.player->SetPosition(0, 5, 0);
+        course.Walk(2, 3);
+        ASSERT_GT(speeds.size(), 2u);
+        EXPECT_NEAR(speeds[0], std::sqrt(2 * GRAVITY * 5), 0.3f) << frequency;
+        EXPECT_EQ(*std::max_element(speeds.begin() + 1, speeds.end()), 0) << frequency;
+    }
 }
 
 TEST(Character, RidesPlatforms)

@@ -541,7 +541,7 @@ void PhysicsPlayer::Land(const Hit& floor)
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
     if (node.IsDynamic() && fall < 0) node.AddPointForce(UP * (mass * fall / 60), position, true);
-    const float speed = std::max(fall, 0.f) * groundnormal.y;
+    const float speed = follows ? 0 : std::max(-fall, 0.f) * groundnormal.y;
     ReportContact(node, contact.point, groundnormal, speed, std::max(contact.attributeB, 0));
 }
 
