@@ -330,6 +330,27 @@ TEST_F(Grounds, ABallBouncesForTenMinutes)
     }
 }
 
+TEST_F(Grounds, BoxesThatTumbleForMinutesJumpNoHigher)
+{
+    AddBrush({ 64, 1, 64 }, { 0, -0.5f, 0 });
+    for (int n = 0; n < 25; ++n)
+    {
+        const Body box = Add(CreateBoxCollider(1, 1, 1), 1, { n % 5 * 5 - 10.f, 3, n / 5 * 5 - 10.f },
+                             { n * 37.f, n * 71.f, n * 13.f });
+        box->SetElasticity(1);
+        box->SetFriction(0, 0);
+    }
+    for (int step = 0; step < 30 * 60 * 6; ++step)
+    {
+        world->Update(30);
+        for (size_t n = 1; n < bodies.size(); ++n)
+        {
+            ASSERT_LT(bodies[n]->GetPosition().y, 3.2f) << n << " in step " << step;
+            ASSERT_GT(bodies[n]->GetPosition().y, 0) << n << " in step " << step;
+        }
+    }
+}
+
 TEST_F(Grounds, NothingGainsEnergyByItself)
 {
     const float gravity = -world->GetGravity().y;

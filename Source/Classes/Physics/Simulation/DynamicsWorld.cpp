@@ -137,10 +137,12 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     contact.m_combinedRestitution = bounces ? elasticity : 0;
 
     // What leaves by itself is not pushed out as well, or a ball that loses nothing would bounce higher and higher.
+    // That is for its way of one step: what is deeper inside would stay there.
     const bool leaves = approach < -SLOWEST_BOUNCE / 2, walks = a.IsCharacter() || b.IsCharacter();
     if (bounces) contact.m_distance1 = std::min(contact.m_distance1, 0.f);
     if ((bounces || leaves) && !walks && contact.m_distance1 < 0)
-        contact.m_distance1 *= std::clamp(1 - elasticity, 0.f, 1.f);
+        contact.m_distance1 +=
+            std::clamp(elasticity, 0.f, 1.f) * std::min(-contact.m_distance1, std::abs(approach) * seconds);
 
     // The solver starts from the last step's push. Taking back that of a bounce, it would leave its friction standing.
     if (leaves) contact.m_appliedImpulse = 0;
@@ -616,7 +618,12 @@ std::vector<DynamicsWorld::Lender> DynamicsWorld::LendMass()
     return lenders;
 }
 
-/// Those that bounce off what stands still, and meet nothing else.
+/// Whether it bounces off what stands still, and meets nothing else.
+bool DynamicsWorld::BouncesAlone(const PhysicsNode& node)
+{
+    return node.bounces && !node.pushed;
+}
+
 std::vector<DynamicsWorld::Bouncer> DynamicsWorld::FindBouncers()
 {
     std::vector<Bouncer> bouncers;
@@ -624,8 +631,9 @@ std::vector<DynamicsWorld::Bouncer> DynamicsWorld::FindBouncers()
         [&](btRigidBody& body)
         {
             const PhysicsNode& node = NodeOf(&body);
-            if (node.bounces && !node.pushed && node.joints.empty())
-                bouncers.push_back({ &body, body.getLinearVelocity(), body.getAngularVelocity(), GetEnergy(body) });
+            if (BouncesAlone(node) && node.joints.empty())
+                bouncers.push_back({ &body, body.getCenterOfMassPosition(), body.getLinearVelocity(),
+                                     body.getAngularVelocity(), GetEnergy(body) });
         });
     return bouncers;
 }
@@ -637,7 +645,8 @@ void DynamicsWorld::LimitBounce(const Bouncer& bouncer, float seconds)
     const btVector3 &velocity = body.getLinearVelocity(), &spin = body.getAngularVelocity();
     const float power =
         body.getTotalForce().dot(velocity + bouncer.velocity) / 2 + body.getTotalTorque().dot(spin + bouncer.spin) / 2;
-    const float energy = GetEnergy(body), most = std::max(bouncer.energy + power * seconds, 0.f);
+    const float lift = -body.getTotalForce().dot(body.getCenterOfMassPosition() - bouncer.place);
+    const float energy = GetEnergy(body), most = std::max(bouncer.energy + power * seconds - lift, 0.f);
     if (energy <= most) return;
     const float share = std::sqrt(most / energy);
     body.setLinearVelocity(velocity * share);
@@ -677,7 +686,10 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
     a.pushed |= moves(second);
     b.pushed |= moves(first);
     for (int n = 0; n < manifold.getNumContacts(); ++n)
-        if (manifold.getContactPoint(n).m_combinedRestitution > 0) a.bounces = b.bounces = true;
+    {
+        const btManifoldPoint& contact = manifold.getContactPoint(n);
+        if (contact.m_combinedRestitution > 0 || contact.m_distance1 < -DEEPEST_GIVE) a.bounces = b.bounces = true;
+    }
 }
 
 void DynamicsWorld::integrateTransforms(btScalar seconds)
@@ -687,7 +699,7 @@ void DynamicsWorld::integrateTransforms(btScalar seconds)
         [&](btRigidBody& body)
         {
             const PhysicsNode& node = NodeOf(&body);
-            const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout;
+            const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout && !BouncesAlone(node);
             if (simple && body.getLinearVelocity().length() * seconds <= SLIGHT_WAY * node.solid->core->innerradius)
                 return;
             btTransform end;
@@ -712,7 +724,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
             const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
             const btVector3 from = ToBullet(node.stepstart)(middle), way = end(middle) - from;
             FindGround(node, from, way, part->innerradius, seconds, first);
-            if (way.length() > SLIGHT_WAY * part->innerradius)
+            if (BouncesAlone(node) || way.length() > SLIGHT_WAY * part->innerradius)
                 FindObstacle(node, from, way, part->innerradius, seconds, first);
         }
         if (!first) return round > 0;

@@ -99,7 +99,7 @@ private:
     struct Bouncer
     {
         btRigidBody* body;
-        btVector3 velocity, spin;
+        btVector3 place, velocity, spin;
         float energy;
     };
 
@@ -125,6 +125,7 @@ private:
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
     btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way);
     std::vector<Lender> LendMass();
+    static bool BouncesAlone(const PhysicsNode& node);
     std::vector<Bouncer> FindBouncers();
     static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);

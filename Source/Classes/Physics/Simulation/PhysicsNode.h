@@ -174,7 +174,7 @@ private:
     int forceround = 0;                       // of the world, when they were given
     Mat4 stepstart;                           // of the centre of mass
     bool led = false;                         // since the last step somebody has moved it, or what pushes it
-    bool bounces = false, pushed = false;     // in this step; by what moves
+    bool bounces = false, pushed = false;     // in this step, or is deep in something; by what moves
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
     std::weak_ptr<PhysicsNode> bearer;
