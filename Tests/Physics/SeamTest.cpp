@@ -2,7 +2,6 @@
 #include "Models/Mesh.h"
 #include "Physics/Joint.h"
 #include "Models/Primitives.h"
-#include "Physics/Simulation/PhysicsMeshLayer.h"
 #include "Terrain/MeshLayer.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Physics/Simulation.h"
@@ -67,6 +66,7 @@ struct Ground : Simulation
         const auto terrain = CreateTerrain(world, 64);
         terrain->SetMatrix(frame * Mat4(center, Vec3(), Vec3(1)));
         terrain->SetCollisionType(COLLISION_NONE);
+        terrain->SetElasticity(0);
         const auto layer = terrain->AddMeshLayer(CreateBox(nullptr), 8);
         const auto rock = CreateBox(nullptr, size.x, size.y, size.z);
         rock->SetMatrix(layer->GetInstanceMatrix(4, 4).Inverse());
@@ -74,7 +74,6 @@ struct Ground : Simulation
         layer->AddVariation(rock);
         layer->SetCollisionType(0, COLLISION_SCENE);
         layer->SetInstanceVisible(4, 4, true);
-        layer->physics->elasticity = 0;
         bodies.push_back(terrain);
     }
 
@@ -198,6 +197,23 @@ TEST(Seams, NothingWithoutFrictionIsSlowedByTiles)
                                  { n - 5.5f, heights[n % 4], 1 + n * 0.13f + (1 + n) * seen }, 0.02f))
                     << n << " over " << NAMES[kind] << " at " << rate;
         }
+}
+
+TEST(Seams, PlantedRocksAreAsSlipperyAsTheirTerrain)
+{
+    Ground ground;
+    ground.Lay(ROCK, { 12, 1, 40 }, {});
+    const auto terrain = ground.bodies.back();
+    terrain->SetFriction(0, 0);
+    const auto crate = ground.Place(CreateBoxCollider(0.8f, 0.8f, 0.8f), 5, { 0, 0.4f, 0 });
+    crate->SetFriction(1, 1);
+    crate->SetVelocity(0, 0, 4);
+    ground.Pass(1);
+    EXPECT_NEAR(crate->GetVelocity().z, 4, 0.05f);
+    terrain->SetFriction(1, 1);
+    ground.Pass(1);
+    EXPECT_TRUE(Near(crate->GetVelocity(), {}, 0.01f));
+    EXPECT_LT(crate->GetPosition().z, 4.7f);
 }
 
 TEST(Seams, ACrateCrossesLowStepsWithoutADip)

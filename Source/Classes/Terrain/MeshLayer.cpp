@@ -329,6 +329,7 @@ void MeshLayer::Update()
     const auto home = world.lock();
     if (!owner || !home) return;
 
+    UpdateSurface(*home, *owner);
     const bool hidden = owner->GetHidden(true);
     if (Differs(terrainmatrix, owner->matrix)) changes |= CHANGED_PLACE;
     if (hidden != terrainhidden || !HasSameScale(terrainmatrix, owner->matrix)) changes |= CHANGED_TERRAIN;
@@ -339,6 +340,19 @@ void MeshLayer::Update()
     UpdateShadows(*home, *owner);
     changes = 0;
     disturbed.reset();
+}
+
+/// What is planted grips and bounces as the ground does.
+void MeshLayer::UpdateSurface(World& home, const Terrain& owner)
+{
+    const Vec2 friction = owner.GetFriction();
+    const Vec4 now(friction.x, friction.y, owner.GetElasticity(), owner.GetSoftness());
+    if (!Differs(now, surface)) return;
+    surface = now;
+    Core::ThreadManager& manager = *home.physicsmanager;
+    manager.Post(physics, &PhysicsMeshLayer::SetFriction, now.x, now.y);
+    manager.Post(physics, &PhysicsMeshLayer::SetElasticity, now.z);
+    manager.Post(physics, &PhysicsMeshLayer::SetSoftness, now.w);
 }
 
 void MeshLayer::UpdatePhysics(World& home, Terrain& owner)

@@ -165,6 +165,7 @@ private:
     void InvalidateTerrainBounds() const;
     void SendVariations();
     void Disturb(const Vec2& low, const Vec2& high);
+    void UpdateSurface(World& world, const Terrain& terrain);
     void UpdatePhysics(World& world, Terrain& terrain);
     void UpdateShadows(World& world, Terrain& terrain);
 
@@ -203,6 +204,7 @@ private:
     std::optional<Aabb> disturbed; // holds the x and z of the instances that have come, gone or moved
     Mat4 terrainmatrix;
     bool terrainhidden = false;
+    Vec4 surface{ -1 }; // the terrain's frictions, elasticity and softness
     std::optional<Aabb> shadowbounds; // while instances cast shadows
 };
 
