@@ -226,7 +226,7 @@ TEST_P(OnAnyGround, IsNotPressedThroughTheFloor)
         {
             closed += 0.02f;
             lifted ? lift->SetPosition(0, closed - 0.5f, 0) : roof->SetPosition(0, 2.5f - closed, 0);
-            EXPECT_GT(course.Where().y, (lifted ? closed : 0) - 0.1f);
+            EXPECT_GT(course.Where().y, lifted ? closed - 0.05f : -0.01f);
         };
         course.Pass(1, close);
     }

@@ -555,7 +555,7 @@ void PhysicsPlayer::ResolveContacts()
     {
         const Vec3 way = from.Take();
         Walk(Flat(way));
-        position.y += way.y;
+        position.y += airborne ? way.y : std::max(way.y, 0.f); // not into what it stands on
     };
     for (const Obstacle& obstacle : nearby)
     {
