@@ -715,6 +715,56 @@ TEST(Character, DoesNotDriveTheCrateThatItStepsOn)
     }
 }
 
+TEST(Character, DoesNotDriveWhatItIsJoinedTo)
+{
+    const Vec3 place(0, 1, 0.3f), side(0, 0, 1);
+    const std::function<std::shared_ptr<Joint>(const Simulation::Body&, const Simulation::Body&)> joints[] = {
+        [&](const auto& a, const auto& b) { return CreateBallAndSocketJoint(place, a, b); },
+        [&](const auto& a, const auto& b) { return CreateHingeJoint(place, side, a, b); },
+        [&](const auto& a, const auto& b) {
+            return CreateSliderJoint(place, { 0, 1, 0 }, a, b);
+        },
+        [&](const auto& a, const auto& b) { return CreatePlaneJoint(place, side, a, b); },
+    };
+    for (const auto& join : joints)
+        for (const bool above : { false, true })
+        {
+            Course course;
+            const auto crate = course.AddCube(10, { 0, 0.5f, 0.3f });
+            course.player->SetPosition(0, 1, 0.3f);
+            const auto joint = above ? join(course.player, crate) : join(crate, course.player);
+            float highest = 0;
+            for (const float heading : { 0, 180 })
+                course.Pass(2,
+                            [&]
+                            {
+                                course.player->SetInput(heading, 2);
+                                highest = std::max(highest, course.Where().y);
+                            });
+            EXPECT_LT(highest, 1.1f) << &join - joints;
+            EXPECT_TRUE(Near(course.Where(), { 0, course.Where().y, 0.3f }, 0.5f)) << &join - joints;
+        }
+}
+
+TEST(Character, StandsOnACartThatAPlaneKeepsBesideIt)
+{
+    for (const bool decked : { false, true })
+    {
+        Course course;
+        const auto cart = course.Add(CreateBoxCollider(8, 1, 8), 500, { 0, 3, 0 });
+        const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, cart);
+        rail->SetMaxForce(10000);
+        rail->SetPose(100);
+        if (decked) course.Add(CreateBoxCollider(8, 1, 8), 0, { 0, 4, 0 })->SetParent(cart);
+        const float height = decked ? 4.5f : 3.5f;
+        course.player->SetPosition(0, height, 0.3f);
+        const auto plane = CreatePlaneJoint({}, { 0, 0, 1 }, cart, course.player);
+        course.Pass(2);
+        EXPECT_GT(course.Where().x, 1.5f);
+        EXPECT_TRUE(Near(course.Where(), { cart->GetPosition().x, height, 0.3f }, 0.1f)) << decked;
+    }
+}
+
 TEST(Character, PushesACrateUpToTheWall)
 {
     Course course;

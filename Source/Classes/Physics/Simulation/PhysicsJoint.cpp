@@ -209,6 +209,14 @@ float PhysicsJoint::GetLeverage(const PhysicsNode& node) const
     return memory->load.m_appliedForceBodyA.length() * pivot.distance(node.solid->frame.getOrigin());
 }
 
+Vec3 PhysicsJoint::GetFreePart(const Vec3& way) const
+{
+    if (HoldsByAPoint()) return {};
+    const Mat4 place = nodes[0] ? nodes[0]->GetPose() : Mat4();
+    const Vec3 pin = (place * GetPivot(0)).i.xyz(), along = pin * pin.Dot(way);
+    return kind == SLIDER ? along : kind == PLANE ? way - along : way;
+}
+
 float PhysicsJoint::GetOffset()
 {
     if (!drive || kind == BALL) return 0;

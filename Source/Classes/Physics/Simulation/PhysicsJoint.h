@@ -106,7 +106,10 @@ private:
     void RemoveConstraints();
     void UpdateConstraint();
     float GetLeverage(const PhysicsNode& node) const; ///< its last pull, times the way to that centre of mass
+    Vec3 GetFreePart(const Vec3& way) const;          ///< that one body can go without the other
+    bool Joins(const PhysicsNode& node) const { return nodes[0] == &node || nodes[1] == &node; }
     bool IsHinge() const { return kind == HINGE || kind == PLAIN_HINGE; }
+    bool HoldsByAPoint() const { return kind == BALL || IsHinge(); }
     float GetUnit() const; ///< of the axis, for one of the caller's
 
     Kind kind = NONE;

@@ -164,13 +164,32 @@ void PhysicsNode::SetBearer(const std::shared_ptr<PhysicsNode>& value)
     WakeNeighbours();
 }
 
+std::shared_ptr<PhysicsNode> PhysicsNode::FindBearer() const
+{
+    std::shared_ptr<PhysicsNode> mover = mass > 0 ? nullptr : bearer.lock();
+    while (mover && !(mover->mass > 0)) mover = mover->bearer.lock();
+    return mover;
+}
+
 /// With the body that it hangs on, and all that joints hold to that: it would push them on and on.
 bool PhysicsNode::GoesAlongWith(const PhysicsNode& other) const
 {
-    if (mass > 0 || !(other.mass > 0)) return false;
-    std::shared_ptr<PhysicsNode> mover = bearer.lock();
-    while (mover && !(mover->mass > 0)) mover = mover->bearer.lock();
-    return mover && (mover.get() == &other || mover->IsJoinedTo(other));
+    const auto mover = other.mass > 0 ? FindBearer() : nullptr;
+    if (!mover || mover.get() == &other) return mover != nullptr;
+    return other.IsCharacter() ? other.IsFastTo(*mover) : mover->IsJoinedTo(other);
+}
+
+bool PhysicsNode::IsFastTo(const PhysicsNode& other) const
+{
+    return other.mass > 0 && std::ranges::any_of(joints, [&](const PhysicsJoint* joint)
+                                                 { return joint->Joins(other) && joint->HoldsByAPoint(); });
+}
+
+Vec3 PhysicsNode::LeaveFree(const PhysicsNode& other, Vec3 velocity) const
+{
+    for (const PhysicsJoint* joint : joints)
+        if (joint->Joins(other)) velocity = joint->GetFreePart(velocity);
+    return velocity;
 }
 
 bool PhysicsNode::IsJoinedTo(const PhysicsNode& other) const
@@ -443,6 +462,7 @@ int PhysicsNode::GetResponseTo(const PhysicsNode& other) const
 
 void PhysicsNode::CollectObstacles(const Aabb&, const PhysicsNode& character, std::vector<Obstacle>& obstacles)
 {
+    if (character.IsFastTo(*this)) return; // it would ride on what follows it
     if (const int response = character.GetResponseTo(*this)) obstacles.push_back({ this, solid, GetPose(), response });
 }
 

@@ -112,6 +112,7 @@ public:
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
+    std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
 
     /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.
     int GetResponse(const PhysicsNode& other) const { return hidden ? 0 : GetResponseTo(other); }
@@ -136,6 +137,8 @@ public:
     bool hidden = false;
 
 protected:
+    Vec3 LeaveFree(const PhysicsNode& other, Vec3 velocity) const; ///< what their joints leave that one of its own
+
     /// A node that stands for things of several collision types decides by itself how it responds to a type.
     virtual std::optional<int> DecideResponse(int) const { return std::nullopt; }
 
@@ -161,6 +164,7 @@ private:
     void Weigh(float value, const std::optional<MassLayout>& wanted);
     void Push(const Vec3& push, const Vec3& turn);
     bool GoesAlongWith(const PhysicsNode& other) const;
+    bool IsFastTo(const PhysicsNode& other) const;   ///< by a joint that has that one follow wherever this one goes
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
     void WakeJoined();
     void SetSpeeds(const btVector3& velocity, const btVector3& spin);

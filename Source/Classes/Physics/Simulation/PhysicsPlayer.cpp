@@ -536,7 +536,8 @@ void PhysicsPlayer::Land(const Hit& floor)
     restless |= node.IsCharacter();
     groundnormal = contact.face;
     const Vec3 middle(position.x, contact.point.y, position.z); // it may touch at its rim
-    platformvelocity = GetCarryingVelocity(node, middle);
+    const auto bearer = node.FindBearer();
+    platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, middle));
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
