@@ -261,6 +261,76 @@ TEST_F(Joints, WhatHangsFromAHiddenBodyFollowsIt)
         }
 }
 
+TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
+{
+    world->SetGravity(0, 0, 0);
+    const Vec3 pivot(0, 0, 0.75f);
+    const std::function<std::shared_ptr<Joint>(const Body&, const Body&)> joints[] = {
+        [&](const Body& a, const Body& b) { return CreateBallAndSocketJoint(pivot, a, b); },
+        [&](const Body& a, const Body& b) {
+            return CreateHingeJoint(pivot, { 1, 0, 0 }, a, b);
+        },
+        [&](const Body& a, const Body& b) {
+            return CreateSliderJoint(pivot, { 0, 0, 1 }, a, b);
+        },
+        [&](const Body& a, const Body& b) {
+            return CreatePlaneJoint(pivot, { 1, 0, 0 }, a, b);
+        },
+    };
+    for (const auto& join : joints)
+        for (int n = 0; n < 32; ++n)
+        {
+            const bool first = n & 1, second = n & 2; // are hidden
+            const bool slowly = n & 4, fixed = n & 8, upward = n & 16;
+            if ((slowly && !(first && second)) || (fixed && upward)) continue; // what is shown would be pulled
+            const Body a = AddCube(fixed ? 0 : 10, {}), b = AddCube(1, { 0, 0, 1.5f });
+            const auto joint = join(a, b);
+            const auto& [moved, other] = upward ? std::tie(b, a) : std::tie(a, b);
+            const Vec3 before = TransformPoint(other->GetPosition(), nullptr, moved);
+            Step();
+            a->SetHidden(first);
+            b->SetHidden(second);
+            if (!slowly) moved->SetMatrix(Mat4({ 50, 0, 0 }, { 0, 90, 0 }, Vec3(1)));
+            Pass(1,
+                 [&]
+                 {
+                     if (!slowly) return;
+                     moved->Translate(0.9f, 0, 0);
+                     moved->Turn(0, 1.5f, 0);
+                 });
+            Pass(0.5f);
+            const Vec3 place = moved->GetPosition();
+            for (const Body& body : { a, b }) body->SetHidden(false);
+            Pass(1, [&] { EXPECT_LT(std::max(a->GetVelocity().Length(), b->GetVelocity().Length()), 0.1f) << n; });
+            EXPECT_TRUE(Near(moved->GetPosition(), place, 0.1f)) << n;
+            EXPECT_TRUE(Near(TransformPoint(other->GetPosition(), nullptr, moved), before, 0.1f)) << n;
+            bodies.clear();
+        }
+}
+
+TEST_F(Joints, APartThatIsPutFarFromItsAnchorComesBack)
+{
+    for (const int moved : { 1, 4, 8 })
+        for (const bool hidden : { false, true })
+        {
+            AddCube(0, {});
+            std::vector<std::shared_ptr<Joint>> joints;
+            for (int n = 1; n <= 8; ++n)
+            {
+                const Body link = Add(CreateBoxCollider(0.2f, 0.9f, 0.2f), 1, UP * (0.5f - n));
+                joints.push_back(CreateBallAndSocketJoint(UP * (1 - n), bodies[n - 1], link));
+            }
+            Pass(0.1f);
+            bodies[moved]->SetHidden(hidden);
+            bodies[moved]->SetPosition(30, 0, 40);
+            Step();
+            bodies[moved]->SetHidden(false);
+            Pass(1, [&] { EXPECT_LT(bodies[8]->GetVelocity().Length(), 1); });
+            for (int n = 1; n <= 8; ++n) EXPECT_TRUE(Near(bodies[n]->GetPosition(), UP * (0.5f - n), 0.1f)) << n;
+            bodies.clear();
+        }
+}
+
 TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
 {
     const Body hook = bodies.emplace_back(CreatePivot(world)), lamp = AddCube(0, { 0, -2, 0 });

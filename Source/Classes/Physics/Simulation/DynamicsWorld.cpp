@@ -407,6 +407,7 @@ void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 void DynamicsWorld::StartCarriers(float seconds)
 {
     longeststart = FASTEST_START * seconds;
+    owner.BringJoined(longeststart);
     const auto stops = [seconds](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);

@@ -114,6 +114,8 @@ void PhysicsJoint::Join(std::shared_ptr<PhysicsNode> first, std::shared_ptr<Phys
     if (first && (!first->body || first->world != second->world)) return;
 
     places[0] = parentplace;
+    between.reset();
+    put = {};
     world = second->world.get();
     world->joints.push_back(std::static_pointer_cast<PhysicsJoint>(Self()));
     nodes = { first.get(), second.get() };
@@ -209,12 +211,51 @@ float PhysicsJoint::GetLeverage(const PhysicsNode& node) const
     return memory->load.m_appliedForceBodyA.length() * pivot.distance(node.solid->frame.getOrigin());
 }
 
+const Mat4& PhysicsJoint::GetPlace(int n) const
+{
+    return nodes[n] ? nodes[n]->matrix : places[n];
+}
+
+Vec3 PhysicsJoint::GetPin() const
+{
+    return (GetPlace(0) * frames[0]).i.xyz();
+}
+
 Vec3 PhysicsJoint::GetFreePart(const Vec3& way) const
 {
-    if (HoldsByAPoint()) return {};
-    const Mat4 place = nodes[0] ? nodes[0]->GetPose() : Mat4();
-    const Vec3 pin = (place * GetPivot(0)).i.xyz(), along = pin * pin.Dot(way);
-    return kind == SLIDER ? along : kind == PLANE ? way - along : way;
+    const Vec3 along = GetPin() * GetPin().Dot(way);
+    return HoldsByAPoint() ? Vec3() : kind == SLIDER ? along : kind == PLANE ? way - along : way;
+}
+
+Vec3 PhysicsJoint::GetGap() const
+{
+    const Vec3 way = (GetPlace(1) * frames[1]).GetTranslation() - (GetPlace(0) * frames[0]).GetTranslation();
+    const auto [lower, upper] = std::minmax(axis.lower, axis.upper);
+    const float offset = GetPin().Dot(way), beyond = offset - std::clamp(offset, lower, upper);
+    return way - GetFreePart(way) + GetPin() * (kind == SLIDER && axis.limited ? beyond : 0);
+}
+
+void PhysicsJoint::NoteMove(const PhysicsNode& node)
+{
+    if (!between) between = GetPlace(0).Inverse() * GetPlace(1);
+    put[&node == nodes[1]] = true;
+}
+
+/// It would have to pull so hard that both fly off.
+bool PhysicsJoint::Reunite(float widestgap)
+{
+    const auto comes = [this](int n) { return nodes[n] && nodes[n]->IsMovable() && !nodes[n]->IsCharacter(); };
+    if (!between || std::ranges::none_of(nodes, [](const PhysicsNode* node) { return node && node->IsDynamic(); }))
+        return false;
+    const Mat4 relation = *std::exchange(between, std::nullopt);
+    const auto [parentput, childput] = std::exchange(put, {});
+    if (GetGap().Length() <= widestgap) return false;
+    const bool second = comes(1) && (parentput || !childput || !comes(0));
+    if (!second && !comes(0)) return false;
+    nodes[second]->ComeAlong(second ? GetPlace(0) * relation : GetPlace(1) * relation.Inverse());
+    between.reset(); // as it has noted that, too
+    put = {};
+    return true;
 }
 
 float PhysicsJoint::GetOffset()

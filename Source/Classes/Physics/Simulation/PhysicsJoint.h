@@ -77,6 +77,12 @@ public:
     void WakeBodies();
     float GetOffset();
 
+    /// Before somebody puts one of its bodies elsewhere.
+    void NoteMove(const PhysicsNode& node);
+
+    /// After that, unless both are hidden: across a wider gap the other one comes along, if it can. True if one has.
+    bool Reunite(float widestgap);
+
     std::weak_ptr<Joint> joint;
     std::shared_ptr<PhysicsNode> parent, child; // until it is created; no parent ties the child to the world
     std::array<Mat4, 2> places;                 // of parent and child, for as long as they have no bodies
@@ -101,6 +107,9 @@ private:
 
     Mat4 GetChildPlace() const;
     Mat4 GetPivot(int n) const;
+    const Mat4& GetPlace(int n) const;
+    Vec3 GetPin() const;
+    Vec3 GetGap() const; ///< that it has to close
     void Create(Kind kind, const Vec3& pivot, const Vec3& axis);
     void AddConstraints(); ///< anew, after a body's centre of mass has shifted
     void RemoveConstraints();
@@ -122,7 +131,9 @@ private:
     LeadSettings lead;
     Vec2 balllimits{ 0, 360 };
     std::optional<float> stiffness;
-    bool moved = false; // ever
+    std::optional<Mat4> between; // the child in the space of the parent, before somebody put one of them elsewhere
+    std::array<bool, 2> put{};   // which of them
+    bool moved = false;          // ever
 };
 
 }

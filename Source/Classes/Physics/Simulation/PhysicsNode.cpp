@@ -109,7 +109,7 @@ void PhysicsNode::Weigh(float value, const std::optional<MassLayout>& wanted)
 
 void PhysicsNode::UpdateMass()
 {
-    const bool movable = mass > 0 && !(shape && shape->IsStaticOnly()), dynamic = movable && !hidden;
+    const bool movable = IsMovable(), dynamic = movable && !hidden;
     if (dynamic || !movable) world->dynamics->SetMovable(*this, movable); // to leave for a while is too slow
     if (IsDynamic() && !dynamic)
     {
@@ -147,6 +147,7 @@ void PhysicsNode::SteadyAgainstJoints(float seconds)
 void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
 {
     if (!IsUsablePose(pose) || !IsUsable(signedscale)) return;
+    NoteMove();
     known.matrix = matrix = Pose(pose).rigid;
     const bool rescaled = std::exchange(scale, signedscale) != signedscale;
     if (!body) return;
@@ -155,6 +156,19 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     world->dynamics->NoteMove(*this);
     PlaceBody(matrix);
     WakeNeighbours();
+}
+
+void PhysicsNode::NoteMove()
+{
+    for (PhysicsJoint* joint : joints) joint->NoteMove(*this);
+}
+
+void PhysicsNode::ComeAlong(const Mat4& pose)
+{
+    const BodyMotion before = known;
+    SetMatrix(pose, scale);
+    known = before;
+    if (!IsDynamic()) world->AddMovedNode(*this); // else the step does it
 }
 
 void PhysicsNode::SetBearer(const std::shared_ptr<PhysicsNode>& value)
@@ -419,6 +433,11 @@ void PhysicsNode::ShapeChanged(const Aabb& box)
 bool PhysicsNode::IsDynamic() const
 {
     return body && body->getInvMass() > 0;
+}
+
+bool PhysicsNode::IsMovable() const
+{
+    return mass > 0 && !(shape && shape->IsStaticOnly());
 }
 
 int PhysicsNode::GetStepsAhead() const

@@ -63,6 +63,7 @@ public:
     /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
     virtual void SetMatrix(const Mat4& matrix, const Vec3& scale);
     void SetBearer(const std::shared_ptr<PhysicsNode>& value); ///< that it hangs on. The two never collide
+    void ComeAlong(const Mat4& matrix);                        ///< where nobody has put it
     virtual void Sync() {}
 
     virtual void SetVelocity(const Vec3& velocity);
@@ -96,6 +97,7 @@ public:
     // For the physics thread.
     float GetMass() const { return mass; }
     bool IsDynamic() const;
+    bool IsMovable() const;    ///< while it is shown
     int GetStepsAhead() const; ///< how many steps' way it moves before this one is seen. One with a speed may stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
@@ -137,6 +139,7 @@ public:
     bool hidden = false;
 
 protected:
+    void NoteMove();                                               ///< before somebody puts it elsewhere
     Vec3 LeaveFree(const PhysicsNode& other, Vec3 velocity) const; ///< what their joints leave that one of its own
 
     /// A node that stands for things of several collision types decides by itself how it responds to a type.

@@ -159,6 +159,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
 {
     if (!IsFinite(pose) || !IsUsable(pose.GetTranslation())) return;
     WakeNeighbours();
+    NoteMove();
     position = startposition = pose.GetTranslation();
     lead = 0;
     known.matrix = matrix = Pose(pose).rigid;

@@ -7,6 +7,7 @@
 #include "Physics/Simulation/PhysicsPlayer.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace Corvane::Physics
@@ -71,6 +72,17 @@ void PhysicsWorld::AddMovedNode(PhysicsNode& node)
     const BodyMotion motion{ node.matrix, node.GetVelocity(), node.GetOmega() };
     result->bodies.push_back(
         { motion, node.entity, std::exchange(node.known, motion), node.GetAirborne(), node.GetCrouched() });
+}
+
+/// To and fro, so that a chain is done soon, whichever end was made first. One between two posts may stay torn.
+void PhysicsWorld::BringJoined(float widestgap)
+{
+    constexpr int MOST_ROUNDS = 8;
+    const auto reunite = [&](const std::shared_ptr<PhysicsJoint>& joint) { return joint->Reunite(widestgap); };
+    bool moves = true;
+    for (int round = 0; moves && round < MOST_ROUNDS; ++round)
+        moves = round % 2 ? std::ranges::count_if(joints | std::views::reverse, reunite) > 0
+                          : std::ranges::count_if(joints, reunite) > 0;
 }
 
 void PhysicsWorld::DescribeJoints()

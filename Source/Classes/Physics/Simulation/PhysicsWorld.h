@@ -42,6 +42,7 @@ public:
     void AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal, float speed,
                       int attribute);
     void AddMovedNode(PhysicsNode& node);
+    void BringJoined(float widestgap); ///< to what somebody has put elsewhere
 
     bool enabled = true; // written before the first command. Without it there are no bodies and no results
 
