@@ -236,6 +236,32 @@ TEST(Seams, ACrateCrossesLowStepsWithoutADip)
             }
 }
 
+/// A piece that is turned ends a little beside where it should.
+TEST(Seams, ABallDoesNotFallBetweenTwoPieces)
+{
+    for (const auto& [first, second] : { std::pair(0.f, 0.f), { 90, 180 }, { 180, 90 }, { 270, 90 } })
+        for (const int kind : { BOX, HULL, MESH, BRUSH })
+        {
+            Ground ground;
+            for (const auto& [z, turn] : { std::pair(-1.5f, first), { 1.5f, second } })
+            {
+                ground.Lay(kind, { 3, 1, 3 }, { 0, 0, z });
+                ground.bodies.back()->SetRotation(0, turn, 0);
+            }
+            std::vector<Simulation::Body> balls;
+            for (int n = 0; n < 12; ++n)
+            {
+                const float radius = n % 2 ? 0.05f : 0.3f;
+                balls.push_back(ground.Place(CreateSphereCollider(radius), 1, { n * 0.25f - 1.4f, 1, 0 }));
+                balls.back()->SetCollisionType(COLLISION_DEBRIS);
+            }
+            ground.Pass(2);
+            for (int n = 0; n < 12; ++n)
+                EXPECT_NEAR(balls[n]->GetPosition().y, n % 2 ? 0.05f : 0.3f, 0.01f)
+                    << n << " on " << NAMES[kind] << " turned by " << first << " and " << second;
+        }
+}
+
 TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
 {
     const auto drop = [](int kind, int rate, float length)

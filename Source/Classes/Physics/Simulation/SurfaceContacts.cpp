@@ -383,7 +383,11 @@ private:
         if (slant < EDGE_ON_COSINE) return false;
         const Outline whole = GetUnderside(up);
         Outline side = whole;
-        for (int edge = 0; edge < 3; ++edge) side = side.Clip(face.corners[edge], face.GetInward(edge, up));
+        for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
+        {
+            const btVector3 inward = face.GetInward(edge, up);
+            side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
+        }
         for (size_t n = 0; n < side.count; ++n)
         {
             const btVector3& point = side.corners[n];
