@@ -131,6 +131,26 @@ TEST(Seams, ACarDrivesStraightOverARoadOfPieces)
         }
 }
 
+TEST(Seams, ACarIsNotThrownByTheGapsBetweenBoards)
+{
+    const auto wheel = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 });
+    for (const int rate : { 30, 60 })
+        for (const int kind : { BOX, HULL, MESH })
+        {
+            Ground ground({}, rate);
+            for (int n = 0; n < 90; ++n) ground.Lay(kind, { 12, 0.2f, 0.98f }, { 0, 0, n + 0.5f });
+            Car car(ground, wheel);
+            ground.Pass(2);
+            const float rest = car.body->GetPosition().y;
+            for (const auto& joint : car.joints) joint->SetPose(1e7f);
+            while (car.body->GetPosition().z < 85)
+            {
+                ground.Step();
+                ASSERT_NEAR(car.body->GetPosition().y, rest, 0.06f) << "over " << NAMES[kind] << " at " << rate;
+            }
+        }
+}
+
 TEST(Seams, WheelsThatSpinPullACarStraightAheadInEveryDirection)
 {
     const auto wheel = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 });

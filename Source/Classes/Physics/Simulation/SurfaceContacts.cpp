@@ -243,12 +243,13 @@ class TouchFinder : FaceFinder
 public:
     /// `place` is that of the surface.
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                const Surroundings& surroundings, float reach)
+                const Surroundings& surroundings, float reach, bool yields)
         : FaceFinder(shape, reach), part(GetPart(surface)), place(place),
           others(surroundings.GetOthers(part, place.getOrigin())), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
-        surface.isConcave() ? MeetTriangles() : MeetSkin();
+        if (surface.isConcave() || !yields) MeetTriangles();
+        if (surface.isConvex() && faces.empty()) MeetSkin(); // it may be inside. In piles, this is quicker too
     }
 
     std::vector<Touch> touches;
@@ -639,7 +640,7 @@ public:
 
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, *surface, reach);
         TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
-                           *surroundings, reach);
+                           *surroundings, reach, !b.isStaticOrKinematicObject());
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
         for (const Touch& touch : finder.touches)
