@@ -82,7 +82,8 @@ TEST_F(LayoutTest, ScalesShapesAndGoesBack)
     wide->SetLayout(1, 1, 1, 0);
     for (float scale : { 1.5f, 2.0f, 1.0f })
     {
-        gui->SetScale(scale);
+        const float old = gui->scale;
+        for (int i = 1; i <= 100; ++i) gui->SetScale(old + (scale - old) * static_cast<float>(i) / 100); // by a slider
         const auto scaled = [=](int value) { return static_cast<int>(std::lround(static_cast<float>(value) * scale)); };
         EXPECT_EQ(Shape(panel), iVec4(scaled(10), scaled(20), scaled(200), scaled(100)));
         EXPECT_EQ(Shape(left), iVec4(scaled(10), scaled(20), scaled(100), scaled(30)));

@@ -253,6 +253,13 @@ void Interface::SetScale(float scale)
     Unlock();
 }
 
+/// The length at another scale. Parts of pixels stay in `exact`, at scale 1, or many small steps would lose them.
+static int ScaleLength(int length, float& exact, float oldscale, float scale)
+{
+    if (Round(exact * oldscale) != length) exact = static_cast<float>(length) / oldscale; // it was set meanwhile
+    return Round(exact * scale);
+}
+
 void Interface::FitScale(const std::vector<std::shared_ptr<Widget>>& widgets)
 {
     struct Shape
@@ -260,13 +267,18 @@ void Interface::FitScale(const std::vector<std::shared_ptr<Widget>>& widgets)
         std::shared_ptr<Widget> widget;
         iVec4 distances;
         iVec2 size;
-        float factor;
     };
     std::vector<Shape> shapes; // parents before their kids, and before those that have left them
     const auto add = [&](const std::shared_ptr<Widget>& widget)
     {
-        const float factor = widget->guiscale > 0 ? scale / widget->guiscale : 1;
-        shapes.push_back({ widget, widget->edgedistance, widget->size, factor });
+        const float oldscale = widget->guiscale > 0 ? widget->guiscale : scale;
+        const auto fit = [&](int length, float& exact) { return ScaleLength(length, exact, oldscale, scale); };
+        const iVec4& distances = widget->edgedistance;
+        Vec4& exact = widget->exactdistances;
+        shapes.push_back({ widget,
+                           iVec4(fit(distances.x, exact.x), fit(distances.y, exact.y), fit(distances.z, exact.z),
+                                 fit(distances.w, exact.w)),
+                           iVec2(fit(widget->size.x, widget->exactsize.x), fit(widget->size.y, widget->exactsize.y)) });
     };
     for (const auto& widget : widgets)
     {
@@ -275,7 +287,7 @@ void Interface::FitScale(const std::vector<std::shared_ptr<Widget>>& widgets)
             for (const auto& kid : std::vector(shapes[i].widget->kids)) add(kid);
     }
     for (const auto& widget : widgets) widget->Rescale(); // may set new paddings, so it comes before the shapes
-    for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, shape.factor);
+    for (const Shape& shape : shapes) shape.widget->RestoreShape(shape.distances, shape.size, 1);
 }
 
 void Interface::SetColor(const Vec4& color, int index)

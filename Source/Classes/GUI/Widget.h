@@ -285,7 +285,9 @@ public:
     std::weak_ptr<Interface> gui;       // that it lies in, or did last
     float guiscale = 0;                 // of the GUI root, when the shape was made; 0 for a widget that had none
     iVec4 layout = iVec4(1, 0, 1, 0);
-    iVec4 edgedistance; // to the parent's client area, in the order of the layout
+    iVec4 edgedistance;  // to the parent's client area, in the order of the layout
+    Vec4 exactdistances; // the same at scale 1, for `Interface::FitScale`
+    Vec2 exactsize;
     std::vector<WidgetBlock> blocks;
     std::vector<std::shared_ptr<Tile>> tiles; // one slot for each block; some are empty
     iVec4 cliprect; // x, y, width and height of what the ancestors let show, as of the last `BuildTiles`
