@@ -128,26 +128,35 @@ void SleepingAgainstAwake(benchmark::State& state)
     }
 }
 
-double TimeRow(const std::vector<int>& places)
+/// Of boxes that are all there at once, or come a hundred in a step.
+double TimeRow(const std::vector<int>& places, bool atonce)
 {
     Yard yard;
-    for (const int place : places) yard.Add(yard.cube, 0, { place * 2.f, 5, 0 });
-    return yard.Run(3);
+    double time = 0;
+    for (size_t n = 0; n < places.size(); ++n)
+    {
+        yard.Add(yard.cube, 0, { places[n] * 2.f, 5, 0 });
+        if (!atonce && n % 100 == 0) time += yard.Run(1);
+    }
+    return time + yard.Run(3);
 }
 
+/// All in one step, by turns from both ends too, and over many steps.
 void RowInOrderAgainstShuffled(benchmark::State& state)
 {
+    const bool fromends = state.range(0) == 1, atonce = state.range(0) < 2;
     std::vector<int> row(16000);
     std::iota(row.begin(), row.end(), 0);
     std::vector<int> shuffled = row;
     std::shuffle(shuffled.begin(), shuffled.end(), std::minstd_rand());
+    for (int n = 0; fromends && n < std::ssize(row); ++n) row[n] = n % 2 ? std::ssize(row) - 1 - n / 2 : n / 2;
     for (auto _ : state)
     {
         double ordered = INFINITY, mixed = INFINITY; // memory comes slowly at first
         for (int round = 0; round < 3; ++round)
         {
-            ordered = std::min(ordered, TimeRow(row));
-            mixed = std::min(mixed, TimeRow(shuffled));
+            ordered = std::min(ordered, TimeRow(row, atonce));
+            mixed = std::min(mixed, TimeRow(shuffled, atonce));
         }
         Report(state, ordered, mixed, 2);
     }
@@ -257,7 +266,7 @@ void SharedMeshMemoryAgainstBox(benchmark::State& state)
 BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
-BENCHMARK(RowInOrderAgainstShuffled)->Iterations(1);
+BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 2)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

@@ -259,8 +259,9 @@ void DynamicsWorld::AdmitArrivals()
     const std::vector<PhysicsNode*> nodes = std::exchange(arrivals, {});
     std::vector<int> order(nodes.size());
     std::iota(order.begin(), order.end(), 0);
-    const auto others = std::stable_partition(order.begin(), order.end(), [](int n) { return n % SPACING == 0; });
-    std::shuffle(order.begin(), others, std::minstd_rand());
+    std::minstd_rand random; // rows that are made by turns would come one at a time to any fixed rhythm
+    const auto others = std::stable_partition(order.begin(), order.end(), [&](int) { return random() % SPACING == 0; });
+    std::shuffle(order.begin(), others, random);
     const int last = broadphase.m_gid;
     for (const int n : order)
     {
@@ -270,6 +271,21 @@ void DynamicsWorld::AdmitArrivals()
         WakeAround(*nodes[n]->body);
     }
     broadphase.m_gid = last + static_cast<int>(nodes.size());
+    BalanceTrees();
+}
+
+/// What comes in a row over many steps makes them deep all the same.
+void DynamicsWorld::BalanceTrees()
+{
+    constexpr int DEEPEST = 100, FEWEST_NEWCOMERS = 100, SMALLEST_BRANCH = 4;
+    for (int n = 0; n < 2; ++n)
+    {
+        btDbvt& tree = broadphase.m_sets[n];
+        checkedleaves[n] = std::min(checkedleaves[n], tree.m_leaves);
+        if (tree.m_leaves < checkedleaves[n] * 65 / 64 + FEWEST_NEWCOMERS) continue;
+        checkedleaves[n] = tree.m_leaves;
+        if (btDbvt::maxdepth(tree.m_root) > DEEPEST) tree.optimizeTopDown(SMALLEST_BRANCH);
+    }
 }
 
 void DynamicsWorld::DestroyBodies()

@@ -138,6 +138,7 @@ private:
     void FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
                       std::optional<Barrier>& first);
     void AdmitArrivals();
+    void BalanceTrees();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
     template<class Visit>
@@ -163,6 +164,7 @@ private:
     std::vector<PhysicsNode*> movers;                  // that are no longer where the last step has left them
     std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
+    int checkedleaves[2]{}; // of the broad phase's trees, when their depth was last looked at
 };
 
 }
