@@ -23,6 +23,7 @@ constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_BOUNCE = 0.5f;
 constexpr float SLOWEST_WAKER = 0.01f;
+constexpr float SLOWEST_PASSER = 1;
 constexpr float DEEPEST_GIVE = 0.01f;  // bodies that overlap by more are set apart, and gain no speed from it
 constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in a step. That is done by speed, so more rocks a stack
 constexpr float BRISK_RETURN = 0.2f;   // of a deep one, and of one with a character
@@ -317,6 +318,11 @@ std::vector<PhysicsNode*> DynamicsWorld::FindNodes(const btVector3& low, const b
     return nodes;
 }
 
+bool DynamicsWorld::Passes(const btCollisionObject& body)
+{
+    return NodeOf(&body).body->getLinearVelocity().length() > SLOWEST_PASSER;
+}
+
 std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const btCollisionObject& body,
                                                                           const btCollisionObject& other,
                                                                           const btVector3& low, const btVector3& high)
@@ -333,11 +339,14 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
             if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) parts.emplace_back(part.get(), place);
         }
     };
+    const bool passes = Passes(body);
     const auto addground = [&](const PhysicsNode& node)
     {
-        if (!node.IsDynamic() && !node.IsCharacter() && node.GetResponse(NodeOf(&body)) == COLLISION_COLLIDE) add(node);
+        if (node.IsCharacter() || node.GetResponse(NodeOf(&body)) != COLLISION_COLLIDE) return;
+        if (node.IsDynamic() && (!passes || node.body.get() == &body || !node.body->checkCollideWith(&body))) return;
+        add(node);
     };
-    if (!other.isStaticOrKinematicObject())
+    if (!passes && !other.isStaticOrKinematicObject())
         add(NodeOf(&other));
     else
         ForEachNodeIn(low, high, addground);

@@ -25,7 +25,7 @@ struct DynamicsParts
         using btCollisionDispatcher::btCollisionDispatcher;
         DynamicsWorld* world = nullptr;
         std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
-            surroundings; // of bodies on static ground, in this step
+            surroundings; // of bodies that pass, or are on static ground, in this step
     };
 
     Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once
@@ -53,8 +53,12 @@ public:
     std::vector<PhysicsNode*> FindNodes(const btVector3& low,
                                         const btVector3& high); ///< whose boxes reach into this one
 
+    /// Whether a body is on its way over what it touches. Then loose things that lie flush are one surface to it, too.
+    /// What lies in a pile has no use for that, and a pile has no time.
+    static bool Passes(const btCollisionObject& body);
+
     /// The parts in a box that a body may touch, with their places: those of one other, and of all that does not yield
-    /// if that one does not.
+    /// if that one does not. If it passes, of everything.
     std::vector<std::pair<const Part*, btTransform>> FindParts(const btCollisionObject& body,
                                                                const btCollisionObject& other, const btVector3& low,
                                                                const btVector3& high);

@@ -243,12 +243,12 @@ class TouchFinder : FaceFinder
 public:
     /// `place` is that of the surface.
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                const Surroundings& surroundings, float reach, bool yields)
+                const Surroundings& surroundings, float reach, bool alone)
         : FaceFinder(shape, reach), part(GetPart(surface)), place(place),
           others(surroundings.GetOthers(part, place.getOrigin())), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
-        if (surface.isConcave() || !yields) MeetTriangles();
+        if (surface.isConcave() || !alone) MeetTriangles();
         if (surface.isConvex() && faces.empty()) MeetSkin(); // it may be inside. In piles, this is quicker too
     }
 
@@ -638,9 +638,10 @@ public:
         const float reach = shape.getContactBreakingThreshold(gContactBreakingThreshold);
         const TestedNode tested(static_cast<const PhysicsNode*>(a.getUserPointer()));
 
-        const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, *surface, reach);
+        const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
+        const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
-                           *surroundings, reach, !b.isStaticOrKinematicObject());
+                           *surroundings, reach, alone);
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
         for (const Touch& touch : finder.touches)
@@ -677,14 +678,13 @@ public:
     }
 
 private:
-    /// What the shape may touch. Pieces that lie flush are to it as one, so on all that do not yield it looks but once.
+    /// What the shape may touch. Pieces that lie flush are to it as one, so it looks at them all but once.
     std::shared_ptr<const Surroundings> GetSurroundings(const btCollisionObjectWrapper& convex,
-                                                        const btCollisionObjectWrapper& surface, float reach) const
+                                                        const btCollisionObject& other, float reach, bool alone) const
     {
         auto& dispatcher = *static_cast<DynamicsParts::Dispatcher*>(m_dispatcher);
-        const btCollisionObject &body = *convex.getCollisionObject(), &other = *surface.getCollisionObject();
-        if (!other.isStaticOrKinematicObject()) return FindSurroundings(*dispatcher.world, convex, other, reach);
-        auto& known = dispatcher.surroundings[{ &body, convex.getCollisionShape() }];
+        if (alone) return FindSurroundings(*dispatcher.world, convex, other, reach);
+        auto& known = dispatcher.surroundings[{ convex.getCollisionObject(), convex.getCollisionShape() }];
         if (!known) known = FindSurroundings(*dispatcher.world, convex, other, reach);
         return known;
     }
