@@ -112,7 +112,7 @@ static std::string Describe(Widget& widget)
     return text.str();
 }
 
-TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScale)
+TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScaleOrShape)
 {
     const auto& root = gui->background;
     const auto make = [&](int scale)
@@ -149,13 +149,20 @@ TEST_F(LayoutTest, AWidgetLooksTheSameMadeBeforeOrAfterANewScale)
     const auto before = make(1), away = make(1);
     for (const auto& widget : away) widget->SetParent(nullptr);
     gui->SetScale(2);
-    const auto after = make(2);
+    const auto after = make(2), shaped = make(1);
     for (const auto& widget : away) widget->SetParent(gui->background);
+    for (size_t i = 0; i < after.size(); ++i)
+    {
+        shaped[i]->SetShape(after[i]->position, after[i]->size);
+        for (const int item : { 0, 2 }) shaped[i]->SelectItem(item); // scrolls no farther than the others
+        shaped[i]->SetText(after[i]->text);
+    }
     Settle();
     for (size_t i = 0; i < after.size(); ++i)
     {
         EXPECT_EQ(Describe(*after[i]), Describe(*before[i])) << i;
         EXPECT_EQ(Describe(*after[i]), Describe(*away[i])) << i;
+        EXPECT_EQ(Describe(*after[i]), Describe(*shaped[i])) << i;
     }
 }
 

@@ -46,6 +46,24 @@ void ComboBox::AddTextField()
     ListenEvent(EVENT_WIDGETACTION, textfield, TextChanged, self);
 }
 
+/// The room for the arrow is as wide as the box is high.
+void ComboBox::FitTextField()
+{
+    if (textfield) textfield->SetShape(0, 0, size.x - size.y, size.y);
+}
+
+void ComboBox::SetShape(int x, int y, int width, int height)
+{
+    Widget::SetShape(x, y, width, height);
+    FitTextField();
+}
+
+void ComboBox::UpdateLayout()
+{
+    Widget::UpdateLayout();
+    FitTextField();
+}
+
 bool ComboBox::TextChanged(const Event& event, std::shared_ptr<Object> extra)
 {
     auto& combobox = static_cast<ComboBox&>(*extra);

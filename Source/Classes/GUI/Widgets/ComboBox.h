@@ -54,6 +54,9 @@ public:
                  float scale = 1) override;
     void SetFontScale(float scale) override;
     void SetHidden(bool hide) override;
+    using Widget::SetShape;
+    void SetShape(int x, int y, int width, int height) override;
+    void UpdateLayout() override;
     void HidePopups() override { CloseList(); }
     void ClosePopup() override; ///< tells it, as everything by which the user closes the list without a choice
     void SyncColor(int index) override;
@@ -77,6 +80,7 @@ private:
     friend std::shared_ptr<ComboBox> CreateComboBox(int, int, int, int, const std::shared_ptr<Widget>&, int);
 
     void AddTextField();
+    void FitTextField();
     static bool TextChanged(const Event& event, std::shared_ptr<Object> extra);
     void ShowSelectedText();
     bool ShowsSelectedText() const;
