@@ -277,6 +277,34 @@ TEST_F(Grounds, DiscsThatWobbleDoNotSinkIn)
     }
 }
 
+TEST_F(Grounds, APressPushesNothingThroughTheFloor)
+{
+    for (const auto& [rate, speed] : { std::pair(20, 1.f), { 60, 2.f }, { 120, 0.5f }, { 120, 10.f } })
+        for (const bool terrain : { false, true })
+        {
+            bodies.clear();
+            terrain ? void(AddTerrain([](float, float) { return 0; }))
+                    : void(Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 9, 9)), 0, {}));
+            const Body press = Add(CreateBoxCollider(50, 1, 50), 0, { 0, 2, 0 });
+            for (int n = 0; n < 100; ++n)
+            {
+                const Body body = Add(shapes[n % 5], 1, { n % 10 * 4 - 18.f, 0.5f, n / 10 * 5 - 22.4f },
+                                      Vec3(n * 37, n * 71, 0) * (n % 2));
+                body->SetCollisionType(COLLISION_DEBRIS);
+                body->SetScale(std::array{ 0.05f, 0.1f, 0.25f, 0.8f }[n / 5 % 4]);
+            }
+            for (int step = 0; step < rate; ++step) world->Update(rate);
+            for (const float way : { -1, 1 })
+                for (int step = 0; step < 1.5f / speed * rate; ++step)
+                {
+                    press->Translate(0, way * speed / rate, 0);
+                    world->Update(rate);
+                }
+            for (size_t n = 2; n < bodies.size(); ++n)
+                EXPECT_GT(bodies[n]->GetPosition().y, 0) << n << " at " << rate << (terrain ? " on a terrain" : "");
+        }
+}
+
 TEST_F(Grounds, WhatIsStoppedOnAPeakHasNoSpeedLeft)
 {
     AddTerrain([](float x, float z) { return 20 * std::exp(-(x * x + z * z) / 300); });

@@ -106,8 +106,8 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
 /// As far as what does not yield lets it, and then along that.
 btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way)
 {
-    btTransform pose = Translation({ 0, LIFT, 0 }) * ToBullet(node.GetPose());
-    const btVector3 start = pose.getOrigin();
+    btTransform pose = ToBullet(node.GetPose());
+    const btVector3 start = pose.getOrigin(), lift(0, LIFT, 0);
     const float reach = way.length() + LIFT;
     btVector3 low, high;
     node.body->getAabb(low, high);
@@ -119,21 +119,32 @@ btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode&
                other->GetResponse(node) != COLLISION_COLLIDE;
     };
     std::erase_if(walls, yields);
-    for (int turn = 0; turn < MOST_TURNS && !way.isZero(); ++turn)
+    const Part& core = *node.solid->core;
+    const Solid middle = BuildSphere(core.innerradius / 2); // where the whole has sunk in, each triangle points aside
+    const auto advance = [&](const btVector3& part)
     {
         std::optional<Contact> first;
+        const Placed whole{ *node.solid, pose }, within{ middle, Translation((pose * core.place)(core.center)) };
         for (const PhysicsNode* wall : walls)
-        {
-            const std::optional<Contact> hit = FindObstruction(
-                Sweep({ *node.solid, pose }, { way }, { *wall->solid, ToBullet(wall->GetPose()) }, {}, SIZE_MAX), way);
-            if (hit && (!first || hit->time < first->time)) first = hit;
-        }
-        pose.getOrigin() += way * (first ? first->time : 1);
+            for (const Placed& placed : { whole, within })
+            {
+                const Placed obstacle{ *wall->solid, ToBullet(wall->GetPose()) };
+                const auto hit = FindObstruction(Sweep(placed, { part }, obstacle, {}, SIZE_MAX), part);
+                if (hit && (!first || hit->time < first->time)) first = hit;
+            }
+        pose.getOrigin() += part * (first ? first->time : 1);
+        return first;
+    };
+    pose.getOrigin() += lift;
+    for (int turn = 0; turn < MOST_TURNS && !way.isZero(); ++turn)
+    {
+        const std::optional<Contact> first = advance(way);
         if (!first) break;
         const btVector3 normal = ToBullet(first->normal);
         way *= 1 - first->time;
         way -= normal * normal.dot(way);
     }
+    advance(-lift);
     return pose.getOrigin() - start;
 }
 

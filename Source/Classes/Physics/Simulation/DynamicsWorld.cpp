@@ -513,7 +513,7 @@ void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
         [=](btRigidBody& body)
         {
             PhysicsNode& node = NodeOf(&body);
-            node.bounces = node.pushed = false;
+            node.bounces = node.pushed = node.sunk = false;
             node.stepstart = ToMat4(body.getWorldTransform()); // holds for a sleeper too, which a hit wakes in mid-step
             if (!node.joints.empty()) node.SteadyAgainstJoints(seconds);
             body.applyDamping(seconds);
@@ -650,6 +650,12 @@ bool DynamicsWorld::BouncesAlone(const PhysicsNode& node)
     return node.bounces && !node.pushed;
 }
 
+/// Whether even its short ways may add up to one through the ground.
+bool DynamicsWorld::SinksSlowly(const PhysicsNode& node)
+{
+    return node.sunk || BouncesAlone(node);
+}
+
 std::vector<DynamicsWorld::Bouncer> DynamicsWorld::FindBouncers()
 {
     std::vector<Bouncer> bouncers;
@@ -685,6 +691,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
     const btRigidBody &first = *a.body, &second = *b.body;
     const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
     const bool onface = b.solid->hastriangles;
+    PhysicsNode* const lone = a.IsDynamic() == b.IsDynamic() ? nullptr : a.IsDynamic() ? &a : &b; // that can yield
     if (!a.solid->HasFaces() && !b.solid->HasFaces() && manifold.getNumContacts() == 1 &&
         manifold.getContactPoint(0).m_appliedImpulse == 0)
         CenterLanding(manifold, { *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) });
@@ -700,6 +707,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
         const btVector3& point = contact.m_positionWorldOnB;
         const btVector3 velocity = GetPointVelocity(first, point) - GetPointVelocity(second, point);
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
+        if (lone && contact.m_distance1 < -SLIGHT_WAY * lone->solid->core->innerradius) lone->sunk = true;
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
         if (touches && (a.recordcollisions || b.recordcollisions) && ClaimPair(a, b))
             owner.AddCollision(a, b, ToVec3(point), ToVec3(contact.m_normalWorldOnB), std::abs(approach),
@@ -725,7 +733,7 @@ void DynamicsWorld::integrateTransforms(btScalar seconds)
         [&](btRigidBody& body)
         {
             const PhysicsNode& node = NodeOf(&body);
-            const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout && !BouncesAlone(node);
+            const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout && !SinksSlowly(node);
             if (simple && body.getLinearVelocity().length() * seconds <= SLIGHT_WAY * node.solid->core->innerradius)
                 return;
             btTransform end;
@@ -750,7 +758,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
             const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
             const btVector3 from = ToBullet(node.stepstart)(middle), way = end(middle) - from;
             FindGround(node, from, way, part->innerradius, seconds, first);
-            if (BouncesAlone(node) || way.length() > SLIGHT_WAY * part->innerradius)
+            if (SinksSlowly(node) || way.length() > SLIGHT_WAY * part->innerradius)
                 FindObstacle(node, from, way, part->innerradius, seconds, first);
         }
         if (!first) return round > 0;
@@ -783,7 +791,8 @@ void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3&
     constexpr float HEAD_ON = 0.7f;
     const float length = way.length(), approach = -way.dot(normal);
     const float depth = std::min(radius * HELD_CORE - room, approach);
-    if (room > radius / 2 || depth < radius / 100) return;
+    const float slight = radius * (room > radius / 4 ? 0.01f : 0.0001f); // deep down, slow ways add up
+    if (room > radius / 2 || depth < slight) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
         first = { point, shift, -way / length, length, depth * length / approach, time };

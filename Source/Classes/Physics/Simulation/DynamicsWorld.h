@@ -130,6 +130,7 @@ private:
     btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way);
     std::vector<Lender> LendMass();
     static bool BouncesAlone(const PhysicsNode& node);
+    static bool SinksSlowly(const PhysicsNode& node);
     std::vector<Bouncer> FindBouncers();
     static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);

@@ -182,6 +182,7 @@ private:
     Mat4 stepstart;                           // of the centre of mass
     bool led = false;                         // since the last step somebody has moved it, or what pushes it
     bool bounces = false, pushed = false;     // in this step, or is deep in something; by what moves
+    bool sunk = false;                        // in this step, deep into what does not yield
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
     std::weak_ptr<PhysicsNode> bearer;
