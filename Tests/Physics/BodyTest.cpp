@@ -168,6 +168,12 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     Pass(0.5f);
     ASSERT_EQ(world->GetCollisions().size(), 1u); // it lies there still
     EXPECT_TRUE(world->GetCollisions()[0].entity[0] == zone || world->GetCollisions()[0].entity[1] == zone);
+    ball->SetHidden(true);
+    Pass(0.5f);
+    EXPECT_TRUE(world->GetCollisions().empty());
+    ball->SetHidden(false);
+    Pass(0.5f);
+    EXPECT_EQ(world->GetCollisions().size(), 2u);
     zone->SetPosition(0, 9, 0);
     ASSERT_TRUE(FallsAsleep());
     EXPECT_TRUE(world->GetCollisions().empty());
