@@ -282,6 +282,19 @@ TEST(Seams, ABallDoesNotFallBetweenTwoPieces)
         }
 }
 
+TEST(Seams, EachTileIsToldOfWhatLiesOnIt)
+{
+    for (const auto& collider : { CreateBoxCollider(1, 1, 1), CreateMeshBox(Vec3(1)) })
+    {
+        Simulation simulation;
+        for (int n = 0; n < 25; ++n)
+            simulation.Add(collider, 0, { n % 5 - 2.f, -0.5f, n / 5 - 2.f })->RecordCollisions(true);
+        simulation.Add(CreateBoxCollider(4.4f, 1, 4.4f), 10, { 0.03f, 0.55f, 0.01f });
+        simulation.Pass(0.3f);
+        EXPECT_EQ(simulation.world->CountCollisions(), 25u);
+    }
+}
+
 TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
 {
     const auto drop = [](int kind, int rate, float length)

@@ -30,6 +30,7 @@ constexpr float COVER_COSINE = 0.9f;   // a face hides no other that looks nearl
 constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a triangle with all its corners
 constexpr float MANTLE_COSINE = 0.7f;  // a round shape that leans by more lies on its mantle
+constexpr float IDLE_GAP = 0.004f;     // counts as a touch, and bears nothing while others do
 constexpr size_t MOST_POINTS = 12;
 constexpr size_t FEW_FACES = 32;    // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024; // a part of more than these carries a shape as well
@@ -250,6 +251,9 @@ public:
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave() || !alone) MeetTriangles();
         if (surface.isConvex() && faces.empty()) MeetSkin(); // it may be inside. In piles, this is quicker too
+        if (!touches.empty() || !covered) return;
+        covered->gap += IDLE_GAP;
+        touches.push_back(*covered);
     }
 
     std::vector<Touch> touches;
@@ -393,8 +397,12 @@ private:
         {
             const btVector3& point = side.corners[n];
             const float gap = face.GetHeight(point) / slant;
-            if (gap > reach || (!whole.Has(point) && GoesOn(face, point))) continue;
-            touches.push_back({ point, up, std::max(gap, leastgap), face.attribute });
+            if (gap > reach) continue;
+            const Touch touch{ point, up, std::max(gap, leastgap), face.attribute };
+            if (whole.Has(point) || !GoesOn(face, point))
+                touches.push_back(touch);
+            else
+                covered = touch;
         }
         return side.count > 0;
     }
@@ -569,6 +577,7 @@ private:
     btVector3 shapelow, shapehigh;
     std::vector<Face> faces;
     bool searches = false;           // for those around a seam
+    std::optional<Touch> covered;    // a piece in the middle bears no load, but hears of what lies on it
     const Face* coverer = nullptr;   // of the last hidden point, and mostly of the next one
     const Face* carrier = nullptr;   // found last
     btVector3 carriedway{ 0, 0, 0 }; // that it was found for
