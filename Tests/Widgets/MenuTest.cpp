@@ -529,7 +529,12 @@ TEST_F(PopupTest, AMenuMayBeFilledWhenItOpensAndRemovedWhenItActs)
 {
     AddMenu();
     Click(bar, 20, 5);
-    Key(KEY_ESCAPE);
+    MoveToEntry(create);
+    create->SetParent(nullptr); // the list still shows it
+    Input::Click();
+    Settle();
+    EXPECT_TRUE(bar->Collapsed());
+    EXPECT_EQ(Log(), Lines({ "New action 0" }));
     const auto added = CreateMenu(u"Added", file);
     Watch(added, "added");
     ListenEvent(EVENT_WIDGETACTION, added,
@@ -539,7 +544,7 @@ TEST_F(PopupTest, AMenuMayBeFilledWhenItOpensAndRemovedWhenItActs)
                     bar = file = create = recent = one = two = save = edit = undo = nullptr;
                 });
     Click(bar, 20, 10);
-    EXPECT_EQ(file->panel->size.y, 4 * 24 + 9 + 2 * 4);
+    EXPECT_EQ(file->panel->size.y, 3 * 24 + 9 + 2 * 4);
     ClickEntry(added);
     EXPECT_EQ(Log(), Lines({ "added action 0" }));
     EXPECT_TRUE(window->kids.size() <= 1);

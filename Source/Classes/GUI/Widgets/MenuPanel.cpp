@@ -145,7 +145,10 @@ void MenuPanel::MouseLeave(int, int)
 void MenuPanel::MouseUp(int, int x, int y)
 {
     const auto entry = GetEntry(GetItemAt(x, y));
-    if (entry && entry->GetEntries().empty() && !entry->GetDisabled()) entry->Choose();
+    if (!entry || !entry->GetEntries().empty() || entry->GetDisabled()) return;
+    if (const auto owner = menu.lock(); owner && !entry->GetParent()) // it was taken out while the list was open
+        owner->GetRootMenu()->ClosePopup();
+    entry->Choose();
 }
 
 void MenuPanel::MouseWheel(int delta, int x, int y)
