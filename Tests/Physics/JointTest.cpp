@@ -331,6 +331,27 @@ TEST_F(Joints, APartThatIsPutFarFromItsAnchorComesBack)
         }
 }
 
+TEST_F(Joints, WhatAPlayerHoldsIsBesideHimWhenItIsShownAgain)
+{
+    AddFloor();
+    const Body player = AddPlayer({}), crate = AddCube(10, { 0, 0.5f, 2 });
+    const auto joint = CreateBallAndSocketJoint({ 0, 0.5f, 1 }, player, crate);
+    Pass(0.1f);
+    for (const bool hidden : { true, false })
+        for (const bool walks : { true, false })
+        {
+            const Vec3 start = player->GetPosition();
+            const float way = hidden ? 1 : -1;
+            crate->SetHidden(hidden);
+            if (!walks) player->SetPosition(start + Vec3(way * 25, 0, 0));
+            Pass(3, [&] { player->SetInput(90, walks ? way * 4 : 0); });
+            crate->SetHidden(false);
+            Pass(1, [&] { EXPECT_LT(crate->GetVelocity().Length(), 10) << hidden << walks; });
+            EXPECT_GT((player->GetPosition().x - start.x) * way, 8);
+            EXPECT_LT(crate->GetPosition().DistanceToPoint(player->GetPosition()), 2.2f) << hidden << walks;
+        }
+}
+
 TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
 {
     const Body hook = bodies.emplace_back(CreatePivot(world)), lamp = AddCube(0, { 0, -2, 0 });

@@ -235,9 +235,14 @@ Vec3 PhysicsJoint::GetGap() const
     return way - GetFreePart(way) + GetPin() * (kind == SLIDER && axis.limited ? beyond : 0);
 }
 
-void PhysicsJoint::NoteMove(const PhysicsNode& node)
+void PhysicsJoint::Remember()
 {
     if (!between) between = GetPlace(0).Inverse() * GetPlace(1);
+}
+
+void PhysicsJoint::NoteMove(const PhysicsNode& node)
+{
+    Remember();
     put[&node == nodes[1]] = true;
 }
 

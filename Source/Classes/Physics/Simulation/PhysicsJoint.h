@@ -77,10 +77,10 @@ public:
     void WakeBodies();
     float GetOffset();
 
-    /// Before somebody puts one of its bodies elsewhere.
-    void NoteMove(const PhysicsNode& node);
+    void Remember();                        ///< how its bodies lie, before one of them is hidden
+    void NoteMove(const PhysicsNode& node); ///< before somebody puts that one elsewhere
 
-    /// After that, unless both are hidden: across a wider gap the other one comes along, if it can. True if one has.
+    /// Later, when one of them can move: across a wider gap the other one comes along, if it can. True if one has.
     bool Reunite(float widestgap);
 
     std::weak_ptr<Joint> joint;
@@ -131,8 +131,8 @@ private:
     LeadSettings lead;
     Vec2 balllimits{ 0, 360 };
     std::optional<float> stiffness;
-    std::optional<Mat4> between; // the child in the space of the parent, before somebody put one of them elsewhere
-    std::array<bool, 2> put{};   // which of them
+    std::optional<Mat4> between; // the child in the space of the parent, when the joint last held them
+    std::array<bool, 2> put{};   // which of them somebody has put elsewhere since
     bool moved = false;          // ever
 };
 

@@ -391,6 +391,8 @@ void PhysicsNode::SetCollisionType(int type)
 void PhysicsNode::SetHidden(bool value)
 {
     if (std::exchange(hidden, value) == value) return;
+    for (PhysicsJoint* joint : joints)
+        if (hidden) joint->Remember();
     if (body) UpdateMass();
     if (IsDynamic()) // it is shown at rest, or with the speed that it has been given since
     {
