@@ -97,6 +97,14 @@ TEST_F(ButtonTest, IsLitOnlyUnderTheMouse)
     MoveTo(gui->background, 300, 20);
     panel->SetHidden(false);
     EXPECT_FALSE(button->hovered) << "it appeared on a hidden page";
+
+    MoveTo(panel, 20, 20);
+    EXPECT_TRUE(button->hovered);
+    window->Hide();
+    Input::Move(0, 0);
+    window->Show();
+    Settle();
+    EXPECT_FALSE(button->hovered) << "the mouse has left while the window was hidden";
 }
 
 TEST_F(ButtonTest, GoesOutUnderWhatOpensAboveIt)
