@@ -452,6 +452,23 @@ TEST(Character, IsToldHowHardItLands)
     }
 }
 
+TEST(Character, IsToldWhatFallsOnItsHead)
+{
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3* normal, float speed)
+    { *static_cast<float*>(data) = std::min(*static_cast<float*>(data), normal->y * speed); };
+    for (const int frequency : RATES)
+        for (const float height : { 4, 5, 6, 7, 8 }) // in a step it gets more or less deep
+        {
+            Course course(BOXES, frequency);
+            course.Walk(0.5f, 0);
+            float blow = 0;
+            course.player->AddComponent({ .collide = note }, &blow);
+            course.AddCube(5, { 0.1f, height + 2.3f, 0.3f });
+            course.Pass(2);
+            EXPECT_NEAR(blow, -std::sqrt(2 * GRAVITY * height), 1) << frequency << " from " << height;
+        }
+}
+
 TEST(Character, RidesPlatforms)
 {
     for (const Vec3 way : { Vec3(0, 1, 0), Vec3(1, 0, 0), Vec3(0, -1, 0) })

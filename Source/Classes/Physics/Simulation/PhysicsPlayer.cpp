@@ -638,7 +638,8 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     push.ways.push_back(normal * (depth * (Yields(node) ? YIELDING_SHARE : 1)));
     const float weight = Yields(node) ? node.GetMass() / (node.GetMass() + mass) : 1;
     topspeed = std::max(topspeed, weight * node.GetPointVelocity(point).Dot(FlatDirection(normal)));
-    ReportPush({ &obstacle, contact }, normal.Normalize());
+    const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
+    ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);
 }
 
 void PhysicsPlayer::Detect(const Obstacle& obstacle)
