@@ -379,6 +379,33 @@ TEST_F(Grounds, BoxesThatTumbleForMinutesJumpNoHigher)
     }
 }
 
+TEST_F(Grounds, WhatSpinsForEverStaysInItsRoom)
+{
+    std::mt19937 dice(1);
+    const auto pick = [&](float low, float high) { return low + (high - low) * (dice() % 1000) / 1000; };
+    for (int round = 0; round < 5; ++round)
+    {
+        bodies.clear();
+        for (int side = 0; side < 6; ++side)
+        {
+            Vec3 middle;
+            middle[side / 2] = side % 2 ? 5.5f : -5.5f;
+            Add(CreateMeshBox(Vec3(12)), 0, middle * 2);
+        }
+        for (int n = 0; n < 30; ++n)
+        {
+            const Body body = Add(shapes[n % 4], pick(0.5f, 9), { pick(-4, 4), pick(-4, 4), pick(-4, 4) });
+            body->SetScale(pick(0.3f, 1));
+            body->SetElasticity(1);
+            body->SetFriction(0, 0);
+            body->SetVelocity(pick(-5, 5), pick(-5, 5), pick(-5, 5));
+        }
+        for (int step = 0; step < 30 * 60 * 2; ++step) world->Update(30);
+        for (size_t n = 6; n < bodies.size(); ++n)
+            EXPECT_LT(bodies[n]->GetPosition().Length(), 9) << n << " in round " << round;
+    }
+}
+
 TEST_F(Grounds, NothingGainsEnergyByItself)
 {
     const float gravity = -world->GetGravity().y;

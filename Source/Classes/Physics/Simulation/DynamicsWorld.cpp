@@ -138,12 +138,14 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     contact.m_combinedRestitution = bounces ? elasticity : 0;
 
     // What leaves by itself is not pushed out as well, or a ball that loses nothing would bounce higher and higher.
-    // That is for its way of one step: what is deeper inside would stay there.
+    // That is for its way of one step: the corners of what spins are always coming or leaving, and it would sink in.
     const bool leaves = approach < -SLOWEST_BOUNCE / 2, walks = a.IsCharacter() || b.IsCharacter();
     if (bounces) contact.m_distance1 = std::min(contact.m_distance1, 0.f);
     if ((bounces || leaves) && !walks && contact.m_distance1 < 0)
-        contact.m_distance1 +=
-            std::clamp(elasticity, 0.f, 1.f) * std::min(-contact.m_distance1, std::abs(approach) * seconds);
+    {
+        const float way = std::abs(contact.m_normalWorldOnB.dot(ToBullet(a.GetVelocity() - b.GetVelocity()))) * seconds;
+        contact.m_distance1 += std::clamp(elasticity, 0.f, 1.f) * std::min(-contact.m_distance1, way);
+    }
 
     // The solver starts from the last step's push. Taking back that of a bounce, it would leave its friction standing.
     if (leaves) contact.m_appliedImpulse = 0;
