@@ -256,6 +256,34 @@ TEST(Seams, ACrateCrossesLowStepsWithoutADip)
             }
 }
 
+TEST(Seams, RoundPiecesStopNothing)
+{
+    std::vector<Vec3> rim;
+    for (int n = 0; n < 120; ++n)
+        rim.emplace_back(2 * std::sin(n / 2 * 6 * RADIANS), n % 2 ? 0.2f : -0.2f, 2 * std::cos(n / 2 * 6 * RADIANS));
+    for (const auto& [name, piece] :
+         { std::pair("cylinders", CreateCylinderCollider(2, 0.4f)), { "hulls", CreateConvexHullCollider(rim) } })
+        for (const int kind : { BOX, MESH })
+            for (const int rate : { 30, 60 })
+            {
+                Ground ground({}, rate);
+                ground.Lay(kind, { 30, 1, 60 }, { 0, 0, 20 });
+                for (int n = 0; n < 36; ++n) ground.Place(piece, 0, { n % 4 * 5 - 8.f, -0.2f, n / 4 * 5.f });
+                std::vector<Simulation::Body> wheels;
+                for (int n = 0; n < 8; ++n)
+                {
+                    const auto wheel = CreateCylinderCollider(0.5f + n % 3 * 0.5f, 0.4f, {}, { 0, 0, 90 });
+                    wheels.push_back(ground.Place(wheel, 10, { n * 2 - 8.f, 0.5f + n % 3 * 0.5f, 0 }));
+                    wheels.back()->SetFriction(0, 0);
+                    wheels.back()->SetVelocity(0, 0, 10);
+                }
+                ground.Pass(3 + 1.f / rate);
+                for (int n = 0; n < 8; ++n)
+                    EXPECT_TRUE(Near(wheels[n]->GetPosition(), { n * 2 - 8.f, 0.5f + n % 3 * 0.5f, 30 }, 0.05f))
+                        << n << " over " << name << " in " << NAMES[kind] << " at " << rate;
+            }
+}
+
 /// A piece that is turned ends a little beside where it should.
 TEST(Seams, ABallDoesNotFallBetweenTwoPieces)
 {

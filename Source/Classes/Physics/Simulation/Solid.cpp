@@ -14,8 +14,8 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float MARGIN = 0.01f;         // by which Bullet rounds edges off
-constexpr size_t MOST_SKIN_FACES = 128; // each is looked at in every step of a contact
+constexpr float MARGIN = 0.01f;          // by which Bullet rounds edges off
+constexpr size_t MOST_SKIN_FACES = 1024; // each is looked at in every step of a contact
 
 float GetSmallest(const btVector3& v)
 {

@@ -21,7 +21,10 @@ struct Part
     btVector3 center{ 0, 0, 0 };           // of mass
     btVector3 inertia{ 0, 0, 0 };          // about it, for a mass of 1
     float innerradius = 0;                 // of a sphere around it that stays inside
-    std::vector<std::array<Vec3, 3>> skin; // of a box or a plain hull, with the sharp edges that `shape` rounds off
+    std::vector<std::array<Vec3, 3>> skin; // of a box or a hull, with the sharp edges that `shape` rounds off
+
+    /// Whether its faces are few enough to look at them all wherever it lies.
+    bool IsPlain() const { return !skin.empty() && skin.size() <= 128; }
 
     bool isground = false; // of a height field
 
@@ -51,7 +54,7 @@ struct Solid
     /// of 0 that of the parts counts.
     Solid(Parts parts, const btVector3& center, const btVector3& moments);
 
-    bool HasFaces() const { return hastriangles || (core && !core->skin.empty()); }
+    bool HasFaces() const { return hastriangles || (core && core->IsPlain()); }
 
     Parts parts;
     btCollisionShape* shape = nullptr;              // of all parts, around the frame

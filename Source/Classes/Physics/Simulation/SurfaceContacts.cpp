@@ -40,16 +40,47 @@ const Part& GetPart(const btCollisionShape& shape)
     return *static_cast<const Part*>(shape.getUserPointer());
 }
 
+bool IsCylinder(const btCollisionShape& shape)
+{
+    return shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE;
+}
+
+/// Of a cylinder that reaches from -1 to 1, with as many sides as make it round enough for what rolls over it.
+const std::vector<std::array<btVector3, 3>>& GetCylinderFaces()
+{
+    static const auto* const faces = [] // worlds may still step while the program ends
+    {
+        constexpr int SIDES = 64;
+        auto* const list = new std::vector<std::array<btVector3, 3>>;
+        const auto corner = [](int side, float y)
+        {
+            const float angle = SIMD_2_PI * side / SIDES;
+            return btVector3(std::sin(angle), y, std::cos(angle));
+        };
+        for (int n = 0; n < SIDES; ++n)
+        {
+            const btVector3 a = corner(n, -1), b = corner(n + 1, -1), c = corner(n + 1, 1), d = corner(n, 1);
+            const btVector3 top(0, 1, 0), bottom(0, -1, 0);
+            list->insert(list->end(), { { a, b, c }, { a, c, d }, { top, d, c }, { bottom, b, a } });
+        }
+        return list;
+    }();
+    return *faces;
+}
+
 /// How well something serves as the surface of its pair: triangles best, then what does not yield, then the largest box
 /// or plain hull.
 float RateSurface(const btCollisionObjectWrapper& object)
 {
     const btCollisionShape& shape = *object.getCollisionShape();
     if (shape.isConcave()) return BT_LARGE_FLOAT;
-    if (!shape.isPolyhedral()) return 0;
+    if (!shape.isPolyhedral() && !IsCylinder(shape)) return 0;
     const Part& part = GetPart(shape);
-    if (part.skin.empty() || part.innerradius <= shape.getMargin()) return 0;
-    return object.getCollisionObject()->isStaticOrKinematicObject() ? BT_LARGE_FLOAT / 2 : part.volume;
+    if (part.innerradius <= shape.getMargin()) return 0;
+    const btCollisionObject& body = *object.getCollisionObject();
+    if (IsCylinder(shape)) return body.isStaticObject() ? BT_LARGE_FLOAT / 2 : 0; // which a character is not
+    if (!part.skin.empty() && body.isStaticOrKinematicObject()) return BT_LARGE_FLOAT / 2;
+    return part.IsPlain() ? part.volume : 0;
 }
 
 /// Whether a triangle is so low for its length that rounding decides where it faces. Such ones fill cracks between
@@ -167,6 +198,15 @@ public:
             btVector3 corners[] = { ToBullet(a), ToBullet(b), ToBullet(c) };
             processTriangle(corners, 0, -1);
         }
+        if (IsCylinder(*target.shape))
+        {
+            const btVector3 half = static_cast<const btCylinderShape&>(*target.shape).getHalfExtentsWithMargin();
+            for (const auto& [a, b, c] : GetCylinderFaces())
+            {
+                btVector3 corners[] = { a * half, b * half, c * half };
+                processTriangle(corners, 0, -1);
+            }
+        }
         return std::exchange(found, {});
     }
 
@@ -250,7 +290,8 @@ public:
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave() || !alone) MeetTriangles();
-        if (surface.isConvex() && faces.empty()) MeetSkin(); // it may be inside. In piles, this is quicker too
+        if (surface.isConvex() && faces.empty()) // it may be inside. In piles, a skin is quicker too
+            part.skin.empty() ? LeaveCylinder() : MeetSkin();
         if (!touches.empty() || !covered) return;
         covered->gap += IDLE_GAP;
         touches.push_back(*covered);
@@ -563,6 +604,15 @@ private:
         for (const Face& face : faces) AddUnderside(face, normal, -nearest->depth);
     }
 
+    void LeaveCylinder()
+    {
+        const std::optional<Contact> nearest =
+            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), place);
+        if (!nearest || nearest->depth < 0) return;
+        const btVector3 normal = ToBullet(nearest->normal);
+        touches.push_back({ ToBullet(nearest->point) - normal * nearest->depth, normal, -nearest->depth, -1 });
+    }
+
     template<class Test>
     bool AnyOther(Test test) const
     {
@@ -841,8 +891,9 @@ void UseSurfaceContacts(btCollisionDispatcher& dispatcher)
     static auto* const factory = new SurfaceAlgorithmFactory; // worlds may still step while the program ends
     for (int convex = 0; btBroadphaseProxy::isConvex(convex); ++convex)
     {
-        for (const int surface : { TRIANGLE_MESH_SHAPE_PROXYTYPE, SCALED_TRIANGLE_MESH_SHAPE_PROXYTYPE,
-                                   FAST_CONCAVE_MESH_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE })
+        for (const int surface :
+             { TRIANGLE_MESH_SHAPE_PROXYTYPE, SCALED_TRIANGLE_MESH_SHAPE_PROXYTYPE, FAST_CONCAVE_MESH_PROXYTYPE,
+               BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE, CYLINDER_SHAPE_PROXYTYPE })
         {
             dispatcher.registerCollisionCreateFunc(convex, surface, factory);
             dispatcher.registerCollisionCreateFunc(surface, convex, factory);
