@@ -67,7 +67,7 @@ TEST_F(FocusTest, StaysWhenAPopupIsClicked)
 
     popup->Hide();
     Input::Click(210, 170);
-    EXPECT_EQ(Events(), Log({ "owner: mousedown 1 at 110,70", "owner: mouseup 1 at 110,70" }));
+    EXPECT_EQ(Events(), Log({ "popup: mouseleave", "owner: mousedown 1 at 110,70", "owner: mouseup 1 at 110,70" }));
 }
 
 TEST_F(FocusTest, GivesKeysToTheParentOfTheWindowUnderTheMouse)

@@ -296,9 +296,6 @@ void Window::SetHidden(bool hide)
         Platform::HideWindow(handle);
         FlushKeys();
         mousedown = mousehit = {};
-        const std::shared_ptr<Object> self = Self();
-        for (const std::weak_ptr<Interface>& weak : std::vector(interfaces)) // the window will not hear where it goes
-            if (const auto gui = weak.lock(); gui && !gui->GetFlag()) gui->ProcessEvent(EVENT_MOUSELEAVE, self);
         kept.clear();
         return;
     }

@@ -234,6 +234,7 @@ void Window::Procedure::PointerLeft(Window& window)
 {
     window.DispatchToInterfaces(EVENT_MOUSELEAVE);
     window.lastmouseposition = iVec2(INT_MIN); // wherever it comes back is news
+    if (window.hidden) return;                 // the pointer may still be where it was
     const auto [x, y, wheel] = window.GetMousePosition();
     const bool covered = x >= 0 && y >= 0 && x < window.clientsize.x && y < window.clientsize.y;
     if (covered) // by another window, such as an open list: no widget is under the mouse

@@ -166,8 +166,8 @@ void HideWindow(Id id)
     if (!window || !window->shown) return;
     window->shown = false;
     if (window->state == WindowState::MINIMIZED) window->state = WindowState::NORMAL;
-    window->hovered = window->left = false;
-    window->heldbuttons = 0;
+    window->left = false;
+    window->heldbuttons = 0; // so that it hears at once that the pointer leaves it now
     if (window->IsManaged())
         XWithdrawWindow(GetConnection(), id, DefaultScreen(GetConnection()));
     else
