@@ -736,8 +736,9 @@ void DynamicsWorld::integrateTransforms(btScalar seconds)
         {
             const PhysicsNode& node = NodeOf(&body);
             const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout && !SinksSlowly(node);
-            if (simple && body.getLinearVelocity().length() * seconds <= SLIGHT_WAY * node.solid->core->innerradius)
-                return;
+            const btVector3 pushed = body.getCenterOfMassPosition() - ToBullet(node.stepstart.GetTranslation());
+            const float way = (pushed + body.getLinearVelocity() * seconds).length();
+            if (simple && way <= SLIGHT_WAY * node.solid->core->innerradius) return;
             btTransform end;
             body.predictIntegratedTransform(seconds, end);
             if (HoldBack(node, end, seconds)) stops.emplace_back(&body, end);
