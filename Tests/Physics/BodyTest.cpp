@@ -432,6 +432,109 @@ TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
                     }
 }
 
+/// Each crate a little beside the one before it.
+TEST(Bodies, RowsStayInFrontOfADoorThatPressesThemToAWall)
+{
+    for (const int frequency : { 20, 60, 240 })
+        for (const float speed : { 8, 15, 30 })
+            for (const bool corridor : { false, true })
+                for (const float room : { -0.4f, 0.f }) // more than they need
+                {
+                    const int count = corridor ? 4 : 7;
+                    Simulation simulation(frequency);
+                    simulation.AddFloor();
+                    simulation.Add(CreateBoxCollider(1, 6, 20), 0, { 10.5f, 3, 0 });
+                    for (const float side : { -1.2f, 1.2f })
+                        if (corridor) simulation.Add(CreateBoxCollider(20, 6, 1), 0, { 0, 3, side });
+                    Vec3 place(-2, 1.6f, 0);
+                    const Body door = simulation.Add(CreateBoxCollider(0.1f, 3, corridor ? 0.9f : 6), 0, place);
+                    std::vector<Body> crates;
+                    for (int n = 0; n < count; ++n)
+                        crates.push_back(simulation.Add(CreateBoxCollider(Vec3(0.8f)), 10,
+                                                        { n * 1.f, 0.4f, (n % 3 - 1) * (corridor ? 0.15f : 0.5f) }));
+                    simulation.Pass(0.5f);
+                    float fastest = 0;
+                    const auto close = [&]
+                    {
+                        place.x = std::min(place.x + speed / frequency, 9.95f - count * 0.8f - room);
+                        door->SetPosition(place);
+                        for (const Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+                    };
+                    simulation.Pass(12 / speed + 1, close);
+                    const std::string name = std::to_string(speed) + " at " + std::to_string(frequency);
+                    EXPECT_LT(fastest, 1.3f * speed + 5) << name;
+                    for (const Body& crate : crates)
+                    {
+                        EXPECT_GT(crate->GetPosition().x, place.x) << name;
+                        EXPECT_LT(crate->GetPosition().x, 9.8f) << name;
+                    }
+                }
+}
+
+/// A slow door or lift leaves little room in front of it, and goes back.
+TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
+{
+    const std::shared_ptr<Collider> things[] = { CreateBoxCollider(0.8f, 0.8f, 0.8f), CreateSphereCollider(0.4f),
+                                                 CreateCylinderCollider(0.4f, 0.8f) };
+    for (const int frequency : { 20, 60, 240 })
+        for (const Vec3& way : { Vec3(1, 0, 0), Vec3(0, 1, 0) })
+            for (const bool mesh : { false, true })
+                for (const auto& thing : things)
+                {
+                    Simulation simulation(frequency);
+                    if (way.y == 0) simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.9f, 0 });
+                    const Vec3 slab = Vec3(4) - way * 3.9f;
+                    const auto collider = mesh ? CreateMeshBox(slab) : CreateBoxCollider(slab);
+                    simulation.Add(collider, 0, way * 0.5f);
+                    const Body door = simulation.Add(collider, 0, way * -0.45f), pressed = simulation.Add(thing, 5, {});
+                    simulation.Pass(0.2f);
+                    float fastest = 0, time = 0;
+                    const auto press = [&]
+                    {
+                        time += 1.f / frequency;
+                        door->SetPosition(way * (std::min({ time, 0.35f, 2 - time }) - 0.45f));
+                        fastest = std::max(fastest, pressed->GetVelocity().Length());
+                    };
+                    simulation.Pass(2, press);
+                    EXPECT_TRUE(Near(pressed->GetPosition(), {}, 0.1f)) << way.y << " at " << frequency << mesh;
+                    EXPECT_LT(fastest, 5) << way.y << " at " << frequency << mesh;
+                }
+}
+
+TEST(Bodies, DoorsThatTurnTakeAlongWhatIsInTheirWay)
+{
+    const Vec3 board(1.1f, 2, 0.08f), hinge(0.55f, 0, 0);
+    const std::shared_ptr<Collider> doors[] = { CreateBoxCollider(board, hinge), CreateMeshBox(board, hinge) };
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 45, 720, 86 * 60 }) // degrees a second
+            for (const float mass : { 0, 50 })
+                for (const auto& collider : doors)
+                    for (const float distance : { 0.35f, 0.7f })
+                        for (const float size : { 0.3f, 0.5f })
+                        {
+                            if (collider == doors[1] && mass > 0) continue;
+                            Simulation simulation(frequency);
+                            simulation.AddFloor();
+                            const Body door = simulation.Add(collider, 0, { 0, 1.02f, 0 }),
+                                       crate = simulation.Add(CreateBoxCollider(Vec3(size)), 5,
+                                                              { distance, size / 2, 0.08f + size / 2 });
+                            simulation.Pass(0.5f);
+                            door->SetMass(mass);
+                            float angle = 0;
+                            const auto turn = [&]
+                            {
+                                angle = std::min(angle + speed / frequency, 86.f);
+                                door->SetPosition(0, 1.02f, 0);
+                                door->SetRotation(0, -angle, 0);
+                                door->SetVelocity(0, 0, 0);
+                            };
+                            simulation.Pass(2.5f, turn);
+                            const Vec3 place = crate->GetPosition();
+                            EXPECT_TRUE(place.x < -size / 3 || place.xz().Length() > 1.1f)
+                                << speed << " at " << frequency << ", " << mass << ", " << distance << ", " << size;
+                        }
+}
+
 TEST(Bodies, PilesStayOnLiftsAtEveryRate)
 {
     for (const int frequency : { 20, 30, 60 })

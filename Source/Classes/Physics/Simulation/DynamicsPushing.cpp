@@ -15,6 +15,7 @@ constexpr float SHORTEST_WAY = 0.03f; // of what has a speed. Less than that is 
 constexpr float SLIGHT_SHARE = 0.1f;  // and so is this, of an inner radius
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
+constexpr float WIDEST_TURN = 0.3f;   // that is looked at as one
 constexpr int MOST_TURNS = 4;         // along walls
 
 /// The first that is on the way.
@@ -38,6 +39,19 @@ float GetLongestWay(const btTransform& from, const btTransform& to, float radius
 /// Of a node, from where it was before somebody moved it.
 struct DynamicsWorld::Way
 {
+    Way(const btTransform& from, const btTransform& to) : from(from), to(to)
+    {
+        btTransformUtil::calculateVelocity(from, to, 1, motion.shift, motion.turn);
+    }
+
+    Way GetPart(float start, float end) const { return { At(start), At(end) }; }
+
+    btTransform At(float time) const
+    {
+        return btTransform(from.getRotation().slerp(to.getRotation(), time),
+                           from.getOrigin().lerp(to.getOrigin(), time));
+    }
+
     btTransform from, to;
     Motion motion;
 };
@@ -54,9 +68,8 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
     const std::optional<Mat4> back = mover.GetWayBack(ToVec3(end.getOrigin()));
     if (!back) return;
 
-    Way way{ {}, ToBullet(mover.GetPose()), {} };
-    way.from = ToBullet(*back) * way.to;
-    btTransformUtil::calculateVelocity(way.from, way.to, 1, way.motion.shift, way.motion.turn);
+    const btTransform pose = ToBullet(mover.GetPose());
+    const Way way(ToBullet(*back) * pose, pose);
     btVector3 low, high;
     mover.solid->shape->getAabb(start, low, high);
     low.setMin(proxy->m_aabbMin);
@@ -77,40 +90,61 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
 void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
 {
     // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
-    const btTransform end = node.body->getWorldTransform(), frame = node.solid->frame.inverse();
+    const btTransform end = node.body->getWorldTransform();
     const btTransform start = node.led || !mover.IsDynamic() ? ToBullet(node.stepstart) : end;
     const float radius = node.solid->core->innerradius;
-    if (node.led && GetLongestWay(start, end, radius) > radius) return; // it has just been put where it is
-    const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin()), shift = start.getOrigin() - before;
+    if (node.led && node.platform && GetLongestWay(start, end, radius) > radius) return; // it has just been put there
+    const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin());
     const float slight = mover.IsDynamic() ? 0 : SLIGHT_SHARE * radius;
-    if (before.distance(end.getOrigin()) <= slight || shift.length() <= slight / 10) return; // it goes along
+    const bool goesalong = before.distance(start.getOrigin()) <= slight / 10;
+    if (goesalong || before.distance(end.getOrigin()) <= slight) return;
 
-    const btTransform from = start * frame, pose = end * frame;
-    Motion own;
-    btTransformUtil::calculateVelocity(from, pose, 1, own.shift, own.turn);
-    const TestedNode tested(&node);
-    const std::vector<Contact> contacts =
-        Sweep({ *node.solid, from }, own, { *mover.solid, thrust.from }, thrust.motion, SIZE_MAX);
-    const std::optional<Contact> hit = FindObstruction(contacts, -shift);
-    if (!hit) return;
-    const btVector3 normal = ToBullet(hit->normal);
-    const float way = normal.dot(shift) * (1 - hit->time);
-    if (way + hit->depth <= slight) return;
-    const btVector3 push = FindFreeWay(node, mover, normal * way);
+    const Way path(start, end);
+    const int strides = 1 + static_cast<int>(thrust.motion.turn.length() / WIDEST_TURN);
+    btVector3 push(0, 0, 0);
+    for (int n = 0; n < strides; ++n)
+    {
+        const float from = float(n) / strides, to = float(n + 1) / strides;
+        Way own = path.GetPart(from, to);
+        own.from.getOrigin() += push;
+        own.to.getOrigin() += push;
+        push += FindPush(node, mover, own, thrust.GetPart(from, to), slight / strides);
+    }
     if (push.isZero()) return;
+    if (node.led && std::find(movers.begin() + covered, movers.end(), &node) == movers.end())
+        movers.push_back(&node); // for the second time
     LeaveStart(node);
-    node.PlaceBody(ToMat4(Translation(push) * pose));
+    node.PlaceBody(ToMat4(Translation(push) * end * node.solid->frame.inverse()));
     node.Wake();
 }
 
-/// As far as what does not yield lets it, and then along that.
-btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way)
+/// `own` is the way of the node's centre of mass.
+btVector3 DynamicsWorld::FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
+                                  float slight)
 {
-    btTransform pose = ToBullet(node.GetPose());
+    const btVector3 &end = own.to.getOrigin(), before = (thrust.from * thrust.to.inverse())(end);
+    const btVector3 shift = own.from.getOrigin() - before;
+    const btTransform frame = node.solid->frame.inverse();
+    const Way way(own.from * frame, own.to * frame);
+    const TestedNode tested(&node);
+    const std::vector<Contact> contacts =
+        Sweep({ *node.solid, way.from }, way.motion, { *mover.solid, thrust.from }, thrust.motion, SIZE_MAX);
+    const std::optional<Contact> hit = FindObstruction(contacts, -shift);
+    if (!hit) return { 0, 0, 0 };
+    const btVector3 normal = ToBullet(hit->normal);
+    const bool comesfrombehind = mover.IsDynamic() && normal.dot(end - before) <= 0; // so it pushes the other one
+    const float length = normal.dot(shift) * (1 - hit->time);
+    if (comesfrombehind || length + hit->depth <= slight) return { 0, 0, 0 };
+    return FindFreeWay(node, mover, way.to, normal * length);
+}
+
+/// As far as what does not yield lets it, and then along that.
+btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btTransform pose, btVector3 way)
+{
     const btVector3 start = pose.getOrigin(), lift(0, LIFT, 0);
     const float reach = way.length() + LIFT;
     btVector3 low, high;
-    node.body->getAabb(low, high);
+    node.solid->shape->getAabb(pose * node.solid->frame, low, high);
     std::vector<PhysicsNode*> walls =
         FindNodes(low - btVector3(reach, reach, reach), high + btVector3(reach, reach, reach));
     const auto yields = [&](const PhysicsNode* other)

@@ -25,13 +25,14 @@ constexpr float SLOWEST_BOUNCE = 0.5f;
 constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SLOWEST_PASSER = 1;
 constexpr float DEEPEST_GIVE = 0.01f;  // bodies that overlap by more are set apart, and gain no speed from it
-constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in a step. That is done by speed, so more rocks a stack
+constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in 1/60 s. That is done by speed, so more rocks a stack
 constexpr float BRISK_RETURN = 0.2f;   // of a deep one, and of one with a character
 constexpr float SPRING_RATE = 180;     // acceleration for each unit of overlap, at a give of 1
 constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped is a little inside what it hits
 constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
 constexpr float SLIGHT_WAY = 0.25f;    // of its radius: such a step gets nothing through a wall
 constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
+constexpr size_t MOST_PUSHES = 1000;   // in a step, for a heap may go round in circles
 constexpr int WAS_AWAKE = 1;           // a body's user index
 
 PhysicsNode& NodeOf(const void* object)
@@ -157,8 +158,9 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     const float give = bounces ? 0 : slack * std::clamp(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0.f, 1.f);
     contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_CFM | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
     const float depth = walks ? 1 : std::clamp(-contact.m_distance1 / DEEPEST_GIVE, 0.f, 1.f);
-    contact.m_contactERP = std::lerp(GENTLE_RETURN, BRISK_RETURN, depth * depth);
-    contact.m_contactCFM = give * GENTLE_RETURN * inversemass / (SPRING_RATE * seconds);
+    const float pace = walks ? 1 : std::min(seconds * 60, 1.f); // as fast at any rate, or a crash would gain energy
+    contact.m_contactERP = std::lerp(GENTLE_RETURN, BRISK_RETURN, depth * depth) * pace;
+    contact.m_contactCFM = give * GENTLE_RETURN * pace * inversemass / (SPRING_RATE * seconds);
 }
 
 /// Friction is worked out along two axes. They follow the motion: any fixed ones would make one direction special.
@@ -412,6 +414,7 @@ void DynamicsWorld::NoteMove(PhysicsNode& node)
 {
     if (!node.body->isInWorld()) return;
     LeaveStart(node);
+    node.body->setUserIndex2(IslandSolver::HAS_MOVED);
     if (node.platform) return;
     node.platform = std::make_unique<PlatformMotion>();
     carriers.push_back(&node);
@@ -454,7 +457,8 @@ void DynamicsWorld::StartCarriers(float seconds)
     };
     std::erase_if(carriers, stops);
     const std::vector<PhysicsNode*> newcomers = std::exchange(arrivals, {}); // are pushed only once they are there
-    for (size_t n = 0; n < movers.size(); ++n) CoverWay(*movers[n]);         // what one of them pushes comes after it
+    const size_t most = movers.size() + MOST_PUSHES;
+    for (covered = 0; covered < std::min(movers.size(), most);) CoverWay(*movers[covered++]); // what it pushes is next
     arrivals = newcomers;
 }
 

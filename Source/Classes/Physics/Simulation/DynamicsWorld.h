@@ -127,7 +127,9 @@ private:
     void LeaveStart(PhysicsNode& node);
     void CoverWay(PhysicsNode& mover);
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
-    btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btVector3 way);
+    btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
+                       float slight);
+    btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btTransform pose, btVector3 way);
     std::vector<Lender> LendMass();
     static bool BouncesAlone(const PhysicsNode& node);
     static bool SinksSlowly(const PhysicsNode& node);
@@ -167,6 +169,7 @@ private:
     std::map<Pair, int> claims;                        // of this step, with their passes
     std::vector<PhysicsNode*> carriers;                // that somebody has moved of late
     std::vector<PhysicsNode*> movers;                  // that are no longer where the last step has left them
+    size_t covered = 0;                                // of them, whose ways are clear
     std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
     int checkedleaves[2]{}; // of the broad phase's trees, when their depth was last looked at

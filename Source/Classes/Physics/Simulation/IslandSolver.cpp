@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 namespace Corvane::Physics
@@ -18,8 +19,99 @@ constexpr float SETTLED_SPEED = 0.003f; // that a round may still change, shared
 constexpr int FEWEST_SHARES = 3;
 constexpr int LONE_SHARES = 30;     // costs little, and else a crate that is pushed turns by the order of its corners
 constexpr float SLIGHT_SPEED = 0.2; // that idle friction may give: without any of it, a heap settles late
-constexpr float RECALLED_SHARE = 0.7f; // of a joint's last impulse. With 0.9 a taut bridge bobs for good
+constexpr float RECALLED_SHARE = 0.7f;  // of a joint's last impulse. With 0.9 a taut bridge bobs for good
+constexpr float SQUEEZED_DEPTH = 0.02f; // of an overlap. Nothing gets there by its weight
 
+btRigidBody& BodyOf(const btCollisionObject* object)
+{
+    return *btRigidBody::upcast(const_cast<btCollisionObject*>(object));
+}
+
+/// Shows in which ways those that yield to nothing push an island.
+template<class Visit>
+void ForEachPush(btPersistentManifold** manifolds, int count, Visit visit)
+{
+    for (int n = 0; n < count; ++n)
+    {
+        const btPersistentManifold& manifold = *manifolds[n];
+        const bool byfirst = BodyOf(manifold.getBody0()).getInvMass() == 0;
+        if (!byfirst && BodyOf(manifold.getBody1()).getInvMass() > 0) continue;
+        for (int k = 0; k < manifold.getNumContacts(); ++k)
+            visit(manifold.getContactPoint(k).m_normalWorldOnB * (byfirst ? -1.f : 1.f),
+                  manifold.getContactPoint(k).getDistance());
+    }
+}
+
+/// Whether two of them press on it from opposite sides, and it has got into one.
+bool IsSqueezed(btPersistentManifold** manifolds, int count)
+{
+    constexpr float ALIKE = 0.9f, AGAINST = -0.6f;
+    std::vector<btVector3> ways;
+    const auto findway = [&](const btVector3& way, float distance)
+    {
+        const auto isalike = [&](const btVector3& other) { return other.dot(way) > ALIKE; };
+        if (distance < -SQUEEZED_DEPTH && std::ranges::none_of(ways, isalike)) ways.push_back(way);
+    };
+    ForEachPush(manifolds, count, findway);
+    if (ways.empty()) return false;
+
+    bool squeezed = false;
+    const auto meetway = [&](const btVector3& way, float distance)
+    {
+        const auto isagainst = [&](const btVector3& other) { return other.dot(way) < AGAINST; };
+        squeezed |= distance < 0 && std::ranges::any_of(ways, isagainst);
+    };
+    ForEachPush(manifolds, count, meetway);
+    return squeezed;
+}
+
+}
+
+btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds,
+                                  int manifoldcount, btTypedConstraint** joints, int jointcount,
+                                  const btContactSolverInfo& info, btIDebugDraw* drawer, btDispatcher* dispatcher)
+{
+    const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount);
+    const btScalar result = btSequentialImpulseConstraintSolver::solveGroup(
+        bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, drawer, dispatcher);
+    for (const auto& [body, place, velocity, spin, flags] : yielders)
+    {
+        body->setMassProps(0, { 0, 0, 0 });
+        body->updateInertiaTensor();
+        body->setCollisionFlags(flags);
+        body->setWorldTransform(place);
+        body->setLinearVelocity(velocity);
+        body->setAngularVelocity(spin);
+    }
+    return result;
+}
+
+/// What is squeezed between two that yield to nothing would be shot away, or pressed through one of them. So doors and
+/// lifts yield to walls then. They go on all the same, and it gets into them for a while.
+std::vector<IslandSolver::Yielder> IslandSolver::LendWeight(btPersistentManifold** manifolds, int count)
+{
+    if (!IsSqueezed(manifolds, count)) return {};
+    std::map<btRigidBody*, float> weights; // as much as the heaviest that each touches
+    for (int n = 0; n < count; ++n)
+    {
+        btRigidBody &a = BodyOf(manifolds[n]->getBody0()), &b = BodyOf(manifolds[n]->getBody1());
+        for (const auto& [holder, held] : { std::pair(&a, &b), { &b, &a } })
+            if (holder->getInvMass() == 0 && held->getInvMass() > 0 && holder->getUserIndex2() == HAS_MOVED)
+                weights[holder] = std::max(weights[holder], float(held->getMass()));
+    }
+    std::vector<Yielder> yielders;
+    for (const auto& [body, weight] : weights)
+    {
+        yielders.push_back({ body, body->getWorldTransform(), body->getLinearVelocity(), body->getAngularVelocity(),
+                             body->getCollisionFlags() });
+        btVector3 center;
+        btScalar radius;
+        body->getCollisionShape()->getBoundingSphere(center, radius);
+        const float inertia = weight * radius * radius / 3;
+        body->setMassProps(weight, { inertia, inertia, inertia });
+        body->updateInertiaTensor();
+    }
+    return yielders;
 }
 
 btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int bodycount,

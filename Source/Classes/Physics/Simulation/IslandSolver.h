@@ -19,9 +19,20 @@ class IslandSolver : public btSequentialImpulseConstraintSolver
 public:
     using JointImpulses = std::array<float, 6>; ///< of the last step. Each constraint's user pointer leads to its own
 
+    static constexpr int HAS_MOVED = 1; ///< the second user index of static bodies that somebody moves
+
     int awakepairs = 0; // and joints, of the whole world
 
 private:
+    /// A static body that has a weight for now.
+    struct Yielder
+    {
+        btRigidBody* body;
+        btTransform place;
+        btVector3 velocity, spin;
+        int flags;
+    };
+
     /// A value before the last round, and the way that it has been going.
     template<class Value>
     struct Trend
@@ -44,11 +55,15 @@ private:
         Trend<float> impulse;
     };
 
+    btScalar solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds, int manifoldcount,
+                        btTypedConstraint** joints, int jointcount, const btContactSolverInfo& info,
+                        btIDebugDraw* drawer, btDispatcher* dispatcher) override;
     btScalar solveGroupCacheFriendlyIterations(btCollisionObject** bodies, int bodycount,
                                                btPersistentManifold** manifolds, int manifoldcount,
                                                btTypedConstraint** joints, int jointcount,
                                                const btContactSolverInfo& info, btIDebugDraw*) override;
 
+    static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count);
     float SolveRound();
     float SolveFriction(btSolverConstraint& along, btSolverConstraint& across);
     float FindImpulse(const btSolverConstraint& row);

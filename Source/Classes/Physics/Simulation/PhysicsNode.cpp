@@ -247,10 +247,13 @@ std::optional<Mat4> PhysicsNode::GetWayBack(const Vec3& point) const
 {
     if (!led || ToBullet(stepstart) == body->getWorldTransform()) return std::nullopt;
     const Mat4 back = ToMat4(ToBullet(stepstart) * body->getWorldTransform().inverse());
-    const bool isput = platform && !platform->Carries(); // so far. What was pushed has no such motion
-    if (isput && (IsDynamic() || point.DistanceToPoint(back * point) > world->dynamics->longeststart))
-        return std::nullopt;
-    return back;
+    if (!platform || platform->Carries()) return back; // what was pushed has no such motion
+    btVector3 center;
+    float radius;
+    solid->shape->getBoundingSphere(center, radius);
+    const float turn = ToBullet(stepstart).getRotation().angleShortestPath(body->getWorldTransform().getRotation());
+    const float longest = (IsDynamic() ? 0 : world->dynamics->longeststart) + std::min(turn, 1.f) * 2 * radius;
+    return point.DistanceToPoint(back * point) > longest ? std::nullopt : std::optional(back);
 }
 
 /// In a heap or a rag doll something always trembles. That keeps nobody awake as long as it leads nowhere.

@@ -104,7 +104,7 @@ public:
     Mat4 GetPose() const; ///< where its body has it just now
 
     /// Leads back to where it was before this step, if somebody has moved it. What comes to a point from far away has
-    /// met nothing on its way: it was put there.
+    /// met nothing on its way: it was put there. That does not hold for a door that turns at once.
     std::optional<Mat4> GetWayBack(const Vec3& point) const;
 
     virtual Vec3 GetVelocity() const; ///< of the centre of mass

@@ -118,6 +118,17 @@ struct Face
         return true;
     }
 
+    /// The place on it of a point that was measured a little beside it.
+    btVector3 PullIn(btVector3 point) const
+    {
+        for (int edge = 0; edge < 3; ++edge)
+        {
+            const btVector3 inward = GetInward(edge, normal);
+            point += inward * std::max(inward.dot(corners[edge] - point), 0.f);
+        }
+        return point;
+    }
+
     /// A quick look, for points in its plane.
     bool IsNear(const btVector3& point) const
     {
@@ -282,10 +293,10 @@ namespace
 class TouchFinder : FaceFinder
 {
 public:
-    /// `place` is that of the surface.
+    /// `place` is that of the surface, `way` that of the shape against it in this step.
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                const Surroundings& surroundings, float reach, bool alone)
-        : FaceFinder(shape, reach), part(GetPart(surface)), place(place),
+                const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
+        : FaceFinder(shape, reach), part(GetPart(surface)), place(place), way(way),
           others(surroundings.GetOthers(part, place.getOrigin())), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
@@ -428,6 +439,7 @@ private:
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
         const Outline whole = GetUnderside(up);
+        const float widest = std::max(reach, -way.dot(up)); // else all of its way would go into a turn about one corner
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
@@ -438,7 +450,7 @@ private:
         {
             const btVector3& point = side.corners[n];
             const float gap = face.GetHeight(point) / slant;
-            if (gap > reach) continue;
+            if (gap > widest) continue;
             const Touch touch{ point, up, std::max(gap, leastgap), face.attribute };
             if (whole.Has(point) || !GoesOn(face, point))
                 touches.push_back(touch);
@@ -532,7 +544,7 @@ private:
         if (!nearest || across) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
-        const btVector3 normal = ToBullet(nearest->normal), point = ToBullet(nearest->point);
+        const btVector3 normal = ToBullet(nearest->normal), point = face.PullIn(ToBullet(nearest->point));
         const std::optional<btVector3> seam = FindSeamNormal(face, FindBorder(face, point, normal), normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         const btVector3 up = seam.value_or(normal);
@@ -621,6 +633,7 @@ private:
 
     const Part& part; // triangles, or something with a skin
     const btTransform place;
+    const btVector3 way;
     const float lowstep = std::clamp(GetPart(shape).innerradius / 50, SEAM_WIDTH, LOW_STEP);
     const Surroundings::Others others; // the faces of what is beside it
     const bool lone;                   // there are none
@@ -688,7 +701,7 @@ public:
     }
 
     void processCollision(const btCollisionObjectWrapper* convex, const btCollisionObjectWrapper* surface,
-                          const btDispatcherInfo&, btManifoldResult*) override
+                          const btDispatcherInfo& info, btManifoldResult*) override
     {
         if (RateSurface(*convex) > RateSurface(*surface)) std::swap(convex, surface);
         const auto& shape = static_cast<const btConvexShape&>(*convex->getCollisionShape());
@@ -699,8 +712,10 @@ public:
 
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
+        const btVector3 velocity =
+            btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
         TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
-                           *surroundings, reach, alone);
+                           velocity * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
         for (const Touch& touch : finder.touches)
