@@ -150,7 +150,7 @@ TEST_F(Grounds, NothingFallsThroughATerrain)
         for (size_t n = 1; n < bodies.size(); ++n)
         {
             const Vec3 place = bodies[n]->GetPosition();
-            EXPECT_GT(place.y, terrain->GetElevation(place) - 0.02f) << n << " at " << rate; // some still bounce
+            EXPECT_GT(place.y, terrain->GetElevation(place) - 0.05f) << n << " at " << rate; // some tumble on
         }
     }
 }

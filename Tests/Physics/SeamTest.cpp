@@ -85,13 +85,15 @@ struct Ground : Simulation
 
 struct Car
 {
-    Car(Ground& ground, const std::shared_ptr<Collider>& wheel, float torque = 3000, float speed = 1800)
-        : body(ground.Place(CreateBoxCollider(1.6f, 0.5f, 3.4f), 900, { 0, 0.8f, 5 }))
+    /// `side` is that of the wheels that are made first.
+    Car(Ground& ground, const std::shared_ptr<Collider>& wheel, float torque = 3000, float speed = 1800, float z = 5,
+        float side = -1)
+        : body(ground.Place(CreateBoxCollider(1.6f, 0.5f, 3.4f), 900, { 0, 0.8f, z }))
     {
         body->SetMass(900, 0, -0.4f, 0, 0, 0, 0);
-        for (const Vec3& place :
-             { Vec3(-0.95f, 0.4f, 3.8f), Vec3(0.95f, 0.4f, 3.8f), Vec3(-0.95f, 0.4f, 6.2f), Vec3(0.95f, 0.4f, 6.2f) })
+        for (const Vec2& corner : { Vec2(side, -1.2f), Vec2(-side, -1.2f), Vec2(side, 1.2f), Vec2(-side, 1.2f) })
         {
+            const Vec3 place(corner.x * 0.95f, 0.4f, z + corner.y);
             const auto round = ground.Place(wheel, 30, place);
             round->SetFriction(1.5f, 1.5f);
             const auto& joint =
@@ -164,6 +166,45 @@ TEST(Seams, WheelsThatSpinPullACarStraightAheadInEveryDirection)
             for (const auto& joint : car.joints) joint->SetPose(1e7f);
             ground.Pass(7.5f);
             EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 162 }, 0.5f)) << heading << " at " << rate;
+        }
+}
+
+TEST(Seams, CarsThatJustGripGoStraight)
+{
+    const auto cylinder = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), ball = CreateSphereCollider(0.4f);
+    float heading = 0, side = 1;
+    for (const int rate : { 30, 60, 120 })
+        for (const float torque : { 2000, 2500, 3000, 4000 })
+            for (const auto& wheel : { cylinder, ball })
+            {
+                Ground ground({ {}, { 0, heading += 17, 0 }, Vec3(1) }, rate);
+                ground.Lay(BOX, { 500, 1, 500 }, {});
+                Car car(ground, wheel, torque, 1800, 5, side = -side);
+                ground.Pass(2);
+                for (const auto& joint : car.joints) joint->SetPose(1e7f);
+                ground.Pass(10);
+                const Vec3 place = ground.Where(car.body);
+                EXPECT_NEAR(place.x, 0, 0.1f) << torque << " at " << rate << " to " << heading;
+                EXPECT_GT(place.z, 100);
+            }
+}
+
+TEST(Seams, ATrailerFollowsItsCar)
+{
+    const auto wheel = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 });
+    for (const int rate : { 30, 60 })
+        for (const float heading : { 20, 110 })
+        {
+            Ground ground({ {}, { 0, heading, 0 }, Vec3(1) }, rate);
+            ground.Lay(BOX, { 500, 1, 500 }, {});
+            Car car(ground, wheel), trailer(ground, wheel, 0, 0, 0);
+            const auto hitch = CreateBallAndSocketJoint(ground.frame * Vec3(0, 0.6f, 2.5f), car.body, trailer.body);
+            ground.Pass(2);
+            for (const auto& joint : car.joints) joint->SetPose(1e7f);
+            ground.Pass(10);
+            EXPECT_TRUE(Near(ground.Where(trailer.body), ground.Where(car.body) - Vec3(0, 0, 5), 0.02f));
+            EXPECT_NEAR(ground.Where(car.body).x, 0, 0.2f) << heading << " at " << rate;
+            EXPECT_GT(ground.Where(car.body).z, 100);
         }
 }
 

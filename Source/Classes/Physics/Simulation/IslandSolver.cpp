@@ -15,6 +15,8 @@ namespace
 constexpr int ISLAND_WORK = 16000, WORLD_WORK = 80000;
 constexpr int MOST_ROUNDS = 80;
 constexpr int ROUNDS_IN_A_CROWD = 24;   // however much is awake; a stack of ten needs them
+constexpr int ROUNDS_WITH_MEMBERS = 40; // that are solved at once
+constexpr int MOST_FACTORINGS = 4;      // of their matrix in a step
 constexpr float SETTLED_SPEED = 0.003f; // that a round may still change, shared by the island's bodies
 constexpr int FEWEST_SHARES = 3;
 constexpr int LONE_SHARES = 30;     // costs little, and else a crate that is pushed turns by the order of its corners
@@ -122,17 +124,21 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     solveGroupCacheFriendlySplitImpulseIterations(bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info,
                                                   nullptr);
     const int rounds = CountRounds(manifoldcount + jointcount, info);
+    const int fewrounds = std::min(rounds, std::max(info.m_numIterations, ROUNDS_WITH_MEMBERS));
     const int shares = bodycount > 1 ? std::max(bodycount, FEWEST_SHARES) : LONE_SHARES;
     const float settled = SETTLED_SPEED * info.m_timeStep * 60 / shares;
     SoftenRows();
     RecallJoints();
+    factor.clear();
+    factorings = 0;
     BeginTrends();
     for (int round = 1;; ++round)
     {
         const float change = SolveRound();
-        if (round == rounds || change < settled * settled) break;
+        if (round >= (factor.empty() ? rounds : fewrounds) || change < settled * settled) break;
         if (round + 1 < rounds) FollowTrends();
     }
+    SolveMembers(); // joints hold, and friction gives way to them
     ForEachJointRow([](const btSolverConstraint& row, float& last)
                     { last = std::isfinite(float(row.m_appliedImpulse)) ? float(row.m_appliedImpulse) : 0; });
     return 0;
@@ -154,15 +160,132 @@ float IslandSolver::SolveRound()
     };
     solve(m_tmpSolverNonContactConstraintPool, getActiveConstraintRowSolverGeneric());
     solve(m_tmpSolverContactConstraintPool, getActiveConstraintRowSolverLowerLimit());
+    SolveMembers();
+    for (int n = 0; n < m_tmpSolverContactFrictionConstraintPool.size();) change = std::max(change, SolveFrictions(n));
+    return change;
+}
+
+/// A car can bear on its four wheels in many ways, and row by row each step would end with another one. Then the left
+/// wheels grip better than the right ones, and the car leaves its way. So what is within its limits is solved at once.
+void IslandSolver::SolveMembers()
+{
+    if (!UpdateMembers()) return;
+    for (size_t n = 0; n < members.size(); ++n)
+    {
+        Member& member = members[n];
+        member.step = FindImpulse(*member.row) / member.row->m_jacDiagABInv;
+        for (size_t k = member.first; k < n; ++k) member.step -= factor[member.line + k] * members[k].step;
+        member.step /= factor[member.line + n];
+    }
+    double share = 1; // that keeps all within their limits
+    for (size_t n = members.size(); n-- > 0;)
+    {
+        Member& member = members[n];
+        member.step /= factor[member.line + n];
+        for (size_t k = member.first; k < n; ++k) members[k].step -= factor[member.line + k] * member.step;
+        const btSolverConstraint& row = *member.row;
+        const double room = (member.step > 0 ? row.m_upperLimit : row.m_lowerLimit) - row.m_appliedImpulse;
+        if (std::abs(member.step) > std::abs(room)) share = std::min(share, room / member.step);
+    }
+    for (const Member& member : members)
+        SetImpulse(*member.row, static_cast<float>(member.row->m_appliedImpulse + share * member.step));
+}
+
+/// Returns whether there are any, with their factor. These are the joints and loads of a small island with joints.
+bool IslandSolver::UpdateMembers()
+{
+    constexpr int MOST_ROWS = 500;
+    btConstraintArray &joints = m_tmpSolverNonContactConstraintPool, &loads = m_tmpSolverContactConstraintPool;
+    if (joints.size() == 0 || joints.size() + loads.size() > MOST_ROWS) return false;
+    size_t count = 0;
+    bool changed = false;
+    const auto add = [&](btSolverConstraint& row)
+    {
+        const bool free = row.m_appliedImpulse > row.m_lowerLimit && row.m_appliedImpulse < row.m_upperLimit;
+        if (!free || !(row.m_jacDiagABInv > 0)) return;
+        if (count == members.size()) members.emplace_back();
+        changed |= std::exchange(members[count++].row, &row) != &row;
+    };
+    for (int n = 0; n < joints.size(); ++n) add(joints[n]);
+    for (int n = 0; n < loads.size(); ++n) add(loads[n]);
+    changed |= count < members.size();
+    members.resize(count);
+    if (!changed && !factor.empty()) return true;
+    factor.clear();
+    if (changed && factorings > 0) return false; // until it is clear who stays
+    return factorings++ < MOST_FACTORINGS && FactorMembers();
+}
+
+/// Returns whether it is done: not where too many have to do with each other.
+bool IslandSolver::FactorMembers()
+{
+    constexpr double GIVE = 1e-3; // of its mobility, by which each row gives way, as several may hold the same
+    constexpr size_t MOST_ENTRIES = 6000;
+    for (size_t n = 0; n < members.size(); ++n)
+    {
+        Member& member = members[n];
+        const btSolverConstraint& row = *member.row;
+        member.effect = { row.m_contactNormal1 * m_tmpSolverBodyPool[row.m_solverBodyIdA].internalGetInvMass(),
+                          row.m_angularComponentA,
+                          row.m_contactNormal2 * m_tmpSolverBodyPool[row.m_solverBodyIdB].internalGetInvMass(),
+                          row.m_angularComponentB };
+        member.first = 0;
+        while (member.first < n && GetInfluence(members[member.first], row) == 0) ++member.first;
+        member.line = factor.size() - member.first;
+        if (member.line + n >= MOST_ENTRIES) return factor.clear(), factorings = MOST_FACTORINGS, false;
+        for (size_t k = member.first; k <= n; ++k)
+        {
+            const Member& other = members[k];
+            double value = GetInfluence(other, row) + (k < n ? 0 : (row.m_cfm + GIVE) / row.m_jacDiagABInv);
+            for (size_t c = std::max(member.first, other.first); c < k; ++c)
+                value -= factor[member.line + c] * factor[other.line + c];
+            factor.push_back(k < n ? value / factor[other.line + k] : std::sqrt(value));
+        }
+    }
+    return !members.empty();
+}
+
+/// The speed along a row that an impulse of 1 on a member gives.
+float IslandSolver::GetInfluence(const Member& from, const btSolverConstraint& on)
+{
+    const int ids[] = { from.row->m_solverBodyIdA, from.row->m_solverBodyIdB };
+    float speed = 0;
+    for (int side = 0; side < 2; ++side)
+    {
+        const btVector3 &linear = from.effect[2 * side], &angular = from.effect[2 * side + 1];
+        if (ids[side] == on.m_solverBodyIdA)
+            speed += on.m_contactNormal1.dot(linear) + on.m_relpos1CrossNormal.dot(angular);
+        if (ids[side] == on.m_solverBodyIdB)
+            speed += on.m_contactNormal2.dot(linear) + on.m_relpos2CrossNormal.dot(angular);
+    }
+    return speed;
+}
+
+/// Solves those between the same two bodies, and goes on to the next ones. None of them comes first: if one end of a
+/// broad wheel took all the grip, it would steer.
+float IslandSolver::SolveFrictions(int& next)
+{
     btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
-    for (int n = 0; n + 1 < frictions.size(); n += 2)
-        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1]));
+    const int first = next, a = frictions[first].m_solverBodyIdA, b = frictions[first].m_solverBodyIdB;
+    slips.clear();
+    for (; next < frictions.size(); next += 2)
+    {
+        const btSolverConstraint &along = frictions[next], &across = frictions[next + 1];
+        if (along.m_solverBodyIdA != a || along.m_solverBodyIdB != b) break;
+        slips.emplace_back(FindImpulse(along) / along.m_jacDiagABInv, FindImpulse(across) / across.m_jacDiagABInv);
+    }
+    float change = 0;
+    for (int n = first; n < next; n += 2)
+    {
+        const Vec2 slip = slips[(n - first) / 2] / slips.size();
+        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1], slip));
+    }
     return change;
 }
 
 /// Bullet limits friction along each of its two axes by itself. So it would pull aside what slips between them, and
 /// what gives way more easily along one, as a wheel does.
-float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across)
+float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2& slip)
 {
     constexpr float MOST_RESISTANCE = 1e6f; // for the mobility; more changes nothing
     const float limit = along.m_friction * m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
@@ -176,7 +299,6 @@ float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint&
     const float mobility = 1 / along.m_jacDiagABInv, acrossmobility = 1 / across.m_jacDiagABInv;
     const float coupling = along.m_relpos1CrossNormal.dot(across.m_angularComponentA) +
                            along.m_relpos2CrossNormal.dot(across.m_angularComponentB);
-    const Vec2 slip(FindImpulse(along) * mobility, FindImpulse(across) * acrossmobility);
     const Vec2 start = slip + Vec2(mobility * a + coupling * b, coupling * a + acrossmobility * b); // without friction
     const auto solve = [&](float resistance)
     {

@@ -13,6 +13,7 @@ namespace Corvane::Physics
 ///
 /// Plain rounds hand a load down by one body each, and need hundreds for a weight on a light chain. These also carry
 /// on along the way that the impulses have been going (nonsmooth conjugate gradients, after Silcowitz-Hansen et al.).
+/// What hangs together by joints, as a car does, has its loads and joints solved at once in each round.
 /// For the source files of `Physics` only.
 class IslandSolver : public btSequentialImpulseConstraintSolver
 {
@@ -55,6 +56,16 @@ private:
         Trend<float> impulse;
     };
 
+    /// One of the rows that are solved at once.
+    struct Member
+    {
+        btSolverConstraint* row;
+        std::array<btVector3, 4> effect; // of an impulse of 1 on the speeds of both bodies, linear and angular
+        size_t first;                    // of the members that it has to do with
+        size_t line;                     // of the factor, where entry `line + n` is for member n
+        double step;                     // of its impulse
+    };
+
     btScalar solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds, int manifoldcount,
                         btTypedConstraint** joints, int jointcount, const btContactSolverInfo& info,
                         btIDebugDraw* drawer, btDispatcher* dispatcher) override;
@@ -65,7 +76,12 @@ private:
 
     static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count);
     float SolveRound();
-    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across);
+    void SolveMembers();
+    bool UpdateMembers();
+    bool FactorMembers();
+    static float GetInfluence(const Member& from, const btSolverConstraint& on);
+    float SolveFrictions(int& next);
+    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2& slip);
     float FindImpulse(const btSolverConstraint& row);
     float SetImpulse(btSolverConstraint& row, float impulse);
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
@@ -78,6 +94,10 @@ private:
     void BeginTrends();
     void FollowTrends();
 
+    std::vector<Member> members;
+    std::vector<double> factor; // of their matrix, Cholesky's; empty when it is out of date
+    int factorings = 0;         // in this step
+    std::vector<Vec2> slips;
     std::vector<RowTrend> rowtrends;
     std::vector<Trend<btVector3>> speedtrends; // linear and angular, of each body
     float lastprogress = 0;

@@ -95,11 +95,34 @@ bool IsSliver(const btVector3* corners)
     return !(area > std::max(16 * rounding * std::sqrt(square), square * 1e-5f));
 }
 
+/// How a part lies as a shape sees it. On wide ground, `place` alone tells heights wrong by hundredths of a millimetre,
+/// and each wheel of a car would bear another load.
+struct Bearing
+{
+    Bearing(const btTransform& shape, const btTransform& part)
+        : place(shape.inverseTimes(part)), origin(part.invXform(shape.getOrigin()))
+    {
+    }
+
+    btTransform place;
+    btVector3 origin; // of the shape, in the part's space
+};
+
 /// All here is in the space of the convex shape.
 struct Face
 {
+    /// `part` are the corners in the space of theirs.
+    Face(const btVector3* part, const Bearing& bearing, int attribute)
+        : corners{ bearing.place(part[0]), bearing.place(part[1]), bearing.place(part[2]) }, attribute(attribute)
+    {
+        const btVector3 up = (part[1] - part[0]).cross(part[2] - part[0]).normalized(), way = bearing.origin - part[0];
+        normal = bearing.place.getBasis() * up;
+        level = double(up.x()) * way.x() + double(up.y()) * way.y() + double(up.z()) * way.z();
+    }
+
     std::array<btVector3, 3> corners;
     btVector3 normal; // toward the shape
+    float level;      // of the shape's origin above it
     int attribute;
     bool away = false;   // from where the shape is
     bool hidden = false; // behind others
@@ -138,7 +161,13 @@ struct Face
         return TestAabbAgainstAabb2(low - margin, high + margin, point, point);
     }
 
-    float GetHeight(const btVector3& point) const { return normal.dot(point - corners[0]); }
+    float GetHeight(const btVector3& point) const { return normal.dot(point) + level; }
+
+    void Turn()
+    {
+        normal = -normal;
+        level = -level;
+    }
 };
 
 struct Touch
@@ -187,19 +216,19 @@ public:
     /// `reach` is the widest gap that counts.
     FaceFinder(const btConvexShape& shape, float reach) : shape(shape), reach(reach) {}
 
-    std::vector<Face> FindFaces(const Part& target, const btTransform& where)
+    std::vector<Face> FindFaces(const Part& target, const Bearing& bearing)
     {
         btVector3 from, to;
-        shape.getAabb(where.inverse(), from, to);
-        return FindFaces(target, where, from, to, reach);
+        shape.getAabb(bearing.place.inverse(), from, to);
+        return FindFaces(target, bearing, from, to, reach);
     }
 
     /// Those within the shape's reach that a box in the space of their part comes near.
-    std::vector<Face> FindFaces(const Part& target, const btTransform& where, const btVector3& from,
-                                const btVector3& to, float margin)
+    std::vector<Face> FindFaces(const Part& target, const Bearing& bearing, const btVector3& from, const btVector3& to,
+                                float margin)
     {
         searched = &target;
-        searchedplace = &where;
+        searchedbearing = &bearing;
         low = from - btVector3(margin, margin, margin);
         high = to + btVector3(margin, margin, margin);
         if (target.shape->isConcave())
@@ -234,27 +263,22 @@ private:
     void processTriangle(btVector3* corners, int, int index) override
     {
         if (!TestTriangleAgainstAabb2(corners, low, high) || IsSliver(corners)) return;
-        const btTransform& where = *searchedplace;
         const bool solid = searched->shape->isConvex();
-        Face face{ { where(corners[0]), where(corners[1]), where(corners[2]) },
-                   {},
-                   solid ? -1 : searched->GetAttribute(index) };
-        face.normal = where.getBasis() * (corners[1] - corners[0]).cross(corners[2] - corners[0]);
+        Face face(corners, *searchedbearing, solid ? -1 : searched->GetAttribute(index));
         if (!(face.normal.length2() > 0)) return;
-        face.normal.normalize();
         // What is put down with its middle on the ground is not meant to be in a cave.
         const float lowest = searched->isground ? -GetPart(shape).innerradius / 4 : 0;
         if (face.GetHeight(GetPart(shape).center) < lowest)
         {
             if (solid) return; // it looks away
-            face.normal = -face.normal;
+            face.Turn();
         }
         if (face.GetHeight(GetLowest(face.normal)) <= reach) found.push_back(face);
     }
 
     // Of the search that runs.
     const Part* searched = nullptr;
-    const btTransform* searchedplace = nullptr;
+    const Bearing* searchedbearing = nullptr;
     btVector3 low, high;
     std::vector<Face> found;
 };
@@ -293,11 +317,11 @@ namespace
 class TouchFinder : FaceFinder
 {
 public:
-    /// `place` is that of the surface, `way` that of the shape against it in this step.
-    TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
+    /// `bearing` is that of the surface, `way` that of the shape against it in this step.
+    TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
                 const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
-        : FaceFinder(shape, reach), part(GetPart(surface)), place(place), way(way),
-          others(surroundings.GetOthers(part, place.getOrigin())), lone(others[0].empty() && others[1].empty())
+        : FaceFinder(shape, reach), part(GetPart(surface)), bearing(bearing), way(way),
+          others(surroundings.GetOthers(part, bearing.place.getOrigin())), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave() || !alone) MeetTriangles();
@@ -313,7 +337,7 @@ public:
 private:
     void MeetTriangles()
     {
-        faces = FindFaces(part, place);
+        faces = FindFaces(part, bearing);
         searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
         if (faces.size() > MANY_FACES) ThinFaces();
         if (!lone || faces.size() <= FEW_FACES) MarkHidden();
@@ -477,10 +501,10 @@ private:
     /// A normal under which some of the surface stands out comes from a seam. It gives way to the nearest face's.
     std::optional<btVector3> FindSeamNormal(const Face& touched, const btVector3& point, const btVector3& normal)
     {
-        const btVector3 spot = place.invXform(point);
+        const btVector3 spot = bearing.place.invXform(point);
         const auto& [a, b, c] = touched.corners; // of tiny triangles, a wide search would find thousands
         const float margin = std::min(10 * SEAM_WIDTH, std::max(a.distance(b), a.distance(c)));
-        const std::vector<Face> around = searches ? FindFaces(part, place, spot, spot, margin) : std::vector<Face>();
+        const std::vector<Face> around = searches ? FindFaces(part, bearing, spot, spot, margin) : std::vector<Face>();
 
         std::optional<btVector3> nearest;
         bool covered = false;
@@ -561,10 +585,10 @@ private:
         faces.reserve(part.skin.size());
         for (const auto& [a, b, c] : part.skin)
         {
-            const btVector3 normal = place.getBasis() * ToBullet((b - a).Cross(c - a));
-            if (!(normal.length2() > 0)) continue;
-            const Face& face = faces.emplace_back(
-                Face{ { place(ToBullet(a)), place(ToBullet(b)), place(ToBullet(c)) }, normal.normalized(), -1 });
+            const btVector3 corners[] = { ToBullet(a), ToBullet(b), ToBullet(c) };
+            const Face face(corners, bearing, -1);
+            if (!(face.normal.length2() > 0)) continue;
+            faces.push_back(face);
             if (face.GetHeight(GetLowest(face.normal)) > reach) return std::nullopt;
         }
         const auto getclearance = [&](const Face& face)
@@ -606,7 +630,7 @@ private:
         if (std::ranges::any_of(faces, &Face::hidden)) return; // what it is beside carries it
 
         const std::optional<Contact> nearest =
-            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), place);
+            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
         if (!nearest) return;
         const btVector3 normal = ToBullet(nearest->normal);
         if (!touches.empty() && normal.dot(side->normal) > FACE_COSINE) return;
@@ -619,7 +643,7 @@ private:
     void LeaveCylinder()
     {
         const std::optional<Contact> nearest =
-            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), place);
+            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
         if (!nearest || nearest->depth < 0) return;
         const btVector3 normal = ToBullet(nearest->normal);
         touches.push_back({ ToBullet(nearest->point) - normal * nearest->depth, normal, -nearest->depth, -1 });
@@ -632,7 +656,7 @@ private:
     }
 
     const Part& part; // triangles, or something with a skin
-    const btTransform place;
+    const Bearing bearing;
     const btVector3 way;
     const float lowstep = std::clamp(GetPart(shape).innerradius / 50, SEAM_WIDTH, LOW_STEP);
     const Surroundings::Others others; // the faces of what is beside it
@@ -672,12 +696,14 @@ void Thin(std::vector<Touch>& touches, float spacing)
     touches.resize(kept);
 }
 
-/// Each contact of the last step hands what the solver found for it to the nearest of this one.
-void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old, float spacing)
+/// Each contact of the last step hands what the solver found for it to the nearest of this one. It goes along with a
+/// crate's corner, but stays below the middle of a wheel; `way` is that of the shape since then.
+void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old, const btVector3& way, float spacing)
 {
     const auto distance = [&](const btManifoldPoint& contact)
     {
-        return contact.m_localPointA.distance(old.m_localPointA) +
+        return std::min(contact.m_localPointA.distance(old.m_localPointA),
+                        contact.m_positionWorldOnA.distance(old.m_positionWorldOnA + way)) +
                contact.m_normalWorldOnB.distance(old.m_normalWorldOnB) * 10 * spacing;
     };
     const auto heir = std::ranges::min_element(contacts, {}, distance);
@@ -714,7 +740,7 @@ public:
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         const btVector3 velocity =
             btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
-        TouchFinder finder(shape, *surface->getCollisionShape(), place.inverseTimes(surface->getWorldTransform()),
+        TouchFinder finder(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
                            velocity * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
         Thin(finder.touches, reach);
         std::vector<btManifoldPoint> contacts;
@@ -730,9 +756,11 @@ public:
         }
         for (btPersistentManifold* manifold : manifolds)
         {
-            for (int n = 0; n < manifold->getNumContacts(); ++n) Inherit(contacts, manifold->getContactPoint(n), reach);
+            for (int n = 0; n < manifold->getNumContacts(); ++n)
+                Inherit(contacts, manifold->getContactPoint(n), place.getOrigin() - lastplace, reach);
             manifold->clearManifold();
         }
+        lastplace = place.getOrigin();
         for (size_t n = 0; n < contacts.size(); ++n)
         {
             if (n / MANIFOLD_CACHE_SIZE == manifolds.size()) manifolds.push_back(m_dispatcher->getNewManifold(&a, &b));
@@ -777,16 +805,18 @@ private:
         for (const auto& [part, where] :
              world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin))
         {
-            const btTransform near = place.inverseTimes(where);
-            const std::vector<Face> found = finder.FindFaces(*part, near);
+            const Bearing bearing(place, where);
+            const std::vector<Face> found = finder.FindFaces(*part, bearing);
             std::vector<Face>& faces = surroundings->faces;
-            surroundings->pieces.push_back({ part, near.getOrigin(), faces.size(), faces.size() + found.size() });
+            surroundings->pieces.push_back(
+                { part, bearing.place.getOrigin(), faces.size(), faces.size() + found.size() });
             faces.insert(faces.end(), found.begin(), found.end());
         }
         return surroundings;
     }
 
     std::vector<btPersistentManifold*> manifolds;
+    btVector3 lastplace{ 0, 0, 0 }; // of the shape, in the last step
 };
 
 /// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.
