@@ -530,6 +530,18 @@ TEST(Character, StaysOnAFastLiftThatStartsAndStopsAtOnce)
             }
 }
 
+TEST(Character, LandsWithAFallingCrateAboveTheFloor)
+{
+    for (const int rate : RATES)
+        for (int n = 0; n < 10; ++n)
+        {
+            Course course(BOXES, rate);
+            course.Add(CreateBoxCollider(2, 0.1f, 2), 20, { 0, 3 + n * 0.1f, 0 });
+            course.player->SetPosition(0, 3.05f + n * 0.1f, 0);
+            course.Pass(2, [&] { EXPECT_GT(course.Where().y, -0.001f) << n << " at " << rate; });
+        }
+}
+
 TEST(Character, AJumpKeepsThePlatformsSpeed)
 {
     for (const int frequency : { 30, 60, 120, 240 })

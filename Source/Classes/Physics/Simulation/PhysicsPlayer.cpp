@@ -283,6 +283,8 @@ void PhysicsPlayer::Update(float timescale)
         FollowSlope();
         Move(timescale);
         SmoothRise(timescale);
+        nearby.clear();
+        reports.clear();
     }
     matrix.t = Vec4(position, 1);
     startposition = position;
@@ -300,7 +302,20 @@ void PhysicsPlayer::SmoothRise(float timescale)
         position.y -= std::min(position.y - matrix.t.y, stepheight) * (1 - RISE_SHARE);
     }
     lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
+    if (lead < 0) lead *= FindRoomBelow(-lead);
     position.y += lead;
+}
+
+/// The share of a way down that the ground leaves, on which a crate or a lift is about to land.
+float PhysicsPlayer::FindRoomBelow(float depth) const
+{
+    float share = 1;
+    for (const Obstacle& obstacle : nearby)
+        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !Yields(*obstacle.node))
+            for (const Contact& contact :
+                 Sweep(Place(*feet, position), { ToBullet(UP * -depth) }, Place(obstacle), {}, MOST_HITS))
+                if (IsWalkable(contact.normal)) share = std::min(share, contact.time);
+    return share;
 }
 
 void PhysicsPlayer::Steer(float timescale)
@@ -374,8 +389,6 @@ void PhysicsPlayer::Move(float timescale)
         FindFooting(before);
         ResolveContacts();
     }
-    nearby.clear();
-    reports.clear();
     if (footing) // on a disc that turns, half a step's turn keeps it on its circle
         platformvelocity += footing->GetOmega().Cross(platformvelocity - footing->GetVelocity()) * (timescale / 60 / 2);
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands

@@ -76,6 +76,7 @@ private:
     void LeadMovers(float time);
 
     void SmoothRise(float timescale);
+    float FindRoomBelow(float depth) const;
     void Steer(float timescale);
     void FollowSlope();
     void Move(float timescale);
