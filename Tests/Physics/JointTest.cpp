@@ -283,7 +283,7 @@ TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
             const bool first = n & 1, second = n & 2; // are hidden
             const bool slowly = n & 4, fixed = n & 8, upward = n & 16;
             if ((slowly && !(first && second)) || (fixed && upward)) continue; // what is shown would be pulled
-            const Body a = AddCube(fixed ? 0 : 10, {}), b = AddCube(1, { 0, 0, 1.5f });
+            const Body a = AddCube(fixed ? 0 : 3, {}), b = AddCube(1, { 0, 0, 1.5f });
             const auto joint = join(a, b);
             const auto& [moved, other] = upward ? std::tie(b, a) : std::tie(a, b);
             const Vec3 before = TransformPoint(other->GetPosition(), nullptr, moved);
@@ -306,6 +306,25 @@ TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
             EXPECT_TRUE(Near(TransformPoint(other->GetPosition(), nullptr, moved), before, 0.1f)) << n;
             bodies.clear();
         }
+}
+
+TEST_F(Joints, APartThatIsPutFarFromAHeavyThingComesBack)
+{
+    world->SetGravity(0, 0, 0);
+    const Body car = Add(CreateBoxCollider(2, 1, 4), 900, {});
+    const Body hub = AddCube(20, { 2, 0, 0 }), wheel = AddCube(20, { 4, 0, 0 });
+    const auto strut = CreateSliderJoint({ 1.5f, 0, 0 }, UP, car, hub);
+    const auto axle = CreateHingeJoint({ 3, 0, 0 }, { 1, 0, 0 }, hub, wheel);
+    for (const Body& put : { wheel, hub, car })
+    {
+        Pass(0.1f);
+        put->Translate(9, 0, 9);
+        Pass(0.5f, [&] { EXPECT_LT(car->GetVelocity().Length(), 0.01f); });
+        const Vec3 place = put == car ? Vec3(9, 0, 9) : Vec3();
+        EXPECT_TRUE(Near(car->GetPosition(), place, 0.01f));
+        EXPECT_TRUE(Near(hub->GetPosition(), place + Vec3(2, 0, 0), 0.01f));
+        EXPECT_TRUE(Near(wheel->GetPosition(), place + Vec3(4, 0, 0), 0.01f));
+    }
 }
 
 TEST_F(Joints, APartThatIsPutFarFromItsAnchorComesBack)

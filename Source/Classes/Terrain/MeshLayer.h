@@ -204,7 +204,7 @@ private:
     std::optional<Aabb> disturbed; // holds the x and z of the instances that have come, gone or moved
     Mat4 terrainmatrix;
     bool terrainhidden = false;
-    Vec4 surface{ -1 }; // the terrain's frictions, elasticity and softness
+    Vec4 surface{ -1 };               // the terrain's frictions, elasticity and softness
     std::optional<Aabb> shadowbounds; // while instances cast shadows
 };
 

@@ -115,7 +115,7 @@ void PhysicsJoint::Join(std::shared_ptr<PhysicsNode> first, std::shared_ptr<Phys
 
     places[0] = parentplace;
     between.reset();
-    put = {};
+    holds = {};
     world = second->world.get();
     world->joints.push_back(std::static_pointer_cast<PhysicsJoint>(Self()));
     nodes = { first.get(), second.get() };
@@ -240,26 +240,36 @@ void PhysicsJoint::Remember()
     if (!between) between = GetPlace(0).Inverse() * GetPlace(1);
 }
 
-void PhysicsJoint::NoteMove(const PhysicsNode& node)
+void PhysicsJoint::NoteMove(const PhysicsNode& node, Hold hold)
 {
     Remember();
-    put[&node == nodes[1]] = true;
+    holds[&node == nodes[1]] = hold;
 }
 
-/// It would have to pull so hard that both fly off.
+/// It would have to pull so hard that both fly off. What does not move, or is far heavier, stays; and then what was put
+/// elsewhere comes back, with all that has gone along.
 bool PhysicsJoint::Reunite(float widestgap)
 {
+    constexpr float FAR_HEAVIER = 4;
     const auto comes = [this](int n) { return nodes[n] && nodes[n]->IsMovable() && !nodes[n]->IsCharacter(); };
     if (!between || std::ranges::none_of(nodes, [](const PhysicsNode* node) { return node && node->IsDynamic(); }))
         return false;
     const Mat4 relation = *std::exchange(between, std::nullopt);
-    const auto [parentput, childput] = std::exchange(put, {});
-    if (GetGap().Length() <= widestgap) return false;
-    const bool second = comes(1) && (parentput || !childput || !comes(0));
-    if (!second && !comes(0)) return false;
-    nodes[second]->ComeAlong(second ? GetPlace(0) * relation : GetPlace(1) * relation.Inverse());
+    const auto [first, second] = std::exchange(holds, {});
+    if (GetGap().Length() <= widestgap || (!comes(0) && !comes(1))) return false;
+
+    int comer = first >= second; // the child, unless only that was put
+    bool firm = std::max(first, second) == FIRM;
+    const bool heavy = comes(!comer) && comes(comer) && nodes[comer]->mass > FAR_HEAVIER * nodes[!comer]->mass;
+    if (!comes(comer) || (heavy && !firm))
+    {
+        comer = !comer;
+        firm = true;
+    }
+    firm |= !comes(!comer);
+    nodes[comer]->ComeAlong(comer ? GetPlace(0) * relation : GetPlace(1) * relation.Inverse(), firm);
     between.reset(); // as it has noted that, too
-    put = {};
+    holds = {};
     return true;
 }
 

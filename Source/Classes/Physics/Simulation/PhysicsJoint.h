@@ -77,8 +77,16 @@ public:
     void WakeBodies();
     float GetOffset();
 
-    void Remember();                        ///< how its bodies lie, before one of them is hidden
-    void NoteMove(const PhysicsNode& node); ///< before somebody puts that one elsewhere
+    /// How a body holds its place against another one.
+    enum Hold
+    {
+        LOOSE,
+        PUT, // there by somebody, or come along with what was
+        FIRM,
+    };
+
+    void Remember();                                   ///< how its bodies lie, before one of them is hidden
+    void NoteMove(const PhysicsNode& node, Hold hold); ///< before that one gets elsewhere
 
     /// Later, when one of them can move: across a wider gap the other one comes along, if it can. True if one has.
     bool Reunite(float widestgap);
@@ -132,7 +140,7 @@ private:
     Vec2 balllimits{ 0, 360 };
     std::optional<float> stiffness;
     std::optional<Mat4> between; // the child in the space of the parent, when the joint last held them
-    std::array<bool, 2> put{};   // which of them somebody has put elsewhere since
+    std::array<Hold, 2> holds{}; // since then
     bool moved = false;          // ever
 };
 

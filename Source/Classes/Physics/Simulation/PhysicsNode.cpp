@@ -160,14 +160,16 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
 
 void PhysicsNode::NoteMove()
 {
-    for (PhysicsJoint* joint : joints) joint->NoteMove(*this);
+    for (PhysicsJoint* joint : joints) joint->NoteMove(*this, PhysicsJoint::PUT);
 }
 
-void PhysicsNode::ComeAlong(const Mat4& pose)
+void PhysicsNode::ComeAlong(const Mat4& pose, bool firm)
 {
     const BodyMotion before = known;
     SetMatrix(pose, scale);
     known = before;
+    for (PhysicsJoint* joint : joints)
+        if (firm) joint->NoteMove(*this, PhysicsJoint::FIRM);
     if (!IsDynamic()) world->AddMovedNode(*this); // else the step does it
 }
 

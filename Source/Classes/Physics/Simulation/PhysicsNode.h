@@ -63,7 +63,7 @@ public:
     /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
     virtual void SetMatrix(const Mat4& matrix, const Vec3& scale);
     void SetBearer(const std::shared_ptr<PhysicsNode>& value); ///< that it hangs on. The two never collide
-    void ComeAlong(const Mat4& matrix);                        ///< where nobody has put it
+    void ComeAlong(const Mat4& matrix, bool firm); ///< with what is joined to it; see `PhysicsJoint::Reunite`
     virtual void Sync() {}
 
     virtual void SetVelocity(const Vec3& velocity);
