@@ -251,6 +251,28 @@ TEST_P(OnAnyGround, IsPushedByWallsThatAreMovedAndIntoNone)
                 }
 }
 
+/// With a crate that keeps it from giving way at once.
+TEST(Character, StaysInFrontOfDoorsWithAMassThatAScriptMoves)
+{
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 1, 5, 15 })
+        {
+            Course course(BOXES, frequency);
+            Vec3 place(-1.5f, 1.6f, 0);
+            const auto door = course.Add(CreateBoxCollider(0.2f, 3, 4), 300, place);
+            course.AddCube(10, { 1, 0.5f, 0.3f });
+            const auto close = [&]
+            {
+                place.x = std::min(place.x + speed / frequency, 3.f);
+                door->SetPosition(place);
+                door->SetRotation(0, 0, 0);
+                door->SetVelocity(0, 0, 0);
+            };
+            course.Pass(5 / speed + 0.2f, close);
+            EXPECT_GT(course.Where().x, 3.3f) << speed << " at " << frequency;
+        }
+}
+
 TEST_P(OnAnyGround, WalksUpFortyFourDegreesOnly)
 {
     for (const float angle : { 30, 44, 46, 60 })

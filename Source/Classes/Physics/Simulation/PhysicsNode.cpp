@@ -447,6 +447,11 @@ bool PhysicsNode::IsMovable() const
     return mass > 0 && !(shape && shape->IsStaticOnly());
 }
 
+bool PhysicsNode::Yields() const
+{
+    return IsCharacter() ? mass > 0 : IsDynamic() && !(platform && platform->Carries());
+}
+
 int PhysicsNode::GetStepsAhead() const
 {
     return IsDynamic() ? 1 : platform ? platform->GetStepsAhead() : 0;

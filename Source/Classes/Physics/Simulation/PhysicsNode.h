@@ -98,6 +98,7 @@ public:
     float GetMass() const { return mass; }
     bool IsDynamic() const;
     bool IsMovable() const;    ///< while it is shown
+    bool Yields() const;       ///< whether it can be pushed away. What a script places in each step cannot
     int GetStepsAhead() const; ///< how many steps' way it moves before this one is seen. One with a speed may stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;

@@ -62,12 +62,6 @@ std::shared_ptr<PhysicsShape> CreateCylinder(float radius, float bottom, float t
     return shape;
 }
 
-/// Whether it can be pushed away.
-bool Yields(const PhysicsNode& node)
-{
-    return node.IsDynamic() || (node.IsCharacter() && node.GetMass() > 0);
-}
-
 Placed Place(const Solid& cylinder, const Vec3& position)
 {
     return { cylinder, Translation(ToBullet(position)) };
@@ -311,7 +305,7 @@ float PhysicsPlayer::FindRoomBelow(float depth) const
 {
     float share = 1;
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !Yields(*obstacle.node))
+        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !obstacle.node->Yields())
             for (const Contact& contact :
                  Sweep(Place(*feet, position), { ToBullet(UP * -depth) }, Place(obstacle), {}, MOST_HITS))
                 if (IsWalkable(contact.normal)) share = std::min(share, contact.time);
@@ -429,7 +423,7 @@ std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) co
             first = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && !Yields(*obstacle.node))
+        if (obstacle.response == COLLISION_COLLIDE && !obstacle.node->Yields())
             for (const Contact& contact :
                  Sweep(Place(GetTorso(), position), { ToBullet(way) }, Place(obstacle), {}, MOST_HITS))
                 offer(obstacle, contact);
@@ -495,7 +489,7 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
         if (contact.time == 0 || !isabove(contact, ground.floor)) return;
         if (FindFace(obstacle, contact, from.y))
             ground.floor = { &obstacle, contact };
-        else if (!Yields(*obstacle.node) && contact.point.y > position.y && isabove(contact, ground.cliff))
+        else if (!obstacle.node->Yields() && contact.point.y > position.y && isabove(contact, ground.cliff))
             ground.cliff = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
@@ -523,7 +517,7 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
     }
     if (face.y < 0) face = -face;
     if (IsWalkable(face)) return true;
-    if (Yields(*obstacle.node)) return false;
+    if (obstacle.node->Yields()) return false;
 
     // It may be the bevelled edge of a ledge.
     const std::optional<Contact> ledge = look(FlatDirection(face) * 0.15f);
@@ -583,12 +577,12 @@ void PhysicsPlayer::ResolveContacts()
         {
             for (const bool high : { true, false })
                 if (const auto contact = MeetCharacter(obstacle, start, high);
-                    contact && (high || Yields(*obstacle.node)))
+                    contact && (high || obstacle.node->Yields()))
                     ResolveContact(obstacle, *contact, crowd);
             continue;
         }
         for (const Solid* cylinder : { &GetTorso(), feet.get() })
-            if (cylinder != feet.get() || Yields(*obstacle.node))
+            if (cylinder != feet.get() || obstacle.node->Yields())
                 for (const Contact& contact : FindContacts(Place(*cylinder, position), Place(obstacle), MOST_CONTACTS))
                     ResolveContact(obstacle, contact, push);
         leave(push);
@@ -644,12 +638,12 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
-    if (Yields(node)) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
+    if (node.Yields()) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
     if (walkable) return; // that is for the feet
 
     if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
-    push.ways.push_back(normal * (depth * (Yields(node) ? YIELDING_SHARE : 1)));
-    const float weight = Yields(node) ? node.GetMass() / (node.GetMass() + mass) : 1;
+    push.ways.push_back(normal * (depth * (node.Yields() ? YIELDING_SHARE : 1)));
+    const float weight = node.Yields() ? node.GetMass() / (node.GetMass() + mass) : 1;
     topspeed = std::max(topspeed, weight * node.GetPointVelocity(point).Dot(FlatDirection(normal)));
     const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
     ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);
