@@ -717,6 +717,18 @@ TEST(Bodies, StacksStandHoweverMuchElseIsAwake)
     for (const auto& [top, start] : tops) EXPECT_TRUE(Near(top->GetPosition(), start, 0.1f));
 }
 
+TEST(Bodies, ThinOnesLieOnEachOther)
+{
+    Simulation simulation(30);
+    simulation.world->SetGravity(CreateWorld()->GetGravity());
+    simulation.AddFloor();
+    for (int n = 0; n < 5; ++n)
+        simulation.Add(CreateBoxCollider(0.08f, 0.02f, 0.08f), 0.1f, { 0, 0.01f + n * 0.02f, 0 });
+    simulation.Pass(5);
+    for (int n = 0; n < 5; ++n)
+        EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { 0, 0.01f + n * 0.02f, 0 }, 0.01f)) << n;
+}
+
 TEST(Bodies, RoundOnesComeToRest)
 {
     const Vec3 size(400, 1, 400);

@@ -31,6 +31,7 @@ constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float SIDE_TILT = 0.1f;      // a side that leans by less faces a triangle with all its corners
 constexpr float MANTLE_COSINE = 0.7f;  // a round shape that leans by more lies on its mantle
 constexpr float IDLE_GAP = 0.004f;     // counts as a touch, and bears nothing while others do
+constexpr float THIN_RADIUS = 0.1f;    // of what falls deep into others within a step
 constexpr size_t MOST_POINTS = 12;
 constexpr size_t FEW_FACES = 32;    // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024; // a part of more than these carries a shape as well
@@ -841,6 +842,8 @@ public:
         }
         const bool onfloor = a->getCollisionObject()->isStaticOrKinematicObject() ||
                              b->getCollisionObject()->isStaticOrKinematicObject();
+        const float thinner =
+            std::min(GetPart(*a->getCollisionShape()).innerradius, GetPart(*b->getCollisionShape()).innerradius);
         const bool lands = manifold.getNumContacts() == 0;
         if (lands && OnlyGrazes(*a, *b)) return surface.Clear();
         if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
@@ -848,9 +851,11 @@ public:
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
-        if (!lands || !onfloor || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
+        if (!lands || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
+        if (!onfloor && thinner > THIN_RADIUS) return surface.Clear();
 
-        // Bullet sees only what is inside already, so a crate would come down on some of its corners.
+        // Bullet sees only what is inside already, so a crate would come down on some of its corners, and a card fall
+        // through the next one.
         manifold.clearManifold();
         surface.processCollision(a, b, info, result);
     }
