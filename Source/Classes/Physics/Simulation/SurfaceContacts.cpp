@@ -325,9 +325,12 @@ public:
           others(surroundings.GetOthers(part, bearing.place.getOrigin())), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
-        if (surface.isConcave() || !alone) MeetTriangles();
-        if (surface.isConvex() && faces.empty()) // it may be inside. In piles, a skin is quicker too
-            part.skin.empty() ? LeaveCylinder() : MeetSkin();
+        if (surface.isConcave())
+            MeetTriangles();
+        else if (part.skin.empty())
+            MeetCylinder();
+        else
+            MeetSkin(alone);
         if (!touches.empty() || !covered) return;
         covered->gap += IDLE_GAP;
         touches.push_back(*covered);
@@ -338,6 +341,7 @@ public:
 private:
     void MeetTriangles()
     {
+        coverer = nullptr;
         faces = FindFaces(part, bearing);
         searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
         if (faces.size() > MANY_FACES) ThinFaces();
@@ -607,26 +611,35 @@ private:
         }
     }
 
-    /// Adds what lies over a flat side of the skin, and returns whether its lowest point does.
+    /// Adds what lies over a flat side of the skin, and returns whether that carries it.
     bool MeetSide(const Face& side)
     {
         const btVector3 lowest = GetLowest(side.normal);
         const float height = side.GetHeight(lowest);
-        bool over = false;
+        bool over = false, rests = false;
         for (const Face& face : faces)
         {
             if (face.normal.dot(side.normal) < FACE_COSINE) continue;
-            AddUnderside(face, face.normal, height);
+            rests |= AddUnderside(face, face.normal, height);
             over |= face.LiesUnder(lowest, -SEAM_WIDTH);
         }
         if (over) touches.push_back({ lowest, side.normal, height, -1 });
-        return over;
+        return over || (rests && height > -SEAM_WIDTH);
     }
 
-    void MeetSkin()
+    /// Most things lie on a side of it. Beyond its border, what is met alone takes the shortest way out: that is quick,
+    /// but would hook a wheel in the gap between two boards.
+    void MeetSkin(bool alone)
     {
         const std::optional<Face> side = FindClearestFace();
-        if (!side || MeetSide(*side) || side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
+        if (!side || MeetSide(*side)) return;
+        const auto isbehind = [&](const Face& face) { return face.GetHeight(GetPart(shape).center) < 0; };
+        if (!alone && !std::ranges::all_of(faces, isbehind))
+        {
+            touches.clear();
+            return MeetTriangles();
+        }
+        if (side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
         if (!lone) MarkHidden();
         if (std::ranges::any_of(faces, &Face::hidden)) return; // what it is beside carries it
 
@@ -641,8 +654,10 @@ private:
         for (const Face& face : faces) AddUnderside(face, normal, -nearest->depth);
     }
 
-    void LeaveCylinder()
+    void MeetCylinder()
     {
+        MeetTriangles();
+        if (!faces.empty()) return;
         const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
         if (!nearest || nearest->depth < 0) return;
