@@ -281,7 +281,7 @@ TEST(Seams, ACrateCrossesLowStepsWithoutADip)
 {
     for (const int rate : { 30, 60 })
         for (const int kind : { BOX, MESH, BRUSH })
-            for (const float step : { 0.0002f, 0.001f, 0.003f })
+            for (const float step : { 0.0002f, 0.001f, 0.003f, 0.006f })
             {
                 Ground ground({}, rate);
                 for (int n = 0; n < 15; ++n) ground.Lay(kind, { 12, 1, 2 }, { 0, n % 2 ? -step : 0, n * 2 + 1.f });

@@ -23,7 +23,7 @@ namespace
 {
 
 constexpr float SEAM_WIDTH = 0.002f;
-constexpr float LOW_STEP = 0.005f;     // between two pieces, that stops nothing large
+constexpr float LOW_STEP = 0.01f;      // between two pieces, that stops nothing large
 constexpr float SEAM_SLOPE = 0.003f;   // by which a true normal may be off
 constexpr float FACE_COSINE = 0.999f;  // a normal that is nearer to a face's is the face's
 constexpr float COVER_COSINE = 0.9f;   // a face hides no other that looks nearly the same way
@@ -157,9 +157,15 @@ struct Face
     bool IsNear(const btVector3& point) const
     {
         btVector3 low = corners[0], high = corners[0];
-        for (const btVector3& corner : corners) low.setMin(corner), high.setMax(corner);
+        Widen(low, high);
+        return TestAabbAgainstAabb2(low, high, point, point);
+    }
+
+    /// A box, so that all points near it are inside.
+    void Widen(btVector3& low, btVector3& high) const
+    {
         const btVector3 margin(2 * LOW_STEP, 2 * LOW_STEP, 2 * LOW_STEP);
-        return TestAabbAgainstAabb2(low - margin, high + margin, point, point);
+        for (const btVector3& corner : corners) low.setMin(corner - margin), high.setMax(corner + margin);
     }
 
     float GetHeight(const btVector3& point) const { return normal.dot(point) + level; }
@@ -294,18 +300,28 @@ struct Surroundings
         const Part* part;
         btVector3 origin;
         size_t first, end;
+        btVector3 low, high; // around them
     };
 
-    using Others = std::array<std::span<const Face>, 2>;
+    const Piece* FindPiece(const Part& part, const btVector3& origin) const
+    {
+        const auto is = [&](const Piece& piece)
+        { return piece.part == &part && piece.origin.distance(origin) < SEAM_WIDTH; };
+        const auto found = std::ranges::find_if(pieces, is);
+        return found == pieces.end() ? nullptr : &*found;
+    }
+
+    std::span<const Face> GetFaces(const Piece& piece) const
+    {
+        return std::span(faces).subspan(piece.first, piece.end - piece.first);
+    }
 
     /// Those of all pieces but one.
-    Others GetOthers(const Part& part, const btVector3& origin) const
+    std::array<std::span<const Face>, 2> GetOthers(const Piece* piece) const
     {
         const std::span<const Face> all(faces);
-        for (const Piece& piece : pieces)
-            if (piece.part == &part && piece.origin.distance(origin) < SEAM_WIDTH)
-                return { all.first(piece.first), all.subspan(piece.end) };
-        return { all, {} };
+        if (!piece) return { all, {} };
+        return { all.first(piece->first), all.subspan(piece->end) };
     }
 
     std::vector<Piece> pieces;
@@ -321,8 +337,9 @@ public:
     /// `bearing` is that of the surface, `way` that of the shape against it in this step.
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
                 const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
-        : FaceFinder(shape, reach), part(GetPart(surface)), bearing(bearing), way(way),
-          others(surroundings.GetOthers(part, bearing.place.getOrigin())), lone(others[0].empty() && others[1].empty())
+        : FaceFinder(shape, reach), part(GetPart(surface)), bearing(bearing), way(way), surroundings(surroundings),
+          own(surroundings.FindPiece(part, bearing.place.getOrigin())), others(surroundings.GetOthers(own)),
+          lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave())
@@ -342,7 +359,10 @@ private:
     void MeetTriangles()
     {
         coverer = nullptr;
-        faces = FindFaces(part, bearing);
+        if (own)
+            faces.assign(surroundings.GetFaces(*own).begin(), surroundings.GetFaces(*own).end());
+        else
+            faces = FindFaces(part, bearing);
         searches = faces.size() > FEW_FACES && faces.size() <= MANY_FACES;
         if (faces.size() > MANY_FACES) ThinFaces();
         if (!lone || faces.size() <= FEW_FACES) MarkHidden();
@@ -392,7 +412,7 @@ private:
                 coverer = &other;
                 return true;
             };
-            return (coverer && covers(*coverer)) || AnyOther(covers) ||
+            return (coverer && covers(*coverer)) || AnyOther(point + step, GetPart(shape).center, covers) ||
                    (faces.size() <= FEW_FACES && std::ranges::any_of(faces, covers));
         };
         btVector3 middle(0, 0, 0);
@@ -459,7 +479,7 @@ private:
                    std::abs(other.GetHeight(point) - face.GetHeight(point)) < SEAM_WIDTH &&
                    other.LiesUnder(point, -SEAM_WIDTH / 10);
         };
-        return std::ranges::any_of(faces, joins) || AnyOther(joins);
+        return std::ranges::any_of(faces, joins) || AnyOther(point, point, joins);
     }
 
     /// Returns whether any of the underside lies over the face.
@@ -671,12 +691,32 @@ private:
         return std::ranges::any_of(others[0], test) || std::ranges::any_of(others[1], test);
     }
 
+    /// The same of those that lie on the way between two points.
+    template<class Test>
+    bool AnyOther(const btVector3& from, const btVector3& to, Test test) const
+    {
+        btVector3 low = from, high = from;
+        low.setMin(to);
+        high.setMax(to);
+        for (const Surroundings::Piece& piece : surroundings.pieces)
+        {
+            btScalar time = 1;
+            btVector3 normal;
+            if (&piece == own || !TestAabbAgainstAabb2(low, high, piece.low, piece.high)) continue;
+            if (!btRayAabb(from, to, piece.low, piece.high, time, normal)) continue;
+            if (std::ranges::any_of(surroundings.GetFaces(piece), test)) return true;
+        }
+        return false;
+    }
+
     const Part& part; // triangles, or something with a skin
     const Bearing bearing;
     const btVector3 way;
-    const float lowstep = std::clamp(GetPart(shape).innerradius / 50, SEAM_WIDTH, LOW_STEP);
-    const Surroundings::Others others; // the faces of what is beside it
-    const bool lone;                   // there are none
+    const float lowstep = std::clamp(GetPart(shape).innerradius / 30, SEAM_WIDTH, LOW_STEP);
+    const Surroundings& surroundings;
+    const Surroundings::Piece* const own;
+    const std::array<std::span<const Face>, 2> others; // the faces of what is beside it
+    const bool lone;                                   // there are none
     btVector3 shapelow, shapehigh;
     std::vector<Face> faces;
     bool searches = false;           // for those around a seam
@@ -818,14 +858,17 @@ private:
         const btVector3 margin(reach, reach, reach);
         const auto surroundings = std::make_shared<Surroundings>();
         FaceFinder finder(shape, reach);
-        for (const auto& [part, where] :
-             world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin))
+        const auto parts = world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin);
+        if (parts.size() < 2) return surroundings; // there is nothing beside it
+        for (const auto& [part, where] : parts)
         {
             const Bearing bearing(place, where);
             const std::vector<Face> found = finder.FindFaces(*part, bearing);
             std::vector<Face>& faces = surroundings->faces;
+            btVector3 from(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), to = -from;
+            for (const Face& face : found) face.Widen(from, to);
             surroundings->pieces.push_back(
-                { part, bearing.place.getOrigin(), faces.size(), faces.size() + found.size() });
+                { part, bearing.place.getOrigin(), faces.size(), faces.size() + found.size(), from, to });
             faces.insert(faces.end(), found.begin(), found.end());
         }
         return surroundings;
