@@ -286,6 +286,29 @@ TEST_F(TextFieldTest, SelectsWithTheMouse)
         });
 }
 
+TEST_F(TextFieldTest, ShowsLettersThatRunFromRightToLeftBesideAnIcon)
+{
+    const auto look = [&](const WString& text, bool hasicon, int left, int right)
+    {
+        const auto field = AddField(text, TEXTFIELD_DEFAULT, 100);
+        if (hasicon) field->SetIcon(gui->icons.checkmark);
+        if (text.ends_with(u'c')) field->KeyDown(KEY_END);
+        Settle();
+        std::vector<int> pixels;
+        for (int x = left; x < right; ++x)
+            for (int y = 4; y < 20; ++y)
+                pixels.push_back(Input::GetPixel(Locate(field, x, y).x, Locate(field, x, y).y).r);
+        field->SetParent(nullptr);
+        return pixels;
+    };
+    const WString hebrew = u"\u05E9\u05DC\u05D5\u05DD \u05E2\u05D5\u05DC\u05DD";
+    for (const WString& text : { hebrew + u" " + hebrew, hebrew + u" and abc" }) // too long for the field
+    {
+        EXPECT_EQ(look(text, true, 50, 99), look(text, false, 50, 99)) << text.ToUtf8();
+        EXPECT_EQ(look(text, true, 1, 20), look(u"", true, 1, 20)) << "there is the icon";
+    }
+}
+
 TEST_F(TextFieldTest, FindsLettersThatRunFromRightToLeft)
 {
     const struct

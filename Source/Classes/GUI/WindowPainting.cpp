@@ -291,7 +291,10 @@ void Window::Painter::DrawBlock(const Widget& widget, WidgetBlock& block, const 
     else if (window.SelectDefaultFont(scale * widget.fontscale, block.bold == -1 ? widget.fontbold : block.bold))
     {
         color = ToColor(block.color, 1, 1);
+        if (block.alignment & TEXT_RIGHT) // a long text ends there, and does not begin before the block
+            window.SetClipRect(Intersect(clip, iVec4(corner, block.size)));
         window.DrawText(block.text, corner.x, corner.y, block.size.x, block.size.y, block.alignment);
+        window.SetClipRect(clip);
     }
 }
 

@@ -237,14 +237,15 @@ void TextField::ReplaceText(int start, int removed, const WString& inserted)
     ApplyEdit(start, removed, inserted);
 }
 
-/// Follows the style, the font and the size.
+/// Follows the style, the font, the icon and the size.
 void TextField::UpdateLine()
 {
     const float scale = fontscale * GetScale();
+    const int room = size.x - GetTextLeft() - GetMargin();
     if (measured.masked == IsPassword() && measured.bold == fontbold && measured.fontscale == scale &&
-        measured.size == size)
+        measured.room == room)
         return;
-    measured = { IsPassword(), fontbold, scale, size };
+    measured = { IsPassword(), fontbold, scale, room };
     ApplyEdit(0, text.GetSize(), WString(text));
     ScrollToCaret();
 }
@@ -554,13 +555,18 @@ Vec4 TextField::GetTextColor() const
 void TextField::DrawText(WidgetBlock& block) const
 {
     const int left = GetTextLeft() + scrolloffset;
+    const bool iscut = icon && line.Turns(); // by the block: without some letters the others would stand elsewhere
     iVec2 shown = line.FindCharacters(-left, size.x - left);
-    if (icon) shown.x = line.FindCharacterEnd(-scrolloffset);
+    if (icon && !iscut) shown.x = line.FindCharacterEnd(-scrolloffset);
     block.SetText(line.GetText().Mid(shown.x, shown.y - shown.x));
     block.position = iVec2(shown.x == 0 ? left : left + line.GetPosition(shown.x), 0);
     block.size = iVec2(size.x - block.position.x, size.y);
     block.alignment = TEXT_MIDDLE;
     block.color = GetTextColor();
+    if (!iscut) return;
+    block.position.x = GetTextLeft();
+    block.size.x = std::max(line.GetWidth() + scrolloffset, 0);
+    block.alignment |= TEXT_RIGHT;
 }
 
 }

@@ -109,7 +109,7 @@ private:
     {
         bool masked = false, bold = false;
         float fontscale = 0;
-        iVec2 size;
+        int room = 0; // beside the icon
     } measured;
 
     std::vector<Edit> undostack;

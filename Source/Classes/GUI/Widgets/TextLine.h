@@ -37,6 +37,7 @@ public:
     void Replace(int start, int removed, const WString& inserted);
     void Remeasure(); ///< the font changed
 
+    bool Turns() const { return !GetPlaces().empty(); } ///< some of it runs from right to left
     int GetWidth() const;
     int GetPosition(int index) const; ///< where the character before it ends
 
