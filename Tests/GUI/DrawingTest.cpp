@@ -57,6 +57,10 @@ TEST_F(DrawingTest, OnlyWhatChangedIsDrawnAgain)
     EXPECT_EQ(draws(), iVec3(0, 0, 0));
     b->SetHidden(false);
     EXPECT_EQ(draws(), iVec3(0, 1, 1));
+    b->Collapse();
+    EXPECT_EQ(draws(), iVec3(0, 1, 0));
+    b->Toggle();
+    EXPECT_EQ(draws(), iVec3(0, 1, 1));
 }
 
 TEST_F(DrawingTest, NoPixelStaysBehind)

@@ -371,13 +371,19 @@ void Widget::Activate()
 
 void Widget::Expand(bool recursive)
 {
-    if (!std::exchange(expanded, true)) Invalidate(true);
+    if (!std::exchange(expanded, true))
+    {
+        Redraw();
+        Invalidate(true);
+    }
     if (const auto parent = GetParent(); parent && recursive) parent->Expand(true);
 }
 
 void Widget::Collapse()
 {
-    if (std::exchange(expanded, false)) Invalidate(true);
+    if (!std::exchange(expanded, false)) return;
+    Redraw();
+    Invalidate(true);
 }
 
 void Widget::Toggle()
