@@ -25,8 +25,10 @@ class PhysicsJoint;
 ///     hinge->SetMaxTorque(100);   // switches the motor on
 ///     hinge->SetPose(90);
 ///
-/// Angles are degrees. The two entities do not collide with each other. A joint lasts while somebody owns it and both
-/// entities exist, whenever their bodies come and go; a setting that its kind does not have changes nothing.
+/// Angles are degrees. The two entities do not collide with each other; only a character stands on what a slider or a
+/// plane joint ties to it. When somebody puts one of them elsewhere, the other comes along. A joint lasts while
+/// somebody owns it and both entities exist, whenever their bodies come and go; a setting that its kind does not have
+/// changes nothing.
 class Joint : public Object
 {
 public:
