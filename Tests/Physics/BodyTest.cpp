@@ -375,6 +375,36 @@ TEST(Bodies, RideOnWhatMovesAtItsOwnRhythm)
         }
 }
 
+TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
+{
+    constexpr float RADIUS = 40, SPEED = 12;
+    const auto getpose = [](float way)
+    {
+        const float angle = way / RADIUS;
+        return Mat4(Vec3(std::cos(angle), 0, std::sin(angle)) * RADIUS, { 0, -angle / RADIANS, 0 }, Vec3(1));
+    };
+    for (const int frequency : { 20, 60, 240 })
+    {
+        Simulation simulation(frequency);
+        const Vec3 places[] = { { 0.5f, 0.65f, 1 }, { -0.7f, 0.25f, -1.5f } };
+        const Body wagon = simulation.Add(CreateBoxCollider(3, 0.5f, 6), 0, getpose(0).GetTranslation()),
+                   crate = simulation.Add(CreateBoxCollider(0.8f, 0.8f, 0.8f), 10, getpose(0) * places[0]),
+                   player = simulation.AddPlayer(getpose(0) * places[1]);
+        simulation.Pass(1);
+        float way = 0, time = 0, last = 0;
+        const auto go = [&]
+        {
+            EXPECT_TRUE(Near(getpose(last).Inverse() * crate->GetPosition(), places[0], 0.1f)) << frequency;
+            EXPECT_TRUE(Near(getpose(last).Inverse() * player->GetPosition(), places[1], 0.1f)) << frequency;
+            last = way;
+            time += 1.f / frequency;
+            way += SPEED * std::min(time / 3, 1.f) / frequency;
+            wagon->SetMatrix(getpose(way));
+        };
+        simulation.Pass(9, go);
+    }
+}
+
 TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
 {
     for (const float speed : { 2.f, 5.f })

@@ -449,9 +449,11 @@ void DynamicsWorld::StartCarriers(float seconds)
         }
         PlatformMotion& platform = *node->platform;
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
-        if (!node->IsDynamic())
-            node->SetSpeeds(ToBullet(carries ? platform.GetVelocity() : node->known.velocity),
-                            ToBullet(carries ? platform.GetOmega() : node->known.omega));
+        const btVector3 velocity = ToBullet(platform.GetVelocity()), spin = ToBullet(platform.GetOmega());
+        if (!node->IsDynamic() && carries) // its riders are still where it was
+            node->SetSpeeds(velocity + spin.cross(way), spin);
+        else if (!node->IsDynamic())
+            node->SetSpeeds(ToBullet(node->known.velocity), ToBullet(node->known.omega));
         if (!moves) node->platform.reset();
         return !moves;
     };

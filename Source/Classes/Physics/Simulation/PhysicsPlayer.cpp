@@ -385,10 +385,13 @@ void PhysicsPlayer::Move(float timescale)
     }
     if (footing) // on a disc that turns, half a step's turn keeps it on its circle
         platformvelocity += footing->GetOmega().Cross(platformvelocity - footing->GetVelocity()) * (timescale / 60 / 2);
+    const Vec3 reached = position;
+    if (footing && footing == ridden) // where that speeds up, its own speed follows in the next step
+        Walk(Flat(platformvelocity - riddenvelocity) * (timescale / 60));
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
     if (jumps) airborne = true;
 
-    velocity = (motion + DropRounding(position - startposition - motion, position, strides)) * (60 / timescale);
+    velocity = (motion + DropRounding(reached - startposition - motion, position, strides)) * (60 / timescale);
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
@@ -543,7 +546,7 @@ void PhysicsPlayer::Land(const Hit& floor)
     footing = &node;
     restless |= node.IsCharacter();
     groundnormal = contact.face;
-    const Vec3 middle(position.x, contact.point.y, position.z); // it may touch at its rim
+    const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
     platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, middle));
     position.y = contact.point.y;
