@@ -307,6 +307,15 @@ TEST_F(TextFieldTest, ShowsLettersThatRunFromRightToLeftBesideAnIcon)
         EXPECT_EQ(look(text, true, 50, 99), look(text, false, 50, 99)) << text.ToUtf8();
         EXPECT_EQ(look(text, true, 1, 20), look(u"", true, 1, 20)) << "there is the icon";
     }
+
+    const auto field = AddField(hebrew + u" and abc", TEXTFIELD_DEFAULT, 60);
+    const int start = field->blocks[3].position.x;
+    for (const float scale : { 2.0f, 1.0f })
+    {
+        field->SetFontScale(scale);
+        Settle();
+    }
+    EXPECT_EQ(field->blocks[3].position.x, start);
 }
 
 TEST_F(TextFieldTest, FindsLettersThatRunFromRightToLeft)
