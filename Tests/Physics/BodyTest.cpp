@@ -681,6 +681,18 @@ TEST(Bodies, WhatIsPutBehindAnotherPushesItNot)
     EXPECT_TRUE(Near(jumped->GetPosition(), { 0.9f, 0.4f, 0 }, 0.01f));
 }
 
+TEST(Bodies, ALiftThatIsPutFarAbovePullsNothingUp)
+{
+    Simulation simulation;
+    const Body lift = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+    std::vector<Body> crates;
+    for (int n = 0; n < 25; ++n) crates.push_back(simulation.AddCube(1, { n % 5 * 1.5f - 3, 0.5f, n / 5 * 1.5f - 3 }));
+    simulation.Pass(1);
+    lift->SetPosition(0, 40, 0);
+    simulation.Pass(0.5f);
+    for (const Body& crate : crates) EXPECT_LT(crate->GetPosition().y, 0);
+}
+
 /// A script puts back a car by placing each part.
 TEST(Bodies, WhatIsMovedTogetherPushesNoneOfItsParts)
 {

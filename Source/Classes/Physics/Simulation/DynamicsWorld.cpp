@@ -540,6 +540,9 @@ void DynamicsWorld::FilterPair(btBroadphasePair& pair, btCollisionDispatcher& di
     const auto* first = static_cast<const btCollisionObject*>(pair.m_pProxy0->m_clientObject);
     const auto* second = static_cast<const btCollisionObject*>(pair.m_pProxy1->m_clientObject);
     if (!first->isActive() && !second->isActive()) return;
+    const btBroadphaseProxy &p = *pair.m_pProxy0, &q = *pair.m_pProxy1;
+    if (!TestAabbAgainstAabb2(p.m_aabbMin, p.m_aabbMax, q.m_aabbMin, q.m_aabbMax))
+        return ForgetContacts(pair); // what is put far above would pull up what stood on it
     PhysicsNode &a = NodeOf(first), &b = NodeOf(second);
     const TestedNode tested(a.solid->hastriangles ? &b : &a);
     if (static_cast<Dispatcher&>(dispatcher).world->Collides(a, b))
