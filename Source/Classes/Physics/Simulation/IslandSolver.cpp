@@ -170,25 +170,28 @@ float IslandSolver::SolveRound()
 void IslandSolver::SolveMembers()
 {
     if (!UpdateMembers()) return;
+    steps.resize(members.size());
     for (size_t n = 0; n < members.size(); ++n)
     {
-        Member& member = members[n];
-        member.step = FindImpulse(*member.row) / member.row->m_jacDiagABInv;
-        for (size_t k = member.first; k < n; ++k) member.step -= factor[member.line + k] * members[k].step;
-        member.step /= factor[member.line + n];
+        const Member& member = members[n];
+        const double* const line = factor.data() + member.line;
+        double speed = FindImpulse(*member.row) / member.row->m_jacDiagABInv;
+        for (size_t k = member.first; k < n; ++k) speed -= line[k] * steps[k];
+        steps[n] = speed * line[n];
     }
     double share = 1; // that keeps all within their limits
     for (size_t n = members.size(); n-- > 0;)
     {
-        Member& member = members[n];
-        member.step /= factor[member.line + n];
-        for (size_t k = member.first; k < n; ++k) members[k].step -= factor[member.line + k] * member.step;
+        const Member& member = members[n];
+        const double* const line = factor.data() + member.line;
+        const double step = steps[n] *= line[n];
+        for (size_t k = member.first; k < n; ++k) steps[k] -= line[k] * step;
         const btSolverConstraint& row = *member.row;
-        const double room = (member.step > 0 ? row.m_upperLimit : row.m_lowerLimit) - row.m_appliedImpulse;
-        if (std::abs(member.step) > std::abs(room)) share = std::min(share, room / member.step);
+        const double room = (step > 0 ? row.m_upperLimit : row.m_lowerLimit) - row.m_appliedImpulse;
+        if (std::abs(step) > std::abs(room)) share = std::min(share, room / step);
     }
-    for (const Member& member : members)
-        SetImpulse(*member.row, static_cast<float>(member.row->m_appliedImpulse + share * member.step));
+    for (size_t n = 0; n < members.size(); ++n)
+        SetImpulse(*members[n].row, static_cast<float>(members[n].row->m_appliedImpulse + share * steps[n]));
 }
 
 /// Returns whether there are any, with their factor. These are the joints and loads of a small island with joints.
@@ -237,9 +240,9 @@ bool IslandSolver::FactorMembers()
         {
             const Member& other = members[k];
             double value = GetInfluence(other, row) + (k < n ? 0 : (row.m_cfm + GIVE) / row.m_jacDiagABInv);
-            for (size_t c = std::max(member.first, other.first); c < k; ++c)
-                value -= factor[member.line + c] * factor[other.line + c];
-            factor.push_back(k < n ? value / factor[other.line + k] : std::sqrt(value));
+            const double *const line = factor.data() + member.line, *const otherline = factor.data() + other.line;
+            for (size_t c = std::max(member.first, other.first); c < k; ++c) value -= line[c] * otherline[c];
+            factor.push_back(k < n ? value * otherline[k] : 1 / std::sqrt(value));
         }
     }
     return !members.empty();
@@ -261,31 +264,34 @@ float IslandSolver::GetInfluence(const Member& from, const btSolverConstraint& o
     return speed;
 }
 
-/// Solves those between the same two bodies, and goes on to the next ones. None of them comes first: if one end of a
-/// broad wheel took all the grip, it would steer.
+/// Solves one contact's, and goes on to the next. Among joints it solves all those between two bodies, and none comes
+/// first: if one end of a broad wheel took all the grip, it would steer. A pile would need more rounds for that.
 float IslandSolver::SolveFrictions(int& next)
 {
     btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
-    const int first = next, a = frictions[first].m_solverBodyIdA, b = frictions[first].m_solverBodyIdB;
+    const int first = std::exchange(next, next + 2);
+    if (m_tmpSolverNonContactConstraintPool.size() == 0) return SolveFriction(frictions[first], frictions[first + 1]);
+
     slips.clear();
-    for (; next < frictions.size(); next += 2)
+    for (next = first; next < frictions.size(); next += 2)
     {
         const btSolverConstraint &along = frictions[next], &across = frictions[next + 1];
-        if (along.m_solverBodyIdA != a || along.m_solverBodyIdB != b) break;
+        if (along.m_solverBodyIdA != frictions[first].m_solverBodyIdA) break;
+        if (along.m_solverBodyIdB != frictions[first].m_solverBodyIdB) break;
         slips.emplace_back(FindImpulse(along) / along.m_jacDiagABInv, FindImpulse(across) / across.m_jacDiagABInv);
     }
     float change = 0;
     for (int n = first; n < next; n += 2)
     {
-        const Vec2 slip = slips[(n - first) / 2] / slips.size();
-        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1], slip));
+        const Vec2 part = slips[(n - first) / 2] / slips.size();
+        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1], &part));
     }
     return change;
 }
 
 /// Bullet limits friction along each of its two axes by itself. So it would pull aside what slips between them, and
-/// what gives way more easily along one, as a wheel does.
-float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2& slip)
+/// what gives way more easily along one, as a wheel does. `part` is how much of the slip this one answers.
+float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2* part)
 {
     constexpr float MOST_RESISTANCE = 1e6f; // for the mobility; more changes nothing
     const float limit = along.m_friction * m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
@@ -299,6 +305,7 @@ float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint&
     const float mobility = 1 / along.m_jacDiagABInv, acrossmobility = 1 / across.m_jacDiagABInv;
     const float coupling = along.m_relpos1CrossNormal.dot(across.m_angularComponentA) +
                            along.m_relpos2CrossNormal.dot(across.m_angularComponentB);
+    const Vec2 slip = part ? *part : Vec2(FindImpulse(along) * mobility, FindImpulse(across) * acrossmobility);
     const Vec2 start = slip + Vec2(mobility * a + coupling * b, coupling * a + acrossmobility * b); // without friction
     const auto solve = [&](float resistance)
     {

@@ -63,7 +63,6 @@ private:
         std::array<btVector3, 4> effect; // of an impulse of 1 on the speeds of both bodies, linear and angular
         size_t first;                    // of the members that it has to do with
         size_t line;                     // of the factor, where entry `line + n` is for member n
-        double step;                     // of its impulse
     };
 
     btScalar solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds, int manifoldcount,
@@ -81,7 +80,7 @@ private:
     bool FactorMembers();
     static float GetInfluence(const Member& from, const btSolverConstraint& on);
     float SolveFrictions(int& next);
-    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2& slip);
+    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2* part = nullptr);
     float FindImpulse(const btSolverConstraint& row);
     float SetImpulse(btSolverConstraint& row, float impulse);
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
@@ -95,9 +94,10 @@ private:
     void FollowTrends();
 
     std::vector<Member> members;
-    std::vector<double> factor; // of their matrix, Cholesky's; empty when it is out of date
+    std::vector<double> steps;  // of their impulses
+    std::vector<double> factor; // of their matrix, Cholesky's, with the diagonal inverted; empty when it is out of date
     int factorings = 0;         // in this step
-    std::vector<Vec2> slips;
+    std::vector<Vec2> slips;    // between two bodies
     std::vector<RowTrend> rowtrends;
     std::vector<Trend<btVector3>> speedtrends; // linear and angular, of each body
     float lastprogress = 0;
