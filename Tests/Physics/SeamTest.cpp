@@ -21,10 +21,11 @@ enum Kind
     SHEET,
     BRUSH,
     ROCK, // planted
+    PAIR, // of boxes, as one compound
     KINDS
 };
 
-const char* const NAMES[] = { "boxes", "hulls", "meshes", "sheets", "brushes", "rocks" };
+const char* const NAMES[] = { "boxes", "hulls", "meshes", "sheets", "brushes", "rocks", "pairs" };
 
 /// Level ground in a frame of its own, laid from pieces.
 struct Ground : Simulation
@@ -51,6 +52,7 @@ struct Ground : Simulation
         case MESH: Place(CreateMeshBox(size), 0, center); break;
         case SHEET: Place(CreateMeshCollider(CreatePlaneMesh(size.x, size.z, 1, 1)), 0, top); break;
         case ROCK: Plant(size, center); break;
+        case PAIR: Place(CreatePair(size), 0, center); break;
         default:
             const auto brush = CreateBoxBrush(world, size.x, size.y, size.z);
             brush->SetMatrix(frame * Mat4(center, Vec3(), Vec3(1)));
@@ -58,6 +60,12 @@ struct Ground : Simulation
             brush->Build();
             bodies.push_back(brush);
         }
+    }
+
+    static std::shared_ptr<Collider> CreatePair(const Vec3& size)
+    {
+        const Vec3 half(size.x, size.y, size.z / 2), shift(0, 0, size.z / 4);
+        return CreateCompoundCollider({ CreateBoxCollider(half, shift), CreateBoxCollider(half, shift * -1) });
     }
 
     /// A layer turns and shifts its rocks at random. That is taken back here.
@@ -383,9 +391,9 @@ TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
         for (const auto& glider : gliders) places.push_back(glider->GetPosition());
         return places;
     };
-    for (const auto& [kind, rate] : { std::pair(BOX, 20), { BOX, 30 }, { MESH, 20 }, { MESH, 30 } })
+    for (const auto& [kind, rate] : { std::pair(BOX, 20), { BOX, 30 }, { MESH, 20 }, { MESH, 30 }, { PAIR, 30 } })
     {
-        const std::vector<Vec3> whole = drop(kind, rate, 30), cut = drop(kind, rate, 1);
+        const std::vector<Vec3> whole = drop(kind == PAIR ? BOX : kind, rate, 30), cut = drop(kind, rate, 1);
         for (size_t n = 0; n < whole.size(); ++n) EXPECT_TRUE(Near(cut[n], whole[n], 0.05f)) << n << " at " << rate;
     }
 }

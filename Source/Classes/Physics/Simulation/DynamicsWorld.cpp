@@ -1,5 +1,6 @@
 #include "Physics/Simulation/DynamicsWorld.h"
 
+#include "Physics/Simulation/CompoundContacts.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Physics/Simulation/PlatformMotion.h"
@@ -203,6 +204,7 @@ DynamicsWorld::DynamicsWorld(PhysicsWorld& owner)
     dispatcher.world = this;
     dispatcher.setNearCallback(FilterPair);
     UseSurfaceContacts(dispatcher);
+    UseCompoundContacts(dispatcher);
     getSolverInfo().m_warmstartingFactor = 1;     // else a stack sags anew in every step
     getSolverInfo().m_minimumSolverBatchSize = 1; // each island by itself
     getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS | SOLVER_ENABLE_FRICTION_DIRECTION_CACHING;
