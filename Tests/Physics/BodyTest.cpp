@@ -771,6 +771,27 @@ TEST(Bodies, ThinOnesLieOnEachOther)
         EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { 0, 0.01f + n * 0.02f, 0 }, 0.01f)) << n;
 }
 
+TEST(Bodies, CansStandOnEachOther)
+{
+    for (const auto& [radius, height] : { std::pair(0.05f, 0.12f), { 0.5f, 1.f } })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        std::vector<Vec3> places; // a pyramid, and a tower beside it
+        for (int n = 0; n < 15; ++n)
+        {
+            const int row = n < 5 ? 0 : n < 9 ? 1 : n < 12 ? 2 : n < 14 ? 3 : 4;
+            places.emplace_back((n - row * (11 - row) / 2 + row / 2.f) * radius * 2.05f, (row + 0.5f) * height, 0);
+        }
+        for (int n = 0; n < 6; ++n) places.emplace_back(0, (n + 0.5f) * height, 3);
+        for (const Vec3& place : places) simulation.Add(CreateCylinderCollider(radius, height), 1, place);
+        EXPECT_TRUE(simulation.FallsAsleep());
+        for (size_t n = 0; n < places.size(); ++n)
+            EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), places[n], 0.01f)) << n << " of " << radius;
+    }
+}
+
 TEST(Bodies, RoundOnesComeToRest)
 {
     const Vec3 size(400, 1, 400);

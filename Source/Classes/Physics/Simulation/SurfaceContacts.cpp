@@ -788,19 +788,28 @@ public:
         if (RateSurface(*convex) > RateSurface(*surface)) std::swap(convex, surface);
         const auto& shape = static_cast<const btConvexShape&>(*convex->getCollisionShape());
         const btTransform& place = convex->getWorldTransform();
-        const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const float reach = shape.getContactBreakingThreshold(gContactBreakingThreshold);
-        const TestedNode tested(static_cast<const PhysicsNode*>(a.getUserPointer()));
+        const TestedNode tested(static_cast<const PhysicsNode*>(convex->getCollisionObject()->getUserPointer()));
 
+        const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         const btVector3 velocity =
             btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
         TouchFinder finder(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
                            velocity * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
-        Thin(finder.touches, reach);
+        Renew(*convex, *surface, finder.touches, reach);
+    }
+
+    /// Writes down what a shape touches now.
+    void Renew(const btCollisionObjectWrapper& convex, const btCollisionObjectWrapper& surface,
+               std::vector<Touch>& touches, float reach)
+    {
+        const btTransform& place = convex.getWorldTransform();
+        const btCollisionObject &a = *convex.getCollisionObject(), &b = *surface.getCollisionObject();
+        Thin(touches, reach);
         std::vector<btManifoldPoint> contacts;
-        for (const Touch& touch : finder.touches)
+        for (const Touch& touch : touches)
         {
             const btVector3 normal = place.getBasis() * touch.normal;
             const btVector3 ona = place(touch.point), onb = ona - normal * touch.gap;
@@ -971,19 +980,105 @@ private:
     SurfaceAlgorithm surface;
 };
 
+/// Between round things Bullet finds one point in a step, which is too few for cans that stand on each other. They
+/// touch where the rim of one is over the end of the other.
+class CanAlgorithm : public SurfaceAlgorithm
+{
+public:
+    CanAlgorithm(const btCollisionAlgorithmConstructionInfo& info, btCollisionAlgorithm& others)
+        : SurfaceAlgorithm(info), others(others)
+    {
+    }
+
+    ~CanAlgorithm() override
+    {
+        others.~btCollisionAlgorithm();
+        m_dispatcher->freeCollisionAlgorithm(&others);
+    }
+
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
+                          const btDispatcherInfo& info, btManifoldResult* result) override
+    {
+        std::vector<Touch> touches;
+        if (FindTouches(*a, *b, touches))
+        {
+            btManifoldArray manifolds;
+            others.getAllContactManifolds(manifolds);
+            for (int n = 0; n < manifolds.size(); ++n) manifolds[n]->clearManifold();
+            return Renew(*a, *b, touches, GetReach(*a));
+        }
+        Clear();
+        others.processCollision(a, b, info, result);
+    }
+
+    void getAllContactManifolds(btManifoldArray& all) override
+    {
+        others.getAllContactManifolds(all);
+        SurfaceAlgorithm::getAllContactManifolds(all);
+    }
+
+private:
+    static float GetReach(const btCollisionObjectWrapper& object)
+    {
+        return object.getCollisionShape()->getContactBreakingThreshold(gContactBreakingThreshold);
+    }
+
+    /// Returns whether one stands on the other. All is in the space of the first.
+    static bool FindTouches(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                            std::vector<Touch>& touches)
+    {
+        constexpr int SAMPLES = 8;
+        const auto measure = [](const btCollisionObjectWrapper& can)
+        { return static_cast<const btCylinderShape&>(*can.getCollisionShape()).getHalfExtentsWithMargin(); };
+        const btVector3 half = measure(a), otherhalf = measure(b);
+        const btTransform other = a.getWorldTransform().inverseTimes(b.getWorldTransform());
+        const btVector3 axis = other.getBasis().getColumn(1), &center = other.getOrigin();
+        if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
+        const float side = center.y() > 0 ? 1 : -1, gap = std::abs(center.y()) - half.y() - otherhalf.y();
+        const float overlap = half.x() + otherhalf.x() - std::hypot(center.x(), center.z());
+        if (overlap <= 0 || -gap > std::min(overlap, half.y())) return false; // it is beside it
+
+        const btVector3 up = axis * (axis.y() > 0 ? -side : side); // of the other's end, toward the first
+        const btVector3 end = center + up * otherhalf.y();
+        const auto add = [&](const btVector3& point)
+        {
+            const float height = up.dot(point - end);
+            if (height <= GetReach(a)) touches.push_back({ point, up, height, -1 });
+        };
+        for (int n = 0; n < SAMPLES; ++n)
+        {
+            const float x = std::cos(SIMD_2_PI * n / SAMPLES), z = std::sin(SIMD_2_PI * n / SAMPLES);
+            const btVector3 own(x * half.x(), side * half.y(), z * half.x());
+            const btVector3 its(end.x() + x * otherhalf.x(), side * half.y(), end.z() + z * otherhalf.x());
+            if (std::hypot(own.x() - end.x(), own.z() - end.z()) <= otherhalf.x() * 1.001f) add(own);
+            if (std::hypot(its.x(), its.z()) < half.x() * 0.999f) add(its);
+        }
+        return true;
+    }
+
+    btCollisionAlgorithm& others; // for all but that
+};
+
 struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
 {
     btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                    const btCollisionObjectWrapper* a,
                                                    const btCollisionObjectWrapper* b) override
     {
-        if (RateSurface(*a) == 0 && RateSurface(*b) == 0)
-            return static_cast<btCollisionDispatcher*>(info.m_dispatcher1)
-                ->getCollisionConfiguration()
-                ->getCollisionAlgorithmCreateFunc(a->getCollisionShape()->getShapeType(),
-                                                  b->getCollisionShape()->getShapeType())
-                ->CreateCollisionAlgorithm(info, a, b);
         const btCollisionShape &first = *a->getCollisionShape(), &second = *b->getCollisionShape();
+        if (RateSurface(*a) == 0 && RateSurface(*b) == 0)
+        {
+            btCollisionAlgorithm* const others =
+                static_cast<btCollisionDispatcher*>(info.m_dispatcher1)
+                    ->getCollisionConfiguration()
+                    ->getCollisionAlgorithmCreateFunc(first.getShapeType(), second.getShapeType())
+                    ->CreateCollisionAlgorithm(info, a, b);
+            const bool cans =
+                first.getShapeType() == CYLINDER_SHAPE_PROXYTYPE && second.getShapeType() == CYLINDER_SHAPE_PROXYTYPE;
+            if (!cans) return others;
+            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(CanAlgorithm)))
+                CanAlgorithm(info, *others);
+        }
         if (first.getShapeType() == BOX_SHAPE_PROXYTYPE && second.getShapeType() == BOX_SHAPE_PROXYTYPE)
             return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(BoxAlgorithm)))
                 BoxAlgorithm(info, *a, *b);
