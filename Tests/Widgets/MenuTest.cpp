@@ -155,6 +155,9 @@ TEST_F(PopupTest, AComboBoxFollowsItsItemsWhileItIsOpen)
     box->SetItemText(0, u"first");
     EXPECT_EQ(box->popup.window->GetSize().y, 3 * row + 2);
     EXPECT_EQ(box->list->GetItemText(0), u"first");
+    const iVec2 corner = box->popup.window->GetPosition(true);
+    box->SetShape(50, 30, 120, 24);
+    EXPECT_EQ(box->popup.window->GetPosition(true), corner + iVec2(40, 20));
     box->SetFilter(u"Item");
     EXPECT_EQ(box->list->CountRows(), 1);
     Click(box->list, 10, 5);
@@ -205,6 +208,7 @@ TEST_F(PopupTest, ListsCloseWhenTheirUserGoesElsewhere)
               EXPECT_FALSE(box->open || file->popup.IsShown());
               window->Activate();
           } },
+        { "window moved by the program", [&] { MoveWindow(X + (window->GetPosition().x == X ? 20 : 0), Y); } },
         { "new scale", [&] { gui->SetScale(gui->scale == 1 ? 2 : 1); } },
         { "new colours", [&] { gui->SetColor(Vec4(0.2f), WIDGETCOLOR_POPUP); } },
     };

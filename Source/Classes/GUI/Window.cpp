@@ -240,9 +240,12 @@ void Window::SetShape(int x, int y, int width, int height)
     reshaping = false;
 
     UpdateRects();
-    if (size != oldsize)
-        for (const std::weak_ptr<Interface>& weak : std::vector(interfaces))
-            if (const auto gui = weak.lock()) gui->ProcessEvent(EVENT_WINDOWSIZE, Self(), 0, 0, 0, size.x, size.y);
+    for (const std::weak_ptr<Interface>& weak : std::vector(interfaces))
+    {
+        const auto gui = weak.lock();
+        if (gui) gui->ProcessEvent(EVENT_WINDOWFRAMEACTION, Self()); // an open list would stay behind
+        if (gui && size != oldsize) gui->ProcessEvent(EVENT_WINDOWSIZE, Self(), 0, 0, 0, size.x, size.y);
+    }
     Paint(0, 0, clientsize.x, clientsize.y);
 }
 

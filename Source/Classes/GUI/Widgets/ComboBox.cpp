@@ -46,22 +46,23 @@ void ComboBox::AddTextField()
     ListenEvent(EVENT_WIDGETACTION, textfield, TextChanged, self);
 }
 
-/// The room for the arrow is as wide as the box is high.
-void ComboBox::FitTextField()
+/// The room for the arrow is as wide as the box is high. An open list follows the box.
+void ComboBox::FitParts()
 {
     if (textfield) textfield->SetShape(0, 0, size.x - size.y, size.y);
+    UpdateList();
 }
 
 void ComboBox::SetShape(int x, int y, int width, int height)
 {
     Widget::SetShape(x, y, width, height);
-    FitTextField();
+    FitParts();
 }
 
 void ComboBox::UpdateLayout()
 {
     Widget::UpdateLayout();
-    FitTextField();
+    FitParts();
 }
 
 bool ComboBox::TextChanged(const Event& event, std::shared_ptr<Object> extra)

@@ -80,7 +80,7 @@ private:
     friend std::shared_ptr<ComboBox> CreateComboBox(int, int, int, int, const std::shared_ptr<Widget>&, int);
 
     void AddTextField();
-    void FitTextField();
+    void FitParts();
     static bool TextChanged(const Event& event, std::shared_ptr<Object> extra);
     void ShowSelectedText();
     bool ShowsSelectedText() const;
