@@ -1029,7 +1029,12 @@ private:
     {
         constexpr int SAMPLES = 8;
         const auto measure = [](const btCollisionObjectWrapper& can)
-        { return static_cast<const btCylinderShape&>(*can.getCollisionShape()).getHalfExtentsWithMargin(); };
+        {
+            const auto& shape = static_cast<const btCylinderShape&>(*can.getCollisionShape());
+            const btVector3 size = shape.getHalfExtentsWithMargin();
+            const bool rounded = shape.getMargin() > 0.9f * size.y(); // all over, so that less of its end is flat
+            return rounded ? size - btVector3(shape.getMargin(), 0, 0) : size;
+        };
         const btVector3 half = measure(a), otherhalf = measure(b);
         const btTransform other = a.getWorldTransform().inverseTimes(b.getWorldTransform());
         const btVector3 axis = other.getBasis().getColumn(1), &center = other.getOrigin();
