@@ -593,6 +593,26 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
             }
 }
 
+TEST(Bodies, SmallOnesStayOnAThinLiftThatStartsAndStops)
+{
+    for (const auto& [rate, speed] : { std::pair(20, 1.f), { 20, 3.f }, { 60, 0.5f }, { 60, 3.f }, { 120, 6.f } })
+    {
+        Simulation simulation(rate);
+        const Body lift = simulation.Add(CreateMeshCollider(CreatePlaneMesh(9, 9, 3, 3)), 0, {});
+        for (int n = 0; n < 25; ++n)
+        {
+            const float size = 0.06f + n % 5 * 0.05f;
+            simulation.Add(n % 2 ? CreateBoxCollider(size, size, size) : CreateSphereCollider(size / 2), 1,
+                           { n % 5 * 1.3f - 2.7f, size / 2, n / 5 * 1.3f - 2.7f });
+        }
+        simulation.Pass(0.2f);
+        for (const float way : { speed, 0.f, -speed, 0.f })
+            simulation.Pass(way == 0 ? 0.5f : 2 / speed, [&] { lift->Translate(0, way / rate, 0); });
+        for (size_t n = 1; n < simulation.bodies.size(); ++n)
+            EXPECT_GT(simulation.bodies[n]->GetPosition().y, lift->GetPosition().y) << n << " at " << rate;
+    }
+}
+
 TEST(Bodies, SolidKidsGoAlongWithWhatTheyOverlapUntilTheyLeaveIt)
 {
     for (const bool late : { false, true }) // the body of the parent

@@ -1,5 +1,6 @@
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/PhysicsNode.h"
+#include "Physics/Simulation/PlatformMotion.h"
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
@@ -11,7 +12,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SHORTEST_WAY = 0.03f; // of what has a speed. Less than that is undone by its contacts
+constexpr float SHORTEST_WAY = 0.03f; // of what carries. Less than that is undone by its contacts
 constexpr float SLIGHT_SHARE = 0.1f;  // and so is this, of an inner radius
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
@@ -64,7 +65,8 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
     btBroadphaseProxy* proxy = mover.body->getBroadphaseProxy();
     const btTransform start = ToBullet(mover.stepstart), &end = mover.body->getWorldTransform();
     const float length = GetLongestWay(start, end, proxy->m_aabbMin.distance(proxy->m_aabbMax) / 2);
-    if (length < (mover.IsDynamic() ? FLT_EPSILON : SHORTEST_WAY) || mover.solid->parts.empty()) return;
+    const bool carries = !mover.IsDynamic() && mover.platform && mover.platform->Carries();
+    if (length < (carries ? SHORTEST_WAY : FLT_EPSILON) || mover.solid->parts.empty()) return;
     const std::optional<Mat4> back = mover.GetWayBack(ToVec3(end.getOrigin()));
     if (!back) return;
 
@@ -87,6 +89,19 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
     WakeAround(*mover.body);
 }
 
+/// Riders have gone ahead of what has just stopped. Small ones would be through its surface.
+void DynamicsWorld::StopRiders(const PhysicsNode& carrier)
+{
+    const btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
+    const btTransform pose = ToBullet(carrier.GetPose());
+    for (PhysicsNode* node : FindNodes(proxy->m_aabbMin, proxy->m_aabbMax))
+    {
+        if (!node->IsDynamic() || !node->solid->core || carrier.GetResponse(*node) != COLLISION_COLLIDE) continue;
+        const float way = ToBullet(node->stepstart).getOrigin().distance(node->body->getCenterOfMassPosition());
+        if (way > node->solid->core->innerradius / 2) PushAhead(*node, carrier, { pose, pose });
+    }
+}
+
 void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
 {
     // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
@@ -97,7 +112,8 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
     const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin());
     const float slight = mover.IsDynamic() ? 0 : SLIGHT_SHARE * radius;
     const bool goesalong = before.distance(start.getOrigin()) <= slight / 10;
-    if (goesalong || before.distance(end.getOrigin()) <= slight) return;
+    const bool moves = !thrust.motion.shift.isZero() || !thrust.motion.turn.isZero();
+    if (goesalong || (moves && before.distance(end.getOrigin()) <= slight)) return;
 
     const Way path(start, end);
     const int strides = 1 + static_cast<int>(thrust.motion.turn.length() / WIDEST_TURN);

@@ -440,7 +440,8 @@ void DynamicsWorld::StartCarriers(float seconds)
 {
     longeststart = FASTEST_START * seconds;
     owner.BringJoined(longeststart);
-    const auto stops = [seconds](PhysicsNode* node)
+    std::vector<PhysicsNode*> halted;
+    const auto stops = [&](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);
         const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
@@ -450,6 +451,7 @@ void DynamicsWorld::StartCarriers(float seconds)
             turn = GetTurn(from.getBasis(), to.getBasis());
         }
         PlatformMotion& platform = *node->platform;
+        if (way.isZero() && turn.isZero() && node->GetStepsAhead() > 0 && !node->IsDynamic()) halted.push_back(node);
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
         const btVector3 velocity = ToBullet(platform.GetVelocity()), spin = ToBullet(platform.GetOmega());
         if (!node->IsDynamic() && carries) // its riders are still where it was
@@ -463,6 +465,7 @@ void DynamicsWorld::StartCarriers(float seconds)
     const std::vector<PhysicsNode*> newcomers = std::exchange(arrivals, {}); // are pushed only once they are there
     const size_t most = movers.size() + MOST_PUSHES;
     for (covered = 0; covered < std::min(movers.size(), most);) CoverWay(*movers[covered++]); // what it pushes is next
+    for (PhysicsNode* node : halted) StopRiders(*node);
     arrivals = newcomers;
 }
 

@@ -126,6 +126,7 @@ private:
     void RepeatDetections();
     void LeaveStart(PhysicsNode& node);
     void CoverWay(PhysicsNode& mover);
+    void StopRiders(const PhysicsNode& carrier);
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
     btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
                        float slight);
