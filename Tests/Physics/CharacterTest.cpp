@@ -232,6 +232,29 @@ TEST_P(OnAnyGround, IsNotPressedThroughTheFloor)
     }
 }
 
+/// Nor does it get on top of a door that comes down, or through a ceiling.
+TEST_P(OnAnyGround, StandsWhereItStoodWhenAPressOpensAgain)
+{
+    for (const int frequency : { 30, 60 })
+        for (const bool lifted : { false, true })
+        {
+            Course course(GetParam(), frequency);
+            const auto lift = course.AddBlock({ 3, 0.2f, 3 }, { 0, 0, 0 }),
+                       roof = course.AddBlock({ 4, 0.2f, 4 }, { 0, 3, 0 });
+            course.player->SetPosition(0, 0.1f, 0.3f);
+            course.Pass(0.2f);
+            float time = 0;
+            const auto press = [&]
+            {
+                time += 1.f / frequency;
+                const float closed = 2.75f * std::clamp(std::min(time, 4 - time), 0.f, 1.f);
+                lifted ? lift->SetPosition(0, closed, 0) : roof->SetPosition(0, 3 - closed, 0);
+            };
+            course.Pass(5, press);
+            EXPECT_TRUE(Near(course.Where(), { 0, 0.1f, 0.3f }, 0.3f)) << lifted << " at " << frequency;
+        }
+}
+
 TEST_P(OnAnyGround, IsPushedByWallsThatAreMovedAndIntoNone)
 {
     for (const int frequency : { 20, 60 })

@@ -388,6 +388,7 @@ void PhysicsPlayer::Move(float timescale)
     const Vec3 reached = position;
     if (footing && footing == ridden) // where that speeds up, its own speed follows in the next step
         Walk(Flat(platformvelocity - riddenvelocity) * (timescale / 60));
+    FindPress();
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
     if (jumps) airborne = true;
 
@@ -478,6 +479,23 @@ bool PhysicsPlayer::IsSqueezed() const
     return rise > 0 && FindBlocker(UP * rise);
 }
 
+/// What has come down on it, or a ceiling that a lift has taken it into, is no step to climb when it gets to the feet.
+void PhysicsPlayer::FindPress()
+{
+    const auto presses = [&](const Obstacle& obstacle)
+    { return obstacle.node == press && !FindContacts(Place(*solid, position), Place(obstacle), 1).empty(); };
+    if (press && std::ranges::any_of(nearby, presses)) return;
+    press = nullptr;
+    if (std::ranges::all_of(movers, [](const Mover& mover) { return mover.way.y == 0; })) return;
+    for (const Obstacle& obstacle : nearby)
+    {
+        const PhysicsNode& node = *obstacle.node;
+        if (obstacle.response != COLLISION_COLLIDE || &node == footing || node.Yields() || node.IsCharacter()) continue;
+        const std::vector<Contact> contacts = FindContacts(Place(GetTorso(), position), Place(obstacle), 1);
+        if (!contacts.empty() && contacts[0].depth > FARTHEST_PUSH) press = &node;
+    }
+}
+
 PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
 {
     Ground ground;
@@ -496,7 +514,8 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
             ground.cliff = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && !(obstacle.node->IsCharacter() && GetTop(obstacle) > from.y))
+        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != press &&
+            !(obstacle.node->IsCharacter() && GetTop(obstacle) > from.y))
             for (const Contact& contact :
                  Sweep(Place(*feet, from), { ToBullet(to - from) }, Place(obstacle), {}, MOST_HITS))
                 offer(obstacle, contact);

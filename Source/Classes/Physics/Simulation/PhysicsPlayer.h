@@ -85,6 +85,7 @@ private:
     std::optional<Hit> FindBlocker(const Vec3& way) const;
     void FindFooting(const Vec3& before);
     bool IsSqueezed() const;
+    void FindPress();
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
     static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const Vec3& point);
@@ -106,6 +107,7 @@ private:
     const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
+    const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
     bool airborne = true, resting = false;
     bool glides = false; // down a cliff, and off it
     float lead = 0;      // by which it is above or below where it stands, as a lift will be
