@@ -183,6 +183,21 @@ TEST_F(Grounds, ASleeperIsWokenWhereItLiesThoughATerrainHasCome)
     EXPECT_TRUE(Near(sleeper->GetPosition(), { 60, -9.5f, 0 }, 0.1f));
 }
 
+TEST_F(Grounds, WhatLiesOnACornerRisesWithTheTerrain)
+{
+    for (const float rise : { 0.08f, 0.144f, 1.f })
+    {
+        bodies.clear();
+        const auto terrain = AddTerrain([](float, float) { return 5; });
+        const Body brick = Add(CreateBoxCollider(0.2f, 0.1f, 0.3f), 1, { 0, 5.05f, 0 });
+        Pass(3);
+        for (int n = 0; n < 64 * 64; ++n)
+            terrain->SetHeight(n % 64, n / 64, 5 + rise + 0.3f * std::sin((n % 64 - 32) / 2.f));
+        Pass(0.5f);
+        EXPECT_GT(brick->GetPosition().y, terrain->GetElevation(brick->GetPosition())) << rise;
+    }
+}
+
 TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
 {
     const auto terrain = AddTerrain([](float, float) { return 0; });

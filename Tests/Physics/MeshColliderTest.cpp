@@ -89,6 +89,30 @@ TEST(MeshCollider, TheTreeFindsWhatALoopFinds)
     EXPECT_GT(hits, 200);
 }
 
+TEST(MeshCollider, NoRaySlipsBetweenTheTrianglesOfHills)
+{
+    constexpr uint32_t SIDE = 20;
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    for (uint32_t n = 0; n < SIDE * SIDE; ++n)
+    {
+        const float x = n % SIDE, z = n / SIDE;
+        vertices.emplace_back().position = { x, std::sin(x / 2) * std::cos(z / 3), z };
+        if (n % SIDE + 1 < SIDE && n / SIDE + 1 < SIDE)
+            indices.insert(indices.end(), { n, n + SIDE, n + 1, n + 1, n + SIDE, n + SIDE + 1 });
+    }
+    MeshCollider hills;
+    hills.Build(vertices, indices, 3);
+    for (const float height : { 10, 1000 })
+        for (int n = 0; n < 70 * 70; ++n)
+        {
+            const Vec3 place(1 + n % 70 / 4.f, 0, 1 + n / 70 / 4.f);
+            PickInfo pick;
+            EXPECT_TRUE(hills.Pick(place + Vec3(0, height, 0), place - Vec3(0, height, 0), 0, true, pick))
+                << place.x << ", " << place.z << " from " << height;
+        }
+}
+
 TEST(MeshCollider, SweepsAgreeWithTheTriangleClass)
 {
     Soup soup(2000);

@@ -52,15 +52,23 @@ bool SweepEdge(MeshColliderHit& hit, const Segment& segment, float radius, const
     return Accept(hit, segment, *t, (offset + direction * *t).Normalize());
 }
 
+/// `rounding` is how coarse the point is.
 template<size_t N>
-bool LiesOver(const Vec3& point, const std::array<Vec3, N>& corners, const Vec3& normal)
+bool LiesOver(const Vec3& point, const std::array<Vec3, N>& corners, const Vec3& normal, float rounding = 0)
 {
     for (size_t n = 0; n < N; ++n)
     {
         const Vec3 edge = corners[(n + 1) % N] - corners[n];
-        if (!(normal.Cross(edge).Dot(point - corners[n]) >= -SEAM_TOLERANCE * edge.Dot(edge))) return false;
+        const float square = edge.Dot(edge), slack = SEAM_TOLERANCE * square + rounding * std::sqrt(square);
+        if (!(normal.Cross(edge).Dot(point - corners[n]) >= -slack)) return false;
     }
     return true;
+}
+
+/// That of a point on a segment. A ray from high above would else slip between two triangles of a slope.
+float GetRounding(const Segment& segment)
+{
+    return 3e-7f * (segment.origin.Length() + segment.direction.Length());
 }
 
 template<size_t N>
@@ -77,7 +85,7 @@ bool SweepFace(MeshColliderHit& hit, const Segment& segment, float radius, const
     const Vec3 normal = area.Normalize();
     const float t = (radius - normal.Dot(segment.origin - corners[0])) / normal.Dot(segment.direction);
     if (t > hit.t) return false;
-    if (LiesOver(segment.At(t), corners, normal)) return Accept(hit, segment, t, normal);
+    if (LiesOver(segment.At(t), corners, normal, GetRounding(segment))) return Accept(hit, segment, t, normal);
     if (radius <= 0) return false;
 
     bool accepted = false;
