@@ -119,7 +119,7 @@ void TextField::ScrollToCaret()
         scrolloffset = 0;
         return;
     }
-    if (!HasFocus()) scrolloffset = 0; // whatever its user looked at, or another size let it show
+    if (!HasFocus()) scrolloffset = 0; // what was in sight before does not count
     const iVec2 selection = GetSelection();
     auto [left, right] = std::minmax({ line.GetPosition(selection.x), line.GetPosition(selection.y) });
     if (right - left > room) left = right = line.GetPosition(caret);
