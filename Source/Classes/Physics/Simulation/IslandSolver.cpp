@@ -161,7 +161,12 @@ float IslandSolver::SolveRound()
     solve(m_tmpSolverNonContactConstraintPool, getActiveConstraintRowSolverGeneric());
     solve(m_tmpSolverContactConstraintPool, getActiveConstraintRowSolverLowerLimit());
     SolveMembers();
-    for (int n = 0; n < m_tmpSolverContactFrictionConstraintPool.size();) change = std::max(change, SolveFrictions(n));
+    btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
+    if (m_tmpSolverNonContactConstraintPool.size() > 0)
+        for (int n = 0; n < frictions.size();) change = std::max(change, SolveFrictions(n));
+    else // in pairs, those of a pile would need more rounds
+        for (int n = 0; n < frictions.size(); n += 2)
+            change = std::max(change, SolveFriction(frictions[n], frictions[n + 1]));
     return change;
 }
 
@@ -264,16 +269,14 @@ float IslandSolver::GetInfluence(const Member& from, const btSolverConstraint& o
     return speed;
 }
 
-/// Solves one contact's, and goes on to the next. Among joints it solves all those between two bodies, and none comes
-/// first: if one end of a broad wheel took all the grip, it would steer. A pile would need more rounds for that.
+/// Solves those between two bodies, and steps over them. None comes first: if one end of a broad wheel took all the
+/// grip, it would steer.
 float IslandSolver::SolveFrictions(int& next)
 {
     btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
-    const int first = std::exchange(next, next + 2);
-    if (m_tmpSolverNonContactConstraintPool.size() == 0) return SolveFriction(frictions[first], frictions[first + 1]);
-
+    const int first = next;
     slips.clear();
-    for (next = first; next < frictions.size(); next += 2)
+    for (; next < frictions.size(); next += 2)
     {
         const btSolverConstraint &along = frictions[next], &across = frictions[next + 1];
         if (along.m_solverBodyIdA != frictions[first].m_solverBodyIdA) break;
