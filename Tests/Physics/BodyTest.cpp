@@ -791,6 +791,24 @@ TEST(Bodies, ThinOnesLieOnEachOther)
         EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { 0, 0.01f + n * 0.02f, 0 }, 0.01f)) << n;
 }
 
+TEST(Bodies, PalletsLieOnEachOther)
+{
+    std::vector<std::shared_ptr<Collider>> parts;
+    for (int n = -2; n <= 2; ++n)
+        for (const float y : { -0.06f, 0.06f }) parts.push_back(CreateBoxCollider(0.16f, 0.03f, 1, n * 0.2f, y, 0));
+    for (int n = -1; n <= 1; ++n) parts.push_back(CreateBoxCollider(1, 0.09f, 0.1f, 0, 0, n * 0.42f));
+    for (const int frequency : { 30, 60 })
+    {
+        Simulation simulation(frequency);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.Add(CreateMeshBox(Vec3(9)), 0, { 0, -4.5f, 0 });
+        for (int n = 0; n < 8; ++n) simulation.Add(CreateCompoundCollider(parts), 20, { 0, 0.075f + n * 0.15f, 0 });
+        simulation.Pass(5);
+        for (int n = 0; n < 8; ++n)
+            EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { 0, 0.075f + n * 0.15f, 0 }, 0.01f)) << n;
+    }
+}
+
 TEST(Bodies, CansStandOnEachOther)
 {
     for (const auto& [radius, height] : { std::pair(0.05f, 0.12f), { 0.5f, 1.f } })
