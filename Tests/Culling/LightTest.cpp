@@ -201,24 +201,29 @@ TEST_F(Lights, TheFinestCascadeIsTheFirstWhoseShadowIsSeen)
     EXPECT_EQ(getuse(), "--F") << "the camera does not see it";
 }
 
-TEST_F(Lights, AShadowIsCulledWhenAskedForAndOnceMore)
+TEST_F(Lights, AShadowIsCulledWhenAskedForAndForSomeFramesMore)
 {
     const auto camera = AddCamera(), second = AddCamera();
     const auto lamp = AddLamp(At(0, 0, -50));
     const auto probe = AddLight(LIGHT_PROBE, At(0, 0, 5), { 0.1f, 5 }, {}, true);
     const auto caster = AddModel(At(0, 0, -2));
+    const auto rests = [&]
+    {
+        for (int frame = 0; frame < 4; frame++) world->culling->CountFrame(), Cull();
+        return Cull()->stats.shadows == 0;
+    };
     lamp->InvalidateShadow();
     EXPECT_EQ(Cull()->stats.shadows, 0) << "nobody sees the lamp";
 
     Place(*lamp, At(0, 0, 2), 5);
     EXPECT_EQ(Cull()->stats.shadows, 1) << "the request has waited";
-    EXPECT_EQ(Cull()->stats.shadows, 0);
+    EXPECT_TRUE(rests());
 
     lamp->InvalidateShadow();
     const RenderStats s = Cull()->stats;
     EXPECT_EQ(std::tuple(s.shadows, s.shadowpolygons, s.polygons, s.instances), std::tuple(1, 6 * 12, 0, 1));
-    EXPECT_EQ(Cull()->stats.shadows, 1);
-    EXPECT_EQ(Cull()->stats.shadows, 0);
+    for (int list = 0; list < 9; list++) EXPECT_EQ(Cull()->stats.shadows, 1) << "the next frame may move the caster on";
+    EXPECT_TRUE(rests());
 }
 
 TEST_F(Lights, AShadowHoldsOnlyCastersInReach)

@@ -4,6 +4,7 @@
 #include "Entities/Lights/PointLight.h"
 #include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
+#include "Terrain/Terrain.h"
 #include "Tests/Shading/Studio.h"
 #include "Tests/World/Dancer.h"
 
@@ -164,6 +165,72 @@ TEST_F(Lights, APointLightShadowsAllSixWallsOfARoomWhetherStaticOrNot)
             ASSERT_TRUE(
                 Shows([&](const Picture& shown) { return GetColorAt(shadow) == BLACK && shown.Center().x > 0.7f; }));
         }
+    }
+}
+
+/// It must not lie in the shadow that it has just cast from where it was.
+TEST_F(Lights, AFloorThatSinksStaysLit)
+{
+    constexpr int SIZE = 64;
+    constexpr float STEP = 0.05f;
+    constexpr size_t FIRST = 15, FRAMES = 50; // some are drawn before a list names what moves
+    wall->SetHidden(true);
+    camera->SetPosition(0, 12, -20);
+    camera->SetRotation(40, 0, 0); // through several of the sun's cascades
+    const auto lift = CreateBox(world, SIZE, 1, SIZE), sea = CreatePlane(world, SIZE, SIZE);
+    const auto pit = CreateTerrain(world, SIZE, SIZE);
+    pit->SetShadows(true);
+    const auto flood = [&](float y)
+    {
+        const auto mesh = sea->GetMesh(0);
+        for (int v = 0; v < mesh->CountVertices(); v++)
+            mesh->SetVertexPosition(v, mesh->GetVertexPosition(v) * Vec3(1, 0, 1) + Vec3(0, y, 0));
+        mesh->UpdateBounds();
+        sea->UpdateBounds();
+    };
+    const auto dig = [&](float y)
+    {
+        for (int i = 0; i < SIZE * SIZE; i++) pit->SetHeight(i % SIZE, i / SIZE, y);
+    };
+    const std::tuple<const char*, std::shared_ptr<Entity>, std::function<void(float)>> floors[] = {
+        { "lift", lift, [&](float y) { lift->SetPosition(0, y, 0); } }, { "sea", sea, flood }, { "pit", pit, dig }
+    };
+    for (const auto& [name, floor, sink] : floors) floor->SetHidden(true);
+    const auto islit = [](const Picture& shown)
+    {
+        int y = 110;
+        while (y < 240 && shown.At(160, y).x > 0.3f) y += 10;
+        return y == 240;
+    };
+
+    const auto sun = CreateDirectionalLight(world);
+    const auto lamp = CreatePointLight(world);
+    const auto spot = CreateSpotLight(world);
+    for (const auto& light : std::vector<std::shared_ptr<Light>>{ sun, lamp, spot })
+    {
+        Keep(light, Vec3(0, 30, 0))->SetRotation(light == sun ? 60 : 90, 0, 0);
+        if (light != sun) light->SetRange(0.1f, 100);
+        for (const auto& [name, floor, sink] : floors)
+        {
+            SCOPED_TRACE(testing::Message() << name << " under a light of type " << light->GetType());
+            sink(0);
+            floor->SetHidden(false);
+            ASSERT_TRUE(Shows(islit));
+            float y = 0;
+            size_t count = 0, dark = 0;
+            for (size_t i = 0; i < FRAMES; i++) framebuffer->Capture();
+            const auto isdone = [&]
+            {
+                sink(y -= STEP);
+                for (const auto& frame : framebuffer->GetCaptures())
+                    if (++count > FIRST) dark += !islit(Picture(frame));
+                return count >= FRAMES;
+            };
+            ASSERT_TRUE(RunUntil(isdone));
+            EXPECT_EQ(dark, 0u);
+            floor->SetHidden(true);
+        }
+        light->SetHidden(true);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "Math/Math.h"
 #include "Models/Model.h"
 #include "Models/RequireIndex.h"
+#include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/RenderMesh.h"
 
 #include <algorithm>
@@ -112,7 +113,11 @@ void Mesh::MarkModified()
 /// A lamp keeps its shadow map until something near it changes.
 void Mesh::RefreshShadows()
 {
-    for (const auto& user : users.Lock()) user->QueueShadowUpdate();
+    for (const auto& user : users.Lock())
+    {
+        user->QueueShadowUpdate();
+        Post(user->rendernode, &Render::RenderNode::Deform);
+    }
 }
 
 void Mesh::GeometryChanged()

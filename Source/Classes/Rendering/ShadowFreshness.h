@@ -12,13 +12,14 @@
 /// hears, the culling thread tells the lights that have met them. Then
 ///
 /// 1. the rendering thread calls the map outdated, and passes the request on,
-/// 2. the culling thread lists the casters as soon as a camera sees the light, and once more in a later step
+/// 2. the culling thread lists the casters as soon as a camera sees the light, and for some frames more
 ///    (`CullingLight::CullShadow`),
 /// 3. the rendering thread draws the map from each of these lists (`RenderingThreadManager::PrepareShadows`). What goes
 ///    without having been drawn is asked for again.
 ///
-/// *Lamps* wait for nothing else. Casters that change without a word, by a scrolling mask or by the distance of a
-/// camera, keep the request open.
+/// *Lamps* wait for nothing else. Each frame that brings another change draws them again from the same list, or a floor
+/// that sinks would lie in the shadow that it has cast from above. Casters that change without a word, by a scrolling
+/// mask or by the distance of a camera, keep the request open.
 ///
 /// A *static lamp* draws its static casters into a cache, and copies that. From then on lists leave them out. They
 /// count them all the same, each with a number that is another one after every change to its shadow: when the sum
@@ -27,7 +28,7 @@
 /// The *cascades* of a sun move with their camera and show all that moves. The finest is listed always and drawn
 /// whenever something has changed; the others take turns, one in each frame. None waits when
 ///
-/// - something may have moved farther than its shadow may lag behind,
+/// - something may have moved farther than its shadow may lag behind, or has changed its shape,
 /// - the camera has cut, or the map was left out. Where a camera sees nothing a cascade shades nothing, and has no map.
 
 namespace Corvane::Culling
@@ -41,14 +42,14 @@ public:
     void KeepOpen() { open = true; }                      ///< until the next list
     bool IsOpen() const { return open; }
 
-    /// For each camera that sees the light: whether the casters are to be added to the list now. Those of a cascade
-    /// follow in some more, for what has moved may move on: as long as the main thread is busy with its next frame, no
-    /// list tells that it rests. `always` is for the finest.
-    bool Answer(uint64_t list, int64_t step, uint64_t frame, bool due, bool cascade, bool always)
+    /// For each camera that sees the light: whether the casters are to be added to the list now. They follow in some
+    /// more, for what has moved may move on: as long as the main thread is busy with its next frame, no list tells that
+    /// it rests. `always` is for the finest cascade.
+    bool Answer(uint64_t list, int64_t step, uint64_t frame, bool due, bool always)
     {
         constexpr int LISTS = 4;
         const int passed = std::exchange(lastframe, frame) != frame ? 1 : 0;
-        following = due && cascade ? LISTS : std::max(following - passed, 0);
+        following = due ? LISTS : std::max(following - passed, 0);
         if (!due && following == 0 && !always) return false;
         if (std::exchange(lastlist, list) == list) return false; // another camera sees the light too
         open = asked == step;

@@ -213,7 +213,11 @@ void Terrain::Update()
     if (!heights.IsEmpty()) Upload(*ground, ground->heightmap, heights, TERRAINSLOT_HEIGHTS, TEXTUREFILTER_LINEAR);
     if (!holes.IsEmpty()) Upload(*ground, ground->visibilitymap, holes, TERRAINSLOT_HOLES, TEXTUREFILTER_NEAREST);
     if (!heights.IsEmpty() || !holes.IsEmpty())
-        for (Terrain* user : ground->users) user->QueueShadowUpdate();
+        for (Terrain* user : ground->users)
+        {
+            user->QueueShadowUpdate();
+            Post(user->rendernode, &Render::RenderNode::Deform);
+        }
 
     if (!ground->users.front()->FitsNormalMap())
         UpdateNormals();

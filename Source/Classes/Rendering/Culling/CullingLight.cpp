@@ -130,8 +130,7 @@ void CullingLight::CullShadow(const CullingWorld& scene, VisibilityList& list)
         return;
     }
     const bool due = request.IsOpen() || HaveRangesChanged(scene);
-    if (request.Answer(list.serial, GetFrame(), scene.frames, due, descriptor.isCascade, IsFinestCascade()))
-        CullCasters(scene, list, due);
+    if (request.Answer(list.serial, GetFrame(), scene.frames, due, IsFinestCascade())) CullCasters(scene, list, due);
 }
 
 void CullingLight::CullCasters(const CullingWorld& scene, VisibilityList& list, bool due)

@@ -289,7 +289,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
             continue;
         }
         auto& light = static_cast<RenderLight&>(*view->camera);
-        if (!view->everyFrame && !IsOutpaced(*view)) continue;
+        if (light.descriptor.isCascade && !view->everyFrame && !IsOutpaced(*view)) continue;
         if (std::ranges::find(dueshadows, view.get()) != dueshadows.end()) continue;
         const bool moves = view->restless || vr->IsActive(); // hands are moved on this thread
         if (moves || light.age.IsOutdated()) dueshadows.push_back(view.get());

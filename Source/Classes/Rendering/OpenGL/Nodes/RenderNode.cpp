@@ -137,6 +137,11 @@ void RenderNode::NoteWay(float way)
     if (const auto owner = world.lock()) owner->longestStep = std::max(owner->longestStep, way);
 }
 
+void RenderNode::Deform()
+{
+    if (castShadows) NoteWay(INFINITY);
+}
+
 void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)
 {
     TakeMatrix(newmatrix, newcolor, newemission);
