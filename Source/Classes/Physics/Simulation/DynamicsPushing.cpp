@@ -18,6 +18,7 @@ constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
 constexpr float WIDEST_TURN = 0.3f;   // that is looked at as one
 constexpr int MOST_TURNS = 4;         // along walls
+constexpr int MOST_RETURNS = 100;     // in a step. In a heap at a wall, things push each other on and on
 
 /// The first that is on the way.
 std::optional<Contact> FindObstruction(const std::vector<Contact>& contacts, const btVector3& way)
@@ -127,8 +128,11 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
         push += FindPush(node, mover, own, thrust.GetPart(from, to), slight / strides);
     }
     if (push.isZero()) return;
-    if (node.led && std::find(movers.begin() + covered, movers.end(), &node) == movers.end())
-        movers.push_back(&node); // for the second time
+    if (node.led && returns < MOST_RETURNS && std::find(movers.begin() + covered, movers.end(), &node) == movers.end())
+    {
+        ++returns;
+        movers.push_back(&node);
+    }
     LeaveStart(node);
     node.PlaceBody(ToMat4(Translation(push) * end * node.solid->frame.inverse()));
     node.Wake();

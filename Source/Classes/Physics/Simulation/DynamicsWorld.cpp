@@ -33,7 +33,6 @@ constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped i
 constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
 constexpr float SLIGHT_WAY = 0.25f;    // of its radius: such a step gets nothing through a wall
 constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
-constexpr size_t MOST_PUSHES = 1000;   // in a step, for a heap may go round in circles
 constexpr int WAS_AWAKE = 1;           // a body's user index
 
 PhysicsNode& NodeOf(const void* object)
@@ -463,8 +462,8 @@ void DynamicsWorld::StartCarriers(float seconds)
     };
     std::erase_if(carriers, stops);
     const std::vector<PhysicsNode*> newcomers = std::exchange(arrivals, {}); // are pushed only once they are there
-    const size_t most = movers.size() + MOST_PUSHES;
-    for (covered = 0; covered < std::min(movers.size(), most);) CoverWay(*movers[covered++]); // what it pushes is next
+    returns = 0;
+    for (covered = 0; covered < movers.size();) CoverWay(*movers[covered++]); // what one of them pushes comes after it
     for (PhysicsNode* node : halted) StopRiders(*node);
     arrivals = newcomers;
 }

@@ -171,6 +171,7 @@ private:
     std::vector<PhysicsNode*> carriers;                // that somebody has moved of late
     std::vector<PhysicsNode*> movers;                  // that are no longer where the last step has left them
     size_t covered = 0;                                // of them, whose ways are clear
+    int returns = 0;                                   // of those among them that were pushed on once more
     std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
     int checkedleaves[2]{}; // of the broad phase's trees, when their depth was last looked at
