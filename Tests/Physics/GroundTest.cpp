@@ -320,6 +320,19 @@ TEST_F(Grounds, APressPushesNothingThroughTheFloor)
         }
 }
 
+TEST_F(Grounds, MarblesThatLandRollOn)
+{
+    Add(CreateBoxCollider(64, 1, 64), 0, { 0, -0.5f, 0 });
+    for (int n = 0; n < 300; ++n)
+    {
+        const float radius = n % 2 ? 0.03f : 0.01f;
+        const Body marble = Add(CreateSphereCollider(radius), 0.1f, { -20, radius + 0.3f + n * 0.005f, n * 0.2f - 30 });
+        marble->SetVelocity(4, 0, 0);
+    }
+    Pass(1);
+    for (size_t n = 1; n < bodies.size(); ++n) EXPECT_GT(bodies[n]->GetVelocity().x, 2) << n;
+}
+
 TEST_F(Grounds, WhatIsStoppedOnAPeakHasNoSpeedLeft)
 {
     AddTerrain([](float x, float z) { return 20 * std::exp(-(x * x + z * z) / 300); });

@@ -793,7 +793,8 @@ void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float s
     const btVector3 arm = barrier.point - body.getCenterOfMassPosition();
     const float speed = (barrier.shift / seconds - body.getVelocityInLocalPoint(arm)).dot(barrier.back);
     float impulse = speed / body.computeImpulseDenominator(barrier.point, barrier.back);
-    if (barrier.way - barrier.depth > TOUCH_GAP)
+    const float reach = (1 - HELD_CORE + gContactBreakingThreshold) * NodeOf(&body).solid->core->innerradius;
+    if (barrier.way - barrier.depth > std::min(reach, TOUCH_GAP)) // small things have contacts across small gaps
         impulse = std::min(impulse, -body.getTotalForce().dot(barrier.back) * seconds * barrier.depth / barrier.way);
     if (impulse > 0) body.applyImpulse(barrier.back * impulse, arm);
 }
