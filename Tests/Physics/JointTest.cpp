@@ -261,6 +261,22 @@ TEST_F(Joints, WhatHangsFromAHiddenBodyFollowsIt)
         }
 }
 
+TEST_F(Joints, WhatTumblesOnASliderOrAPlaneSpinsNoFaster)
+{
+    world->SetGravity(0, 0, 0);
+    for (const auto& create : { CreateSliderJoint, CreatePlaneJoint })
+        for (const float distance : { 1.5f, 4.f, 10.f })
+        {
+            const Body a = AddCube(3, {}), b = Add(CreateBoxCollider(0.5f, 1, 0.5f), 8, { distance, 0, 0 });
+            const auto joint = create({}, Vec3(0.6f, 0.3f, -0.5f), a, b);
+            a->SetVelocity(1, -2, 2);
+            a->SetAngularVelocity(1, 2, -2);
+            b->SetVelocity(-1, 2, 1);
+            Pass(20, [&] { ASSERT_LT(a->GetVelocity().Length() + b->GetVelocity().Length(), 10) << distance; });
+            bodies.clear();
+        }
+}
+
 TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
 {
     world->SetGravity(0, 0, 0);

@@ -34,6 +34,24 @@ void Store(btScalar* destination, const btVector3& vector)
 
 }
 
+void AxisLock::getInfo1(btConstraintInfo1* info)
+{
+    btGeneric6DofSpring2Constraint::getInfo1(info);
+    rows = info->m_numConstraintRows;
+}
+
+void AxisLock::getInfo2(btConstraintInfo2* info)
+{
+    btGeneric6DofSpring2Constraint::getInfo2(info);
+    const btVector3 arm = getCalculatedTransformB().getOrigin() - m_rbA.getCenterOfMassPosition();
+    for (int row = 0; row < rows; ++row)
+    {
+        const btScalar* const push = info->m_J1linearAxis + row * info->rowskip;
+        const btVector3 axis(push[0], push[1], push[2]);
+        if (!axis.isZero()) Store(info->m_J1angularAxis + row * info->rowskip, arm.cross(axis));
+    }
+}
+
 RowConstraint::RowConstraint(btRigidBody& first, btRigidBody& second, int rows)
     : btTypedConstraint(D6_CONSTRAINT_TYPE, first, second), rows(rows)
 {

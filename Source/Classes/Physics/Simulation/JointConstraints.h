@@ -7,6 +7,20 @@
 namespace Corvane::Physics
 {
 
+/// Bars the closed axes. Bullet's own pushes each body at its own pivot. Along a slider or a plane these are apart, so
+/// that would turn both, and they would spin faster and faster.
+class AxisLock : public btGeneric6DofSpring2Constraint
+{
+public:
+    using btGeneric6DofSpring2Constraint::btGeneric6DofSpring2Constraint;
+
+    void getInfo1(btConstraintInfo1* info) override;
+    void getInfo2(btConstraintInfo2* info) override;
+
+private:
+    int rows = 0;
+};
+
 /// A fixed number of rows for Bullet's solver. Each pushes the second body, and the first the other way.
 class RowConstraint : public btTypedConstraint
 {

@@ -36,7 +36,7 @@ Mat4 GetPinFrame(const Vec3& pivot, const Vec3& pin)
 std::unique_ptr<btTypedConstraint> Lock(const std::array<btRigidBody*, 2>& bodies,
                                         const std::array<btTransform, 2>& frames, std::initializer_list<Freedom> open)
 {
-    auto lock = std::make_unique<btGeneric6DofSpring2Constraint>(*bodies[0], *bodies[1], frames[0], frames[1]);
+    auto lock = std::make_unique<AxisLock>(*bodies[0], *bodies[1], frames[0], frames[1]);
     for (int freedom = 0; freedom < FREEDOMS; ++freedom) lock->setLimit(freedom, 0, 0);
     for (const Freedom freedom : open) lock->setLimit(freedom, 1, -1);
     return lock;
