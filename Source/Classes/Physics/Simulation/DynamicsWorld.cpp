@@ -339,6 +339,7 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
         btVector3 partlow, parthigh;
         for (const auto& part : node.solid->parts)
         {
+            if (node.IsDynamic() && !part->IsPlain()) continue; // no surface to anything
             const btTransform place = pose * part->place;
             part->shape->getAabb(place, partlow, parthigh);
             if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) parts.emplace_back(part.get(), place);
