@@ -468,7 +468,8 @@ TEST(Bodies, RowsStayInFrontOfADoorThatPressesThemToAWall)
     for (const int frequency : { 20, 60, 240 })
         for (const float speed : { 8, 15, 30 })
             for (const bool corridor : { false, true })
-                for (const float room : { -0.4f, 0.f }) // more than they need
+                for (const auto& [room, mass] :
+                     { std::pair(-0.4f, 0.f), { 0, 0 }, { -0.4f, 500 } }) // more than they need
                 {
                     const int count = corridor ? 4 : 7;
                     Simulation simulation(frequency);
@@ -483,11 +484,13 @@ TEST(Bodies, RowsStayInFrontOfADoorThatPressesThemToAWall)
                         crates.push_back(simulation.Add(CreateBoxCollider(Vec3(0.8f)), 10,
                                                         { n * 1.f, 0.4f, (n % 3 - 1) * (corridor ? 0.15f : 0.5f) }));
                     simulation.Pass(0.5f);
+                    door->SetMass(mass);
                     float fastest = 0;
-                    const auto close = [&]
+                    const auto close = [&, room = room]
                     {
                         place.x = std::min(place.x + speed / frequency, 9.95f - count * 0.8f - room);
                         door->SetPosition(place);
+                        door->SetRotation(0, 0, 0);
                         for (const Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
                     };
                     simulation.Pass(12 / speed + 1, close);
@@ -508,7 +511,7 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                                                  CreateCylinderCollider(0.4f, 0.8f) };
     for (const int frequency : { 20, 60, 240 })
         for (const Vec3& way : { Vec3(1, 0, 0), Vec3(0, 1, 0) })
-            for (const bool mesh : { false, true })
+            for (const auto& [mesh, mass] : { std::pair(false, 0.f), { true, 0 }, { false, 300 } })
                 for (const auto& thing : things)
                 {
                     Simulation simulation(frequency);
@@ -518,16 +521,21 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                     simulation.Add(collider, 0, way * 0.5f);
                     const Body door = simulation.Add(collider, 0, way * -0.45f), pressed = simulation.Add(thing, 5, {});
                     simulation.Pass(0.2f);
+                    door->SetMass(mass);
                     float fastest = 0, time = 0;
                     const auto press = [&]
                     {
                         time += 1.f / frequency;
                         door->SetPosition(way * (std::min({ time, 0.35f, 2 - time }) - 0.45f));
+                        door->SetRotation(0, 0, 0);
+                        door->SetVelocity(0, 0, 0);
                         fastest = std::max(fastest, pressed->GetVelocity().Length());
+                        if (mass == 0 && time > 1 && time < 1.5f) EXPECT_LT(pressed->GetPosition().Dot(way), 0.22f);
                     };
                     simulation.Pass(2, press);
-                    EXPECT_TRUE(Near(pressed->GetPosition(), {}, 0.1f)) << way.y << " at " << frequency << mesh;
-                    EXPECT_LT(fastest, 5) << way.y << " at " << frequency << mesh;
+                    if (way.y == 0) simulation.Pass(0.5f);
+                    EXPECT_TRUE(Near(pressed->GetPosition(), {}, 0.1f)) << way.y << " at " << frequency << mesh << mass;
+                    EXPECT_LT(fastest, 5) << way.y << " at " << frequency << mesh << mass;
                 }
 }
 
@@ -699,6 +707,28 @@ TEST(Bodies, WhatIsPutBehindAnotherPushesItNot)
     simulation.Pass(1);
     EXPECT_TRUE(Near(piece->GetPosition(), { 1.8f, 0.4f, 0 }, 0.01f));
     EXPECT_TRUE(Near(jumped->GetPosition(), { 0.9f, 0.4f, 0 }, 0.01f));
+}
+
+TEST(Bodies, CratesThatAScriptKeepsInAPlanePileUp)
+{
+    for (const int frequency : { 20, 30, 60 })
+    {
+        Simulation simulation(frequency);
+        simulation.AddFloor();
+        std::vector<Body> crates;
+        for (int n = 0; n < 12; ++n)
+            crates.push_back(simulation.AddCube(n % 3 ? 5 : 50, { n % 3 * 0.3f, 1 + n * 1.3f, 0.05f * (n % 2) }));
+        const auto keep = [&]
+        {
+            for (const Body& crate : crates)
+            {
+                const Vec3 place = crate->GetPosition();
+                crate->SetPosition(place.x, place.y, 0);
+                EXPECT_GT(place.y, 0) << frequency;
+            }
+        };
+        simulation.Pass(6, keep);
+    }
 }
 
 TEST(Bodies, ALiftThatIsPutFarAbovePullsNothingUp)

@@ -20,6 +20,7 @@ namespace
 constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 0.8, a drifting body just stops
 constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
 constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
+constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
 bool IsUsablePose(const Mat4& matrix)
@@ -449,7 +450,9 @@ bool PhysicsNode::IsMovable() const
 
 bool PhysicsNode::Yields() const
 {
-    return IsCharacter() ? mass > 0 : IsDynamic() && !(platform && platform->Carries());
+    if (!IsDynamic()) return IsCharacter() && mass > 0;
+    const bool isled = platform && platform->Carries();
+    return !isled || platform->GetVelocity().Length() + platform->GetOmega().Length() < SLOWEST_LEAD;
 }
 
 int PhysicsNode::GetStepsAhead() const
