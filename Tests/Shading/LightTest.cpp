@@ -180,6 +180,14 @@ TEST_F(Lights, AFloorThatSinksStaysLit)
     const auto lift = CreateBox(world, SIZE, 1, SIZE), sea = CreatePlane(world, SIZE, SIZE);
     const auto pit = CreateTerrain(world, SIZE, SIZE);
     pit->SetShadows(true);
+    const Dancer stage(world); // again and again its bone goes from 1 to 2 along x
+    const auto skin = stage.model->GetMesh(0);
+    skin->SetSkinned(true);
+    for (Vertex& vertex : skin->vertices.Edit()) vertex.boneweights[0] = 1;
+    stage.model->SetPosition(0, 8, 0);
+    stage.model->SetRotation(0, 0, -90);
+    stage.model->SetScale(8, SIZE, SIZE);
+    stage.model->Animate(u"sway", 1, 0);
     const auto flood = [&](float y)
     {
         const auto mesh = sea->GetMesh(0);
@@ -193,7 +201,10 @@ TEST_F(Lights, AFloorThatSinksStaysLit)
         for (int i = 0; i < SIZE * SIZE; i++) pit->SetHeight(i % SIZE, i / SIZE, y);
     };
     const std::tuple<const char*, std::shared_ptr<Entity>, std::function<void(float)>> floors[] = {
-        { "lift", lift, [&](float y) { lift->SetPosition(0, y, 0); } }, { "sea", sea, flood }, { "pit", pit, dig }
+        { "lift", lift, [&](float y) { lift->SetPosition(0, y, 0); } },
+        { "sea", sea, flood },
+        { "pit", pit, dig },
+        { "stage", stage.model, [](float) {} },
     };
     for (const auto& [name, floor, sink] : floors) floor->SetHidden(true);
     const auto islit = [](const Picture& shown)

@@ -7,6 +7,7 @@
 #include "Models/Model.h"
 #include "Models/RequireIndex.h"
 #include "PluginSDK/half.h"
+#include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/Nodes/RenderSkeleton.h"
 #include "World/World.h"
 
@@ -187,7 +188,11 @@ void Skeleton::QueueBoneData()
 
 void Skeleton::NotifyModels()
 {
-    for (const auto& model : models.Lock()) model->QueueShadowUpdate();
+    for (const auto& model : models.Lock())
+    {
+        model->QueueShadowUpdate();
+        Post(model->rendernode, &Render::RenderNode::Deform);
+    }
 }
 
 void Skeleton::BoundsChanged()
@@ -348,11 +353,8 @@ void Skeleton::ReceivePose(bool sampled)
     }
     if (attached && root) MoveAttachments(*root);
     if (!moved) return;
-    for (const auto& model : models.Lock())
-    {
-        model->SyncPhysicsMatrix();
-        model->QueueShadowUpdate();
-    }
+    for (const auto& model : models.Lock()) model->SyncPhysicsMatrix();
+    NotifyModels();
 }
 
 }
