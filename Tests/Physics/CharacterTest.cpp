@@ -554,6 +554,26 @@ TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
     EXPECT_TRUE(Near(course.floor->GetMatrix().Inverse() * course.Where(), { 2, 0.5f, 1 }, 0.2f));
 }
 
+TEST(Character, StaysWhereAWallIsPutFromOneSideOfItToTheOther)
+{
+    for (const float far : { 6.f, 20.f, -4.f })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const auto player = simulation.AddPlayer({}), crate = simulation.AddCube(10, { 0, 0.5f, 3 });
+        const auto wall = simulation.Add(CreateBoxCollider(1, 2, 9), 0, { 0, 30, 0 });
+        simulation.Pass(0.5f);
+        for (const float x : { -5.f, far, -far, 5.f })
+        {
+            wall->SetPosition(x, 1, 0);
+            simulation.Step();
+        }
+        simulation.Pass(0.5f);
+        EXPECT_TRUE(Near(player->GetPosition(), {}, 0.1f)) << far;
+        EXPECT_TRUE(Near(crate->GetPosition(), { 0, 0.5f, 3 }, 0.1f)) << far;
+    }
+}
+
 TEST(Character, StaysOnAFastLiftThatStartsAndStopsAtOnce)
 {
     for (const int frequency : { 20, 30, 60 })

@@ -39,7 +39,9 @@ bool PlatformMotion::Follow(const Vec3& shift, const Vec3& turn, float seconds)
     }
     const int gap = std::exchange(rest, 0);
     const float length = shift.Length(), before = std::exchange(last, length);
-    if (length > 3 * before + LONGEST_START || before == INFINITY || (gap > 1 && length > LONGEST_HOP))
+    const float change = shift.DistanceToPoint(std::exchange(way, shift));
+    const bool hops = length > LONGEST_HOP && (gap > 1 || (!Carries() && change > length / 2)); // here, then there
+    if (length > 3 * before + LONGEST_START || before == INFINITY || hops)
     {
         time = 0, rhythm = lastgap = 0;
         owed = owedturn = {};
