@@ -116,7 +116,7 @@ void Mesh::RefreshShadows()
     for (const auto& user : users.Lock())
     {
         user->QueueShadowUpdate();
-        Post(user->rendernode, &Render::RenderNode::Deform);
+        Post(user->rendernode, &Render::RenderNode::Deform, INFINITY);
     }
 }
 

@@ -216,7 +216,7 @@ void Terrain::Update()
         for (Terrain* user : ground->users)
         {
             user->QueueShadowUpdate();
-            Post(user->rendernode, &Render::RenderNode::Deform);
+            Post(user->rendernode, &Render::RenderNode::Deform, INFINITY);
         }
 
     if (!ground->users.front()->FitsNormalMap())

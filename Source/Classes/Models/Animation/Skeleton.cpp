@@ -186,12 +186,14 @@ void Skeleton::QueueBoneData()
     if (!pending.Contains(this)) pending.Insert(std::static_pointer_cast<Skeleton>(Self()));
 }
 
-void Skeleton::NotifyModels()
+/// `way` is the farthest that a bone has gone.
+void Skeleton::NotifyModels(float way)
 {
     for (const auto& model : models.Lock())
     {
+        const Vec3 scale = model->matrix.GetScale();
         model->QueueShadowUpdate();
-        Post(model->rendernode, &Render::RenderNode::Deform);
+        Post(model->rendernode, &Render::RenderNode::Deform, way * std::max({ scale.x, scale.y, scale.z }));
     }
 }
 
@@ -334,6 +336,7 @@ const Bone* Skeleton::FindSentBone(int index) const
 void Skeleton::ReceivePose(bool sampled)
 {
     bool attached = true, moved = false;
+    float way = 0;
     if (sampled && animskeleton->version == sentversion)
     {
         attached = false;
@@ -342,6 +345,7 @@ void Skeleton::ReceivePose(bool sampled)
             Bone& bone = *sentbones[i];
             const Animation::AnimBone& posed = animskeleton->bones[i];
             moved = moved || bone.matrix != posed.matrix;
+            way = std::max(way, bone.matrix.GetTranslation().DistanceToPoint(posed.matrix.GetTranslation()));
             attached |= !bone.attachments.empty();
             bone.position = posed.pose.position;
             bone.scale = posed.pose.scale;
@@ -354,7 +358,7 @@ void Skeleton::ReceivePose(bool sampled)
     if (attached && root) MoveAttachments(*root);
     if (!moved) return;
     for (const auto& model : models.Lock()) model->SyncPhysicsMatrix();
-    NotifyModels();
+    NotifyModels(way);
 }
 
 }

@@ -100,7 +100,7 @@ private:
     std::vector<Bone*> GetTree() const; ///< depth first
     void Register();
     void RemoveModel(Entity& model);
-    void NotifyModels();
+    void NotifyModels(float way = INFINITY);
     void BoundsChanged();
     void QueueBoneData();
 

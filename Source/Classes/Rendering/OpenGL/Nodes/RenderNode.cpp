@@ -137,9 +137,9 @@ void RenderNode::NoteWay(float way)
     if (const auto owner = world.lock()) owner->longestStep = std::max(owner->longestStep, way);
 }
 
-void RenderNode::Deform()
+void RenderNode::Deform(float way)
 {
-    if (castShadows) NoteWay(INFINITY);
+    if (castShadows) NoteWay(way);
 }
 
 void RenderNode::SetMatrix(const Mat4& newmatrix, const Vec4& newcolor, const Vec3& newemission)

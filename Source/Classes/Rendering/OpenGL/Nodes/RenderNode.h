@@ -53,7 +53,7 @@ public:
     void SetMatrix(const Mat4& matrix, const Vec4& color, const Vec3& emission); ///< a static node keeps its matrix
     void SnapTransform() { Changed(); }
     void SetBounds(const Aabb& box, int index); ///< 0 global, 1 recursive, 2 local
-    void Deform();                              ///< it casts another shadow, and nobody knows how far from the last one
+    void Deform(float way);                     ///< by how far its shape has moved, or INFINITY if nobody knows
 
     /// `SetMatrix` and the first two boxes, with one command to the twin.
     void Move(const Mat4& matrix, const Vec4& color, const Vec3& emission, const Aabb& global, const Aabb& recursive);
