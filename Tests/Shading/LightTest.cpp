@@ -227,12 +227,11 @@ TEST_F(Lights, AFloorThatSinksStaysLit)
             sink(0);
             floor->SetHidden(false);
             ASSERT_TRUE(Shows(islit));
-            float y = 0;
             size_t count = 0, dark = 0;
             for (size_t i = 0; i < FRAMES; i++) framebuffer->Capture();
             const auto isdone = [&]
             {
-                sink(y -= STEP);
+                sink(-STEP * static_cast<float>(count)); // no deeper on a slow machine
                 for (const auto& frame : framebuffer->GetCaptures())
                     if (++count > FIRST) dark += !islit(Picture(frame));
                 return count >= FRAMES;
