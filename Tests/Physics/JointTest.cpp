@@ -277,6 +277,26 @@ TEST_F(Joints, WhatTumblesOnASliderOrAPlaneSpinsNoFaster)
         }
 }
 
+TEST(FarJoints, LetATautBridgeComeToRest)
+{
+    Simulation simulation(240);
+    const Vec3 place(5000, 0, 3500), across(0.92f, 0, -0.39f), along(0.39f, 0, 0.92f);
+    std::vector<std::shared_ptr<Joint>> hinges;
+    Simulation::Body last;
+    for (int n = 0; n < 12; ++n)
+    {
+        const auto board =
+            simulation.Add(CreateBoxCollider(4, 0.15f, 0.98f), 60, place + along * (n + 0.5f), { 0, 23, 0 });
+        hinges.push_back(CreateHingeJoint(place + along * n, across, last, board));
+        last = board;
+    }
+    hinges.push_back(CreateHingeJoint(place + along * 12, across, nullptr, last));
+    auto load = simulation.AddCube(1000, place + along * 6 + UP);
+    simulation.Pass(2);
+    simulation.Remove(load);
+    EXPECT_TRUE(simulation.FallsAsleep(20));
+}
+
 TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
 {
     world->SetGravity(0, 0, 0);

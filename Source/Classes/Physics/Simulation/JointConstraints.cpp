@@ -1,6 +1,7 @@
 #include "Physics/Simulation/JointConstraints.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 namespace Corvane::Physics
@@ -43,12 +44,16 @@ void AxisLock::getInfo1(btConstraintInfo1* info)
 void AxisLock::getInfo2(btConstraintInfo2* info)
 {
     btGeneric6DofSpring2Constraint::getInfo2(info);
-    const btVector3 arm = getCalculatedTransformB().getOrigin() - m_rbA.getCenterOfMassPosition();
-    for (int row = 0; row < rows; ++row)
+    const btVector3 pivot = getCalculatedTransformB().getOrigin(), arm = pivot - m_rbA.getCenterOfMassPosition();
+    const btScalar noise = pivot.absolute()[pivot.absolute().maxAxis()] * FLT_EPSILON * info->fps * info->erp;
+    for (int at = 0; at < rows * info->rowskip; at += info->rowskip)
     {
-        const btScalar* const push = info->m_J1linearAxis + row * info->rowskip;
+        const btScalar* const push = info->m_J1linearAxis + at;
         const btVector3 axis(push[0], push[1], push[2]);
-        if (!axis.isZero()) Store(info->m_J1angularAxis + row * info->rowskip, arm.cross(axis));
+        if (axis.isZero()) continue;
+        Store(info->m_J1angularAxis + at, arm.cross(axis));
+        btScalar& speed = info->m_constraintError[at]; // far out, gaps are rounded, and a taut bridge would tremble
+        speed -= std::clamp(speed, -noise, noise);
     }
 }
 
