@@ -297,6 +297,37 @@ TEST(FarJoints, LetATautBridgeComeToRest)
     EXPECT_TRUE(simulation.FallsAsleep(20));
 }
 
+TEST_F(Joints, WhatHangsFromAFixedPlaceIsPushedAsideGently)
+{
+    std::vector<std::shared_ptr<Joint>> joints;
+    const auto push = [&](const Body& pushed, const Body& pusher, const Vec3& way)
+    {
+        pushed->SetVelocity(0.1f, 0, 0.05f);
+        Pass(1);
+        Pass(2.5f,
+             [&]
+             {
+                 pusher->Translate(way / 60);
+                 for (const Body& body : bodies) ASSERT_LT(body->GetVelocity().Length(), 25);
+             });
+        bodies.clear();
+        joints.clear();
+    };
+    const Body lift = Add(CreateBoxCollider(4, 0.3f, 4), 0, UP * -4.5f);
+    Body last;
+    for (int n = 0; n < 8; ++n)
+    {
+        const Body link = Add(CreateCapsuleCollider(0.1f, 0.5f), 1, UP * (-0.25f - n * 0.5f));
+        joints.push_back(CreateBallAndSocketJoint(UP * (-0.5f * n), last, link));
+        last = link;
+    }
+    push(last, lift, UP);
+
+    const Body door = Add(CreateBoxCollider(1.2f, 2.2f, 0.1f), 25, { 0.6f, 0, 0 });
+    joints.push_back(CreateHingeJoint({}, UP, nullptr, door));
+    push(door, Add(CreateBoxCollider(3, 2, 0.3f), 0, { 1, 0, -1.5f }), { 0, 0, 1 });
+}
+
 TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
 {
     world->SetGravity(0, 0, 0);

@@ -73,7 +73,7 @@ btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btP
                                   int manifoldcount, btTypedConstraint** joints, int jointcount,
                                   const btContactSolverInfo& info, btIDebugDraw* drawer, btDispatcher* dispatcher)
 {
-    const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount);
+    const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount, joints, jointcount);
     const btScalar result = btSequentialImpulseConstraintSolver::solveGroup(
         bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, drawer, dispatcher);
     for (const auto& [body, place, velocity, spin, flags] : yielders)
@@ -89,10 +89,18 @@ btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btP
 }
 
 /// What is squeezed between two that yield to nothing would be shot away, or pressed through one of them. So doors and
-/// lifts yield to walls then. They go on all the same, and it gets into them for a while.
-std::vector<IslandSolver::Yielder> IslandSolver::LendWeight(btPersistentManifold** manifolds, int count)
+/// lifts yield to walls then. They go on all the same, and it gets into them for a while. A chain that hangs from a
+/// fixed place would snap aside, so they push what is tied to one with no more than ten times its weight.
+std::vector<IslandSolver::Yielder> IslandSolver::LendWeight(btPersistentManifold** manifolds, int count,
+                                                            btTypedConstraint** joints, int jointcount)
 {
-    if (!IsSqueezed(manifolds, count)) return {};
+    constexpr float STRONG_PUSH = 10;
+    const auto stays = [](const btRigidBody& body)
+    { return body.getInvMass() == 0 && body.getUserIndex2() != HAS_MOVED; };
+    const auto isfixed = [&](const btTypedConstraint* joint)
+    { return stays(joint->getRigidBodyA()) || stays(joint->getRigidBodyB()); };
+    const bool squeezed = IsSqueezed(manifolds, count);
+    if (!squeezed && std::none_of(joints, joints + jointcount, isfixed)) return {};
     std::map<btRigidBody*, float> weights; // as much as the heaviest that each touches
     for (int n = 0; n < count; ++n)
     {
@@ -102,8 +110,9 @@ std::vector<IslandSolver::Yielder> IslandSolver::LendWeight(btPersistentManifold
                 weights[holder] = std::max(weights[holder], float(held->getMass()));
     }
     std::vector<Yielder> yielders;
-    for (const auto& [body, weight] : weights)
+    for (const auto& [body, heaviest] : weights)
     {
+        const float weight = heaviest * (squeezed ? 1 : STRONG_PUSH);
         yielders.push_back({ body, body->getWorldTransform(), body->getLinearVelocity(), body->getAngularVelocity(),
                              body->getCollisionFlags() });
         btVector3 center;

@@ -73,7 +73,8 @@ private:
                                                btTypedConstraint** joints, int jointcount,
                                                const btContactSolverInfo& info, btIDebugDraw*) override;
 
-    static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count);
+    static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count, btTypedConstraint** joints,
+                                           int jointcount);
     float SolveRound();
     void SolveMembers();
     bool UpdateMembers();

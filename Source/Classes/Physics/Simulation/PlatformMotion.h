@@ -31,7 +31,7 @@ private:
     Vec3 velocity, omega;
     Vec3 path, rotation; // of the last moves, the latest most of all
     Vec3 owed, owedturn; // what it has moved, and its riders have not
-    Vec3 way; // of the last move
+    Vec3 way;            // of the last move
     float time = 0;
     float last = INFINITY; // the length of a move; the first is a jump
     float lastspeed = 0;
