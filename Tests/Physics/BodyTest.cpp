@@ -530,7 +530,8 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                         door->SetRotation(0, 0, 0);
                         door->SetVelocity(0, 0, 0);
                         fastest = std::max(fastest, pressed->GetVelocity().Length());
-                        if (mass == 0 && time > 1 && time < 1.5f) EXPECT_LT(pressed->GetPosition().Dot(way), 0.22f);
+                        if (mass > 0 || time < 1 || time > 1.5f) return;
+                        EXPECT_LT(pressed->GetPosition().Dot(way), 0.22f);
                     };
                     simulation.Pass(2, press);
                     if (way.y == 0) simulation.Pass(0.5f);

@@ -1,0 +1,170 @@
+#pragma once
+
+#include "Physics/Simulation/Solid.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <utility>
+#include <vector>
+
+/// What a body may stand on, roll over or run into, triangle by triangle. For the source files of `Physics` only.
+namespace Corvane::Physics
+{
+
+constexpr float SEAM_WIDTH = 0.002f;
+constexpr float LOW_STEP = 0.01f; // between two pieces, that stops nothing large
+
+const Part& GetPart(const btCollisionShape& shape);
+bool IsCylinder(const btCollisionShape& shape);
+
+/// How a part lies as a shape sees it. On wide ground, `place` alone tells heights wrong by hundredths of a millimetre,
+/// and each wheel of a car would bear another load.
+struct Bearing
+{
+    Bearing(const btTransform& shape, const btTransform& part)
+        : place(shape.inverseTimes(part)), origin(part.invXform(shape.getOrigin()))
+    {
+    }
+
+    btTransform place;
+    btVector3 origin; // of the shape, in the part's space
+};
+
+/// All here is in the space of the convex shape.
+struct Face
+{
+    /// `part` are the corners in the space of theirs.
+    Face(const btVector3* part, const Bearing& bearing, int attribute)
+        : corners{ bearing.place(part[0]), bearing.place(part[1]), bearing.place(part[2]) }, attribute(attribute)
+    {
+        const btVector3 up = (part[1] - part[0]).cross(part[2] - part[0]).normalized(), way = bearing.origin - part[0];
+        normal = bearing.place.getBasis() * up;
+        level = double(up.x()) * way.x() + double(up.y()) * way.y() + double(up.z()) * way.z();
+    }
+
+    std::array<btVector3, 3> corners;
+    btVector3 normal; // toward the shape
+    float level;      // of the shape's origin above it
+    int attribute;
+    bool away = false;   // from where the shape is
+    bool hidden = false; // behind others
+
+    /// Across an edge into the triangle, as it is seen along a direction.
+    btVector3 GetInward(int edge, const btVector3& view) const
+    {
+        const btVector3 across = view.cross(corners[(edge + 1) % 3] - corners[edge]).safeNormalize();
+        return across.dot(corners[(edge + 2) % 3] - corners[edge]) < 0 ? -across : across;
+    }
+
+    bool LiesUnder(const btVector3& point, float border) const
+    {
+        for (int edge = 0; edge < 3; ++edge)
+            if (GetInward(edge, normal).dot(point - corners[edge]) < border) return false;
+        return true;
+    }
+
+    /// The place on it of a point that was measured a little beside it.
+    btVector3 PullIn(btVector3 point) const
+    {
+        for (int edge = 0; edge < 3; ++edge)
+        {
+            const btVector3 inward = GetInward(edge, normal);
+            point += inward * std::max(inward.dot(corners[edge] - point), 0.f);
+        }
+        return point;
+    }
+
+    /// A quick look, for points in its plane.
+    bool IsNear(const btVector3& point) const
+    {
+        btVector3 low = corners[0], high = corners[0];
+        Widen(low, high);
+        return TestAabbAgainstAabb2(low, high, point, point);
+    }
+
+    /// A box, so that all points near it are inside.
+    void Widen(btVector3& low, btVector3& high) const
+    {
+        const btVector3 margin(2 * LOW_STEP, 2 * LOW_STEP, 2 * LOW_STEP);
+        for (const btVector3& corner : corners) low.setMin(corner - margin), high.setMax(corner + margin);
+    }
+
+    float GetHeight(const btVector3& point) const { return normal.dot(point) + level; }
+
+    void Turn()
+    {
+        normal = -normal;
+        level = -level;
+    }
+};
+
+/// Finds the faces of parts that a shape may touch.
+class FaceFinder : btTriangleCallback
+{
+public:
+    /// `reach` is the widest gap that counts.
+    FaceFinder(const btConvexShape& shape, float reach) : shape(shape), reach(reach) {}
+
+    std::vector<Face> FindFaces(const Part& target, const Bearing& bearing);
+
+    /// Those within the shape's reach that a box in the space of their part comes near.
+    std::vector<Face> FindFaces(const Part& target, const Bearing& bearing, const btVector3& from, const btVector3& to,
+                                float margin);
+
+    btVector3 GetLowest(const btVector3& up, const btVector3& tilt = { 0, 0, 0 }) const
+    {
+        return shape.localGetSupportingVertexWithoutMargin(tilt - up) - up * shape.getMargin();
+    }
+
+protected:
+    const btConvexShape& shape;
+    const float reach;
+
+private:
+    void processTriangle(btVector3* corners, int, int index) override;
+
+    // Of the search that runs.
+    const Part* searched = nullptr;
+    const Bearing* searchedbearing = nullptr;
+    btVector3 low, high;
+    std::vector<Face> found;
+};
+
+/// All faces that a shape may touch, piece by piece.
+struct Surroundings
+{
+    struct Piece
+    {
+        const Part* part;
+        btVector3 origin;
+        size_t first, end;
+        btVector3 low, high; // around them
+    };
+
+    const Piece* FindPiece(const Part& part, const btVector3& origin) const
+    {
+        const auto is = [&](const Piece& piece)
+        { return piece.part == &part && piece.origin.distance(origin) < SEAM_WIDTH; };
+        const auto found = std::ranges::find_if(pieces, is);
+        return found == pieces.end() ? nullptr : &*found;
+    }
+
+    std::span<const Face> GetFaces(const Piece& piece) const
+    {
+        return std::span(faces).subspan(piece.first, piece.end - piece.first);
+    }
+
+    /// Those of all pieces but one.
+    std::array<std::span<const Face>, 2> GetOthers(const Piece* piece) const
+    {
+        const std::span<const Face> all(faces);
+        if (!piece) return { all, {} };
+        return { all.first(piece->first), all.subspan(piece->end) };
+    }
+
+    std::vector<Piece> pieces;
+    std::vector<Face> faces;
+};
+
+}
