@@ -323,6 +323,13 @@ TEST_P(OnAnyGround, StaysCrouchedUnderACeiling)
     course.Walk(1.5f, 2);
     EXPECT_FALSE(course.player->GetCrouched());
     EXPECT_GT(course.Where().x, 7);
+
+    course.Walk(1.5f, -2, true);
+    course.player->SetInput(90, 2); // once, and it holds
+    course.Pass(0.2f);
+    EXPECT_TRUE(course.player->GetCrouched());
+    course.Pass(2);
+    EXPECT_FALSE(course.player->GetCrouched());
 }
 
 TEST(Character, WalksUpAHeightField)

@@ -191,7 +191,8 @@ void PhysicsPlayer::SetInput(const ControllerInput& value)
         return;
     const bool wascrouched = input.crouch;
     input = value;
-    if (wascrouched && !input.crouch) input.crouch = !HasRoomToStand();
+    ducks = wascrouched && !input.crouch && !HasRoomToStand();
+    input.crouch |= ducks;
     if (HasInput() || input.crouch != wascrouched) Wake();
 }
 
@@ -268,6 +269,7 @@ void PhysicsPlayer::Update(float timescale)
 {
     if (resting && !HasInput()) return;
     restless = false;
+    if (ducks) input.crouch = ducks = !HasRoomToStand();
     if (mass > 0)
     {
         Steer(timescale);

@@ -109,6 +109,7 @@ private:
     Vec3 riddenvelocity;
     const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
     bool airborne = true, resting = false;
+    bool ducks = false;  // below something, until there is room to stand
     bool glides = false; // down a cliff, and off it
     float lead = 0;      // by which it is above or below where it stands, as a lift will be
 
