@@ -305,6 +305,24 @@ TEST(Seams, ACrateCrossesLowStepsWithoutADip)
             }
 }
 
+TEST(Seams, WhatIsPressedToTheWallOfAHoleFallsIn)
+{
+    for (const int rate : { 30, 60, 240 })
+        for (const int kind : { BOX, HULL, MESH })
+            for (const float pressed : { 0.f, 0.01f, 0.03f })
+            {
+                Ground ground({}, rate);
+                ground.Lay(kind, { 10, 1, 6 }, { 0, 0, 3 });
+                ground.Lay(kind, { 10, 1, 10 }, { 0, -2, 0 });
+                const auto crate =
+                    ground.Place(CreateBoxCollider(1, 1, 1), 10, { 0, 0.23f, pressed - 0.44f }, { 6, -1, 0 });
+                float top = 0;
+                ground.Pass(2, [&] { top = std::max(top, crate->GetPosition().y); });
+                EXPECT_LT(top, 0.24f) << "at " << NAMES[kind] << ", " << rate << ", " << pressed;
+                EXPECT_NEAR(crate->GetPosition().y, -1.5f, 0.02f) << "at " << NAMES[kind] << ", " << rate;
+            }
+}
+
 TEST(Seams, RoundPiecesStopNothing)
 {
     std::vector<Vec3> rim;

@@ -296,11 +296,24 @@ private:
         AddUnderside(face, face.normal, height);
     }
 
+    /// Whether the shape is deeper below a face than behind the wall under its edge, as one that is pressed to that in
+    /// a hole. Nothing lifts it out, then.
+    bool IsBeside(const Face& top, float height) const
+    {
+        const auto isnearer = [&](const Face& wall)
+        {
+            const auto rises = [&](const btVector3& corner) { return top.GetHeight(corner) > SEAM_WIDTH; };
+            return !wall.hidden && !wall.away && wall.normal.dot(top.normal) < COVER_COSINE &&
+                   wall.GetHeight(GetLowest(wall.normal)) > height && std::ranges::none_of(wall.corners, rises);
+        };
+        return height < -lowstep && std::ranges::any_of(faces, isnearer);
+    }
+
     void MeetBorder(const Face& face, float height)
     {
         // What stands on even ground touches none of its seams. A touch there would set a ball spinning.
         const Face* ground = FindCarrier(face.normal);
-        if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep)
+        if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep && !IsBeside(face, height))
         {
             // By rounding, a point right on a border may lie over none of the faces there.
             if (!AddUnderside(face, face.normal, height) && ground == &face)
