@@ -308,6 +308,33 @@ TEST_P(OnAnyGround, WalksUpFortyFourDegreesOnly)
     }
 }
 
+TEST_P(OnAnyGround, IsToldToThePlateBelowItsMiddle)
+{
+    for (const float size : { 0.5f, 1.f })
+    {
+        Course course(GetParam());
+        course.Remove(course.floor);
+        const float half = size / 2;
+        for (const float side : { -1, 1 })
+        {
+            course.AddBlock({ 20, 1, 5 }, { 0, -0.5f, side * (half + 2.5f) });
+            course.AddBlock({ 5, 1, size }, { side * (half + 2.5f), -0.5f, 0 });
+        }
+        const auto plate = course.AddBlock({ size, 1, size }, { 0, -0.5f, 0 });
+        for (const Vec2& place : { Vec2(0), Vec2(0.9f, 0), Vec2(-0.9f, 0.9f), Vec2(1.1f, 0), Vec2(0, -1.1f) })
+        {
+            course.player->SetPosition(place.x * half, 0, place.y * half);
+            course.player->SetInput(0, 0.001f);
+            course.Pass(0.1f);
+            const bool on = std::max(std::abs(place.x), std::abs(place.y)) < 1;
+            const auto collisions = course.world->GetCollisions();
+            ASSERT_EQ(collisions.size(), 1u);
+            EXPECT_EQ(collisions[0].entity[0] == plate || collisions[0].entity[1] == plate, on)
+                << size << ": " << place.x << ", " << place.y;
+        }
+    }
+}
+
 TEST_P(OnAnyGround, StaysCrouchedUnderACeiling)
 {
     Course course(GetParam());

@@ -498,6 +498,7 @@ void PhysicsPlayer::FindPress()
     }
 }
 
+/// Of pieces that lie flush, the floor is the one below its middle: a plate among them may be smaller than the feet.
 PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
 {
     Ground ground;
@@ -506,10 +507,20 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
     if (follows) to.y = std::min(position.y, startposition.y) - stepheight; // a lift that took it up may have stopped
     const auto isabove = [](const Contact& contact, const std::optional<Hit>& other)
     { return !other || contact.point.y > other->contact.point.y + TINY; };
+    const auto isbelow = [&](const Obstacle& obstacle, float level) {
+        return CastRay(Place(obstacle), from, { from.x, level - 0.05f, from.z }).has_value();
+    };
+    const auto replaces = [&](const Obstacle& obstacle, const Contact& contact)
+    {
+        if (isabove(contact, ground.floor)) return true;
+        const float level = ground.floor->contact.point.y;
+        return std::abs(contact.point.y - level) < TINY && ground.floor->obstacle != &obstacle &&
+               !isbelow(*ground.floor->obstacle, level) && isbelow(obstacle, level);
+    };
     const auto offer = [&](const Obstacle& obstacle, Contact contact)
     {
         contact.point.y = Mix(from.y, to.y, contact.time); // of the feet, which are round at the rim
-        if (contact.time == 0 || !isabove(contact, ground.floor)) return;
+        if (contact.time == 0 || !replaces(obstacle, contact)) return;
         if (FindFace(obstacle, contact, from.y))
             ground.floor = { &obstacle, contact };
         else if (!obstacle.node->Yields() && contact.point.y > position.y && isabove(contact, ground.cliff))
