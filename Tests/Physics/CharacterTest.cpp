@@ -686,20 +686,21 @@ TEST(Character, IsNotThrownByWhatItOverlaps)
     EXPECT_NEAR(course.Where().x, 0.35f, 0.03f);
 }
 
-TEST(Character, PassesAnotherThatItMeetsHeadOnInAnyDirectionAlike)
+TEST(Character, PassesAnotherThatItMeetsHeadOnAnywhereAlike)
 {
-    for (const float heading : { 0, 23, 90, 135 })
-    {
-        const Vec3 way(std::sin(heading * RADIANS), 0, std::cos(heading * RADIANS));
-        Simulation simulation;
-        simulation.AddFloor();
-        const auto one = simulation.AddPlayer(way * -3), other = simulation.AddPlayer(way * 3);
-        one->SetInput(heading, 4);
-        other->SetInput(heading + 180, 4);
-        simulation.Pass(2.5f);
-        EXPECT_GT(one->GetPosition().Dot(way), 2) << heading;
-        EXPECT_LT(other->GetPosition().Dot(way), -2) << heading;
-    }
+    for (const float distance : { 0, 3000, 8000 })
+        for (const float heading : { 0, 23, 90, 135 })
+        {
+            const Vec3 middle(distance, 0, -distance), way(std::sin(heading * RADIANS), 0, std::cos(heading * RADIANS));
+            Simulation simulation;
+            simulation.AddFloor()->SetPosition(middle - Vec3(0, 0.5f, 0));
+            const auto one = simulation.AddPlayer(middle - way * 3), other = simulation.AddPlayer(middle + way * 3);
+            one->SetInput(heading, 4);
+            other->SetInput(heading + 180, 4);
+            simulation.Pass(2.5f);
+            EXPECT_GT((one->GetPosition() - middle).Dot(way), 2) << distance << ", " << heading;
+            EXPECT_LT((other->GetPosition() - middle).Dot(way), -2) << distance << ", " << heading;
+        }
 }
 
 TEST(Character, LeavesAnotherThatItIsInsideOf)

@@ -650,9 +650,10 @@ std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, c
 /// Those that meet head on pass on the right. Of some in the very same place, each two part in a way of their own.
 Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
 {
-    constexpr float LEAN = 0.002f, GOLDEN_ANGLE = 2.4f;
+    constexpr float LEAN = 0.002f, FAR_LEAN = 1e-5f, GOLDEN_ANGLE = 2.4f;
     const Vec3 way = Flat(position - character.matrix.GetTranslation());
-    if (way.Length() > TINY) return (way.Normalize() + Vec3(way.z, 0, -way.x).Normalize() * LEAN).Normalize();
+    const float lean = LEAN + Flat(position).Length() * FAR_LEAN; // or rounding takes it back
+    if (way.Length() > TINY) return (way.Normalize() + Vec3(way.z, 0, -way.x).Normalize() * lean).Normalize();
     const auto place = [this](const PhysicsNode* player)
     { return static_cast<float>(std::ranges::find(world->players, player) - world->players.begin()); };
     const float own = place(this), other = place(character.node), angle = (own + other) * GOLDEN_ANGLE;
