@@ -655,6 +655,21 @@ TEST(Character, AJumpKeepsThePlatformsSpeed)
         }
 }
 
+TEST(Character, IsCarriedAlongAWallThatItWalksAgainst)
+{
+    for (const int frequency : { 30, 60, 120, 240 })
+    {
+        Course course(BOXES, frequency);
+        course.floor->SetVelocity(0, 0, 3);
+        course.AddBlock({ 1, 4, 100 }, { 1.5f, 2, 0 });
+        course.Walk(1, 0);
+        const float start = course.Where().z;
+        course.Walk(2, 2);
+        EXPECT_NEAR(course.Where().z - start, 6, 0.05f) << frequency;
+        EXPECT_NEAR(course.Where().x, 0.6f, 0.02f);
+    }
+}
+
 TEST(Character, SteersInTheAirAtAnyRateAlike)
 {
     for (const int frequency : { 30, 60, 120, 240 })

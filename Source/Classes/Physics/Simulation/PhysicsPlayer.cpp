@@ -319,9 +319,10 @@ void PhysicsPlayer::Steer(float timescale)
     const float sine = std::sin(input.angle * SIMD_RADS_PER_DEG), cosine = std::cos(input.angle * SIMD_RADS_PER_DEG);
     const bool rides = std::exchange(ridden, footing) == footing && footing;
     const Vec3 before = std::exchange(riddenvelocity, platformvelocity);
-    const Vec3 current = Flat(rides ? velocity + platformvelocity - before : velocity); // its feet stick
+    const Vec3 carried = rides ? Flat(platformvelocity) : Vec3();          // a wall on a train takes none of that
+    const Vec3 current = rides ? Flat(velocity - before) : Flat(velocity); // its feet stick
     Vec3 desired(input.move * sine + input.strafe * cosine, 0, input.move * cosine - input.strafe * sine);
-    desired += Flat(platformvelocity);
+    desired += Flat(platformvelocity) - carried;
     if (airborne)
     {
         const bool holds = glides && input.move == 0 && input.strafe == 0; // a cliff does not brake
@@ -343,7 +344,7 @@ void PhysicsPlayer::Steer(float timescale)
         const float reach = std::abs(acceleration);
         steered = desired * (std::clamp(steered.Length(), wanted - reach, wanted + reach) / wanted);
     }
-    velocity = steered + UP * velocity.y;
+    velocity = steered + carried + UP * velocity.y;
 }
 
 void PhysicsPlayer::FollowSlope()
