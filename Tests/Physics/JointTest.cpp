@@ -328,6 +328,33 @@ TEST_F(Joints, WhatHangsFromAFixedPlaceIsPushedAsideGently)
     push(door, Add(CreateBoxCollider(3, 2, 0.3f), 0, { 1, 0, -1.5f }), { 0, 0, 1 });
 }
 
+TEST(Chains, BuckleGentlyUnderAPress)
+{
+    for (const auto& [frequency, speed] : { std::pair(20, 1.2f), { 30, 1.2f }, { 60, 2.4f }, { 60, 3.6f } })
+    {
+        Simulation press(frequency);
+        press.AddFloor();
+        std::vector<std::shared_ptr<Joint>> joints;
+        Simulation::Body last;
+        for (int n = 0; n < 8; ++n)
+        {
+            const auto link = press.Add(CreateCapsuleCollider(0.1f, 0.5f), n == 0 ? 5 : 1, UP * (0.25f + n * 0.5f));
+            if (last) joints.push_back(CreateBallAndSocketJoint(UP * (n * 0.5f), last, link));
+            last = link;
+        }
+        press.Pass(1);
+        const auto plate = press.Add(CreateBoxCollider(4, 1, 4), 0, UP * 4.7f);
+        float fastest = 0;
+        const auto lower = [&]
+        {
+            plate->Translate(0, -speed / frequency, 0);
+            for (const auto& body : press.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+        };
+        press.Pass(4.3f / speed, lower);
+        EXPECT_LT(fastest, 10) << frequency << " " << speed;
+    }
+}
+
 TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
 {
     world->SetGravity(0, 0, 0);

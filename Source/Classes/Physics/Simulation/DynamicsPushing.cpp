@@ -14,6 +14,7 @@ namespace
 
 constexpr float SHORTEST_WAY = 0.03f; // of what carries. Less than that is undone by its contacts
 constexpr float SLIGHT_SHARE = 0.1f;  // and so is this, of an inner radius
+constexpr float JOINED_SHARE = 1;     // for what has joints: they would be torn, and snap back
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
 constexpr float WIDEST_TURN = 0.3f;   // that is looked at as one
@@ -111,9 +112,10 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
     const float radius = node.solid->core->innerradius;
     if (node.led && node.platform && GetLongestWay(start, end, radius) > radius) return; // it has just been put there
     const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin());
-    const float slight = mover.IsDynamic() ? 0 : SLIGHT_SHARE * radius;
-    const bool goesalong = before.distance(start.getOrigin()) <= slight / 10;
     const bool moves = !thrust.motion.shift.isZero() || !thrust.motion.turn.isZero();
+    const float share = moves && !node.joints.empty() ? JOINED_SHARE : SLIGHT_SHARE;
+    const float slight = mover.IsDynamic() ? 0 : share * radius;
+    const bool goesalong = before.distance(start.getOrigin()) <= slight / 10;
     if (goesalong || (moves && before.distance(end.getOrigin()) <= slight)) return;
 
     const Way path(start, end);
