@@ -655,6 +655,17 @@ TEST(Character, AJumpKeepsThePlatformsSpeed)
         }
 }
 
+TEST(Character, StandsOnWhatHadComeDownOnIt)
+{
+    Course course;
+    course.Walk(0.2f, 0);
+    const auto slab = course.AddBlock({ 4, 0.2f, 4 }, { 0, 2.5f, 0 });
+    course.Pass(3, [&] { slab->SetPosition(0, std::max(slab->GetPosition().y - 0.02f, 0.1f), 0); });
+    course.player->SetPosition(0.5f, 0.3f, 0.5f);
+    course.Pass(0.5f);
+    EXPECT_NEAR(course.Where().y, 0.2f, 0.01f);
+}
+
 TEST(Character, IsCarriedAlongAWallThatItWalksAgainst)
 {
     for (const int frequency : { 30, 60, 120, 240 })

@@ -156,6 +156,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
     NoteMove();
     position = startposition = pose.GetTranslation();
     lead = 0;
+    press = nullptr;
     known.matrix = matrix = Pose(pose).rigid;
     PlaceCylinders();
     WakeNeighbours();
