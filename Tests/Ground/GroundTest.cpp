@@ -411,7 +411,7 @@ TEST_F(Grounds, WhatSpinsForEverStaysInItsRoom)
 {
     std::mt19937 dice(1);
     const auto pick = [&](float low, float high) { return low + (high - low) * (dice() % 1000) / 1000; };
-    for (int round = 0; round < 2; ++round)
+    for (int round = 0; round < 5; ++round)
     {
         bodies.clear();
         for (int side = 0; side < 6; ++side)

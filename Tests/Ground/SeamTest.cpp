@@ -564,13 +564,13 @@ TEST(Seams, ACarDrivesOverLooseBoards)
         for (const auto& [name, board] : boards)
         {
             Ground ground({}, rate);
-            ground.Lay(BOX, { 12, 1, 100 }, { 0, -0.2f, 25 });
-            for (int n = 0; n < 20; ++n) ground.Place(board, 1000, { 0, -0.1f, n * 2 + 1.f });
+            ground.Lay(BOX, { 12, 1, 200 }, { 0, -0.2f, 50 });
+            for (int n = 0; n < 45; ++n) ground.Place(board, 1000, { 0, -0.1f, n * 2 + 1.f });
             Car car(ground, CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }));
             ground.Pass(2);
             const float rest = car.body->GetPosition().y;
             for (const auto& joint : car.joints) joint->SetPose(1e7f);
-            while (car.body->GetPosition().z < 35)
+            while (car.body->GetPosition().z < 85)
             {
                 ground.Step();
                 ASSERT_NEAR(car.body->GetPosition().y, rest, 0.05f) << "over " << name << " at " << rate;
