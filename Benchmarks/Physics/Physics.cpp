@@ -158,7 +158,7 @@ void RowInOrderAgainstShuffled(benchmark::State& state)
             ordered = std::min(ordered, TimeRow(row, atonce));
             mixed = std::min(mixed, TimeRow(shuffled, atonce));
         }
-        Report(state, ordered, mixed, atonce ? 2 : 4); // then about a millisecond a step
+        Report(state, ordered, mixed, 2);
     }
 }
 
