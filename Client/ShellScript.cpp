@@ -70,12 +70,24 @@ sub place {
     unlink "$work/steps";
 }
 
+# Whether a name lies below a folder, and not behind a link.
+sub isbelow {
+    my ($folder, @parts) = ($_[0], split m{/}, $_[1]);
+    for (@parts) {
+        return 0 if $_ eq ".." || kind($folder) ne "folder";
+        $folder .= "/$_";
+    }
+    return @parts > 0;
+}
+
+# A stranger's archive may hold a work folder too, whose steps lead anywhere.
 sub restore {
     open my $list, "<", "$work/steps" or return;
     local $/ = "\0";
     chomp(my @steps = <$list>);
     for my $i (reverse 0 .. $#steps) {
         my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
+        next if !isbelow("$install/.", $name) || !isbelow($work, "new/$name") || !isbelow($work, "old/$i");
         my ($path, $kept) = ("$install/$name", "$old/$i");
         if ($isfolder) { rmdir $path }
         elsif (!kind("$new/$name") && kind($path) eq "file") { rename $path, "$new/$name" or die "$path: $!\n" }

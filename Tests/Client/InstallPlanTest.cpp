@@ -303,6 +303,34 @@ TEST_F(ScriptTest, TheOldBuildComesBackWholeWhenThatIsBrokenOffToo)
     }
 }
 
+/// It comes with an archive, or with the build itself. Only the client's own tells truly what to take back.
+TEST_F(ScriptTest, AStrangersWorkFolderLeadsNowhere)
+{
+    const std::string outside = (folder / "outside").string(), program = plan.installpath, work = program + "/.update~x";
+    const struct
+    {
+        std::string step, link;
+    } cases[] = { { "../outside/victim", "" },
+                  { "way/victim", program + "/way" },
+                  { "way/own", work + "/new/way" },
+                  { "taken", work + "/old" },
+                  { "", "" } };
+    for (const auto& [step, link] : cases)
+    {
+        SCOPED_TRACE(step);
+        fs::remove_all(program);
+        for (const char* name : { "0", "victim" }) Put(outside + "/" + name, "mine");
+        for (const char* name : { "own", "new/x" }) Put(work + "/" + name, "");
+        Put(work + "/steps", step + std::string(1, '\0'));
+        if (link != work + "/old") Put(work + "/old/0", "evil");
+        if (link != program + "/way") Put(program + "/way/own", "evil");
+        if (!link.empty()) fs::create_directory_symlink(outside, link);
+        EXPECT_EQ(Run(WriteRemoval(json::array())), 0);
+        EXPECT_EQ(GetTree(outside), Tree({ { "0", "mine" }, { "victim", "mine" } }));
+        EXPECT_FALSE(fs::exists(work));
+    }
+}
+
 TEST_F(ScriptTest, TheUsersVariablesAndProgramsChangeNothing)
 {
     Put("archived/ü/ß", "ß");
