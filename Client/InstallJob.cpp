@@ -231,6 +231,7 @@ bool Installer::LoadList()
         return Fail(message.empty() ? WString(u"Failed to retrieve file info.") : WString(message));
     }
     if (!ReadFileList(*list, files, job->message)) return false;
+    for (const ListedFile& file : files) job->newesttime = std::max(job->newesttime, file.time);
     std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;

@@ -18,7 +18,6 @@ using nlohmann::json;
 namespace
 {
 
-constexpr uint64_t LAST_TIME = 9'000'000'000; // that a file can have: the year 2255
 constexpr double LARGEST_SIZE = 1e15;
 constexpr int LONGEST_NAME = 4096; // of a path on any disk
 
@@ -130,9 +129,9 @@ finish() {
     perl -e "$EXCHANGE" place "$INSTALLPATH" "$WORKPATH"
 }
 
-# Tells the client what is installed now.
+# Tells the client what is installed now. What the user saves later is newer than the record.
 record() {
-    if [ -e "$1" ]; then in_downloads mv -f -- "$1" "$2"; fi
+    if [ -e "$1" ]; then in_downloads touch -- "$1" && in_downloads mv -f -- "$1" "$2"; fi
 }
 
 leave() {

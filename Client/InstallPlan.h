@@ -12,6 +12,8 @@ namespace Hub
 
 using namespace Corvane;
 
+constexpr uint64_t LAST_TIME = 9'000'000'000; // that a file can have, seconds since 1970 UTC: the year 2255
+
 /// A file of the service's list that belongs on this machine.
 struct ListedFile
 {

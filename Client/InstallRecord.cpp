@@ -8,9 +8,12 @@
 #include "Files/Json.h"
 #include "Files/Lookup.h"
 #include "Files/Path.h"
+#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 #include <openssl/sha.h>
+
+#include <algorithm>
 
 namespace Hub
 {
@@ -27,7 +30,20 @@ WString InstallRecord::GetNextPath()
     return GetProductFolder() + u"/Temp/Update/uninstall.json";
 }
 
-InstallRecord::InstallRecord(const WString& formerfolder) : formerfolder(formerfolder), text(LoadString(GetPath())) {}
+/// The scripts touch the record when a build is in place. Where the clock is wrong, the service's times may be later.
+static int64_t GetLastTime(const String& record)
+{
+    constexpr int64_t SECOND = 1'000'000'000, ROUNDING = 2 * SECOND; // some disks keep every other second only
+    const auto listed = ReadUnsigned(ParseJson(record), "time");
+    if (!listed) return INT64_MAX;
+    const int64_t placed = Platform::GetFileInfo(Core::GetDiskPath(InstallRecord::GetPath())).time;
+    return std::max(placed, static_cast<int64_t>(std::min(*listed, LAST_TIME)) * SECOND) + ROUNDING;
+}
+
+InstallRecord::InstallRecord(const WString& formerfolder)
+    : formerfolder(formerfolder), text(LoadString(GetPath())), lasttime(GetLastTime(text))
+{
+}
 
 String InstallRecord::GetHash() const
 {
@@ -44,7 +60,9 @@ WString InstallRecord::GetFolder() const
     if (text.empty()) return {};
     const auto recorded = ReadText(ParseJson(text), "folder");
     const WString folder = recorded ? WString(*recorded) : formerfolder;
-    return folder.StartsWith(u"/") && FileType(folder, 0) == 2 ? folder : WString();
+    // Beside an "editor" that is gone, "Editor" may be a project of the user.
+    const auto isspelt = [&] { return WString(Core::GetDiskPath(folder)) == RealPath(folder); };
+    return folder.StartsWith(u"/") && FileType(folder, 0) == 2 && isspelt() ? folder : WString();
 }
 
 json InstallRecord::GetFiles() const
@@ -62,16 +80,26 @@ std::set<String> InstallRecord::GetNames() const
     return names;
 }
 
-bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folder, const WString& channel) const
+bool InstallRecord::IsChanged(const std::string& path) const
+{
+    const Platform::FileInfo info = Platform::GetFileInfo(path);
+    return info.kind == Platform::FileKind::FILE && info.time > lasttime;
+}
+
+bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folder, const WString& channel,
+                             uint64_t time) const
 {
     std::set<std::string> names(added.begin(), added.end());
-    for (const json& file : GetFolder().empty() ? json() : GetFiles()) // a folder that is gone has kept its files
-        if (file.is_string()) names.insert(file.get<std::string>());
+    const std::string former = Core::GetDiskPath(GetFolder());
+    for (const json& file : former.empty() ? json() : GetFiles()) // a folder that is gone has kept its files
+        if (file.is_string() && !IsChanged(former + "/" + file.get<std::string>()))
+            names.insert(file.get<std::string>());
     json document = ParseJson(text);
     if (!document.is_object()) document = json::object();
     document["files"] = names;
     document["folder"] = std::string(folder.ToUtf8());
     document["channel"] = std::string(channel.ToUtf8());
+    document["time"] = time;
     return SaveJson(document, GetNextPath());
 }
 

@@ -30,12 +30,17 @@ public:
     nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
     std::set<String> GetNames() const; ///< those of them that lie below the folder, in their simplest form
 
-    /// Writes the record of an install that adds files to what is there.
-    bool SaveNext(const std::set<String>& added, const WString& folder, const WString& channel) const;
+    /// Whether the user has saved a file anew since the build was put in place. Earlier clients' records cannot tell.
+    bool IsChanged(const std::string& path) const;
+
+    /// Writes the record of an install that adds files to what is there. Those that the user has changed are his own
+    /// now. The time is that of the newest file in the service's list, in seconds since 1970 UTC.
+    bool SaveNext(const std::set<String>& added, const WString& folder, const WString& channel, uint64_t time) const;
 
 private:
     const WString formerfolder;
     const String text;
+    const int64_t lasttime; // that files of the build have, nanoseconds since 1970 UTC
 };
 
 // The installed build, for the main thread.

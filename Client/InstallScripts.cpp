@@ -108,7 +108,7 @@ WString InstallPanel::PutInPlace()
     SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
                        "of this folder as-is to minimize redundant downloads.");
     job->script->Seek(0);
-    if (!job->record->SaveNext(job->files, job->installpath, job->channel) ||
+    if (!job->record->SaveNext(job->files, job->installpath, job->channel, job->newesttime) ||
         !SaveScript(job->script->ReadString() + (job->byhand ? WritePause() : ""), path))
         return unsaved;
     if (job->byhand)
@@ -194,7 +194,12 @@ void InstallPanel::Uninstall()
     UninstallPlan plan;
     plan.installpath = Core::GetDiskPath(job->installpath);
     plan.shortcuts = FindShortcuts();
-    plan.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
+    const auto look = [&](const String& name)
+    {
+        const bool isusers = record.IsChanged(plan.installpath + "/" + name);
+        return isusers ? UninstallPlan::MISSING : LookBelow(plan.installpath, name);
+    };
+    plan.Add(names, look);
     job->byhand = IsByHand();
     if (!job->byhand) plan.record = Core::GetDiskPath(InstallRecord::GetPath());
     plan.recordhash = record.GetHash();

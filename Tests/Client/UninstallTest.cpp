@@ -64,6 +64,28 @@ TEST_F(UninstallTest, RemovesTheProgramAndNothingElse)
     EXPECT_THAT(Uninstall(), IsEmpty()) << "the button has gone";
 }
 
+TEST_F(UninstallTest, WhatTheUserHasChangedStays)
+{
+    Prepare();
+    const uint64_t now = time(nullptr), installed = now - 3600;
+    for (const WString& path : { InstallRecord::GetPath(), WString(folder + "/Sounds/a b.wav") })
+        SetFileTime(path, installed);
+    const auto change = [&](const std::string& name, uint64_t time)
+    {
+        Put(name, "months of work");
+        SetFileTime(folder + "/" + name, time);
+    };
+    change("Scripts/Start/a.lua", installed + 60);
+    SetBuild(3000, { { "common/New.txt", Text("new"), 2500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty()); // a later record does not take it back
+    change("Sounds/a b.wav", now + 60);
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/Start/a.lua", "months of work" },
+                                { "Scripts/mine", "mine" },
+                                { "Sounds/a b.wav", "months of work" } }));
+}
+
 TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
 {
     Prepare();
@@ -199,8 +221,9 @@ TEST_F(UninstallTest, ABuildWhoseFolderIsGoneIsNotInstalled)
     const std::string elsewhere = std::filesystem::temp_directory_path() / "elsewhere";
     std::filesystem::remove_all(elsewhere);
     std::filesystem::rename(folder, elsewhere);
-    std::filesystem::create_directories(folder + "2");
-    ChangeDir(folder + "2");
+    const std::string project = std::filesystem::path(folder).replace_filename("The Program's Folder");
+    std::filesystem::create_directories(project); // differs in its letters' case only
+    ChangeDir(project);
     page()->StartChannelsRequest();
     EXPECT_EQ(GetStatus(), "Install");
     std::filesystem::rename(elsewhere, folder); // such as a disk that comes back
