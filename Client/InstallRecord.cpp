@@ -74,8 +74,10 @@ json InstallRecord::GetFiles() const
 std::set<String> InstallRecord::GetNames() const
 {
     std::set<String> names;
-    for (const json& file : GetFolder().empty() ? json() : GetFiles())
-        if (const String name = SimplifyName(file.is_string() ? String(file) : String()); IsSafeName(name))
+    const std::string folder = Core::GetDiskPath(GetFolder());
+    for (const json& file : folder.empty() ? json() : GetFiles())
+        if (const String name = SimplifyName(file.is_string() ? String(file) : String());
+            IsSafeName(name) && !IsChanged(folder + "/" + name))
             names.insert(name);
     return names;
 }

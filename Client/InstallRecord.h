@@ -28,7 +28,7 @@ public:
     String GetHash() const;            ///< tells a script whether it is still the one on disk
     WString GetFolder() const;         ///< empty when nothing is installed, or the folder is gone
     nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
-    std::set<String> GetNames() const; ///< those of them that lie below the folder, in their simplest form
+    std::set<String> GetNames() const; ///< those of them that lie below the folder unchanged, in their simplest form
 
     /// Whether the user has saved a file anew since the build was put in place. Earlier clients' records cannot tell.
     bool IsChanged(const std::string& path) const;

@@ -104,17 +104,21 @@ protected:
         {
             const std::string name = Pick(names) + (Roll(3) == 0 ? " 2" : "");
             const fs::path path = fs::path(folder) / name;
-            bool isfree = !record.contains(name) && !fs::exists(fs::symlink_status(path));
+            const bool isbuilds = record.contains(name) && fs::is_regular_file(fs::symlink_status(path));
+            bool isfree = isbuilds || (!record.contains(name) && !fs::exists(fs::symlink_status(path)));
             for (fs::path parent = path.parent_path(); parent != folder && parent.has_relative_path();
                  parent = parent.parent_path())
                 isfree &= !fs::exists(fs::symlink_status(parent)) || fs::is_directory(fs::symlink_status(parent));
             if (!isfree) continue;
             fs::create_directories(path.parent_path());
-            if (Roll(3) == 0)
+            if (!isbuilds && Roll(3) == 0)
                 fs::create_symlink(Roll(2) ? "../beside/old" : "nowhere", path);
             else
                 std::ofstream(path) << "mine " << ++count;
-            if (Roll(2) && fs::is_regular_file(fs::symlink_status(path))) SetFileTime(path.string(), 1);
+            if (isbuilds)
+                SetFileTime(path.string(), std::time(nullptr) + 60); // than the installs before
+            else if (Roll(2) && fs::is_regular_file(fs::symlink_status(path)))
+                SetFileTime(path.string(), 1);
             mine[name] = Describe(path);
         }
         if (mine.empty() || Roll(3) != 0) return;
