@@ -214,11 +214,11 @@ void InstallPanel::Uninstall()
 WString InstallPanel::RemoveBuild(const String& script)
 {
     const WString folder = GetProductFolder() + u"/Temp/Remove", path = folder + u"/remove.bat";
+    ClearDownloadFolder(); // on a full disk there is no room for the script before
     if (!CreatePrivateDir(GetProductFolder()) || !CreateDir(folder, true)) return u"Failed to create temporary folder.";
     if (!SaveScript(script + (job->byhand ? WritePause() : ""), path)) return u"Failed to create uninstall script.";
     SaveReadme(folder, "Run \"remove.bat\" as administrator to uninstall the installation. It's safe to delete this "
                        "folder when you are done uninstalling the program.");
-    ClearDownloadFolder();
     job->lastupdatetime = GetInstalledTime();
     SaveInstalledTime(0); // when this is broken off, an update repairs what is left
     if (job->byhand)

@@ -112,6 +112,18 @@ TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
     EXPECT_EQ(GetTree(), tree);
 }
 
+TEST_F(UninstallTest, OnAFullDiskTheDownloadsMakeRoomForIt)
+{
+    Prepare();
+    EXPECT_FALSE(LoadDir(GetDownloadFolder()).empty()) << "archives are kept";
+    const std::string script = (GetProductFolder() + u"/Temp/Remove/remove.bat").ToUtf8();
+    std::filesystem::create_directories(script); // cannot be written
+    EXPECT_THAT(Uninstall(), ElementsAre("Failed to create uninstall script."));
+    EXPECT_TRUE(LoadDir(GetDownloadFolder()).empty());
+    std::filesystem::remove(script);
+    EXPECT_THAT(Uninstall(), IsEmpty());
+}
+
 TEST_F(UninstallTest, ThePageStaysWhileRightsAreAskedFor)
 {
     Prepare();
