@@ -99,6 +99,27 @@ TEST(Model, LevelsAndWhatCopiesKeepOfThem)
     EXPECT_TRUE(instance->lods.size() == 1 && model->CountMeshes() == 1);
 }
 
+TEST(Model, InstancesReachAsFarAsTheMeshThatTheyShare)
+{
+    const auto world = CreateWorld();
+    const auto model = CreateMeshBox(world);
+    const auto instance = model->Instantiate(world);
+    instance->SetPosition(10, 0, 0);
+    const auto mesh = model->GetMesh(0);
+    const auto reaches = [&](float height)
+    { return world->Pick(Vec3(10, height, -5), Vec3(10, height, 5), 0, true).entity == instance; };
+    EXPECT_FALSE(reaches(3));
+
+    for (int v = 0; v < mesh->CountVertices(); v++)
+        mesh->SetVertexPosition(v, mesh->GetVertexPosition(v) * Vec3(1, 8, 1));
+    mesh->UpdateBounds();
+    EXPECT_TRUE(reaches(3));
+    mesh->Translate(0, 10, 0);
+    EXPECT_TRUE(reaches(13));
+    mesh->Scale(1, 2, 1);
+    EXPECT_TRUE(reaches(27));
+}
+
 TEST(Model, CollapseMergesWhatIsAlikeWhereItStands)
 {
     const auto world = CreateWorld();

@@ -1,3 +1,4 @@
+#include "Entities/Entity.h"
 #include "Entities/PickInfo.h"
 #include "Math/Mat3.h"
 #include "Math/Math.h"
@@ -87,6 +88,13 @@ float GetUVScale(const Mesh& mesh, std::span<const uint32_t> corners)
     return sum / static_cast<float>(corners.size());
 }
 
+/// Who changes a mesh tells the model at hand, by its `UpdateBounds`, and cannot know the others that share it.
+void UpdateSharers(Mesh& mesh)
+{
+    if (mesh.users.Size() < 2) return;
+    for (const auto& user : mesh.users.Lock()) user->UpdateBounds();
+}
+
 }
 
 void Mesh::ComputeBounds()
@@ -105,6 +113,7 @@ void Mesh::UpdateBounds()
 {
     ComputeBounds();
     if (!vertices.empty()) MarkModified();
+    UpdateSharers(*this);
 }
 
 void Mesh::UpdateNormals()
@@ -221,6 +230,7 @@ void Mesh::Transform(const Mat4& matrix)
     }
     ComputeBounds();
     GeometryChanged();
+    UpdateSharers(*this);
 }
 
 void Mesh::Translate(float x, float y, float z)
@@ -229,6 +239,7 @@ void Mesh::Translate(float x, float y, float z)
     for (Vertex& vertex : vertices.Edit()) vertex.position += offset;
     for (Vec3* point : { &bounds.min, &bounds.max, &bounds.center }) *point += offset;
     GeometryChanged();
+    UpdateSharers(*this);
 }
 
 void Mesh::Rotate(float pitch, float yaw, float roll)
