@@ -947,6 +947,26 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
         }
 }
 
+TEST(Character, WalksOntoLooseBoardsAtAnySpeed)
+{
+    for (const int frequency : RATES)
+        for (const float speed : { 1.5f, 4.f, 7.f })
+            for (const auto& [height, mass] : { std::pair(0.03f, 2.f), std::pair(0.1f, 500.f), std::pair(0.45f, 20.f) })
+            {
+                Course course(BOXES, frequency);
+                const auto board = course.Add(CreateBoxCollider(2, height, 3), mass, { 2, height / 2, 0 });
+                float highest = 0;
+                course.Pass(3 / speed + 0.5f,
+                            [&]
+                            {
+                                course.player->SetInput(90, speed);
+                                highest = std::max(highest, course.Where().y);
+                            });
+                EXPECT_NEAR(highest, height, 0.01f) << frequency << " at " << speed;
+                EXPECT_NEAR(board->GetPosition().x, 2, 0.02f) << frequency << " at " << speed;
+            }
+}
+
 TEST(Character, PassesTriggersAndHiddenWallsButNotOthers)
 {
     Course course;

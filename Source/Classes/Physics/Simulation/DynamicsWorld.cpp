@@ -712,15 +712,19 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
         manifold.getContactPoint(0).m_appliedImpulse == 0)
         CenterLanding(manifold, { *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) });
 
+    const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
+        return character.IsCharacter() &&
+               character.StepsOnto({ *other.solid, ToBullet(other.GetPose()) }, ToVec3(point));
+    };
     for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
     {
         btManifoldPoint& contact = manifold.getContactPoint(n);
-        if (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f)
+        const btVector3& point = contact.m_positionWorldOnB;
+        if (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f || stepson(a, b, point) || stepson(b, a, point))
         {
             manifold.removeContactPoint(n); // a character's body never yields, so it would pin down what it stands on
             continue;
         }
-        const btVector3& point = contact.m_positionWorldOnB;
         const btVector3 velocity = GetPointVelocity(first, point) - GetPointVelocity(second, point);
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
         if (lone && contact.m_distance1 < -SLIGHT_WAY * lone->solid->core->innerradius) lone->sunk = true;

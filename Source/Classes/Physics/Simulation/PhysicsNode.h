@@ -21,6 +21,7 @@ class PhysicsNode;
 class PhysicsShape;
 class PhysicsWorld;
 class PlatformMotion;
+struct Placed;
 struct Solid;
 
 /// Something that a character may run into.
@@ -115,6 +116,7 @@ public:
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
+    virtual bool StepsOnto(const Placed&, const Vec3&) const { return false; } ///< what it touches at a point
     std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
 
     /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.

@@ -29,6 +29,7 @@ constexpr float FEET_SHARE = 0.9f;   // of its radius
 constexpr float FIRMEST_HOLD = 10;   // of its feet, as an acceleration
 constexpr float AIR_CONTROL = 0.05f; // the share of the wanted speed that it gets in a sixtieth of a second
 constexpr float RISE_SHARE = 0.75f;  // of a step up that is taken at once
+constexpr float FLATNESS = 2;        // length for height of what it walks over, when that could be pushed as well
 constexpr float RESTING_SPEED = 0.01f;
 constexpr float TINY = 0.001f; // a height that does not matter
 constexpr float GRAZE = 0.01f; // an overlap that does not keep it from standing up, nor squeezes it
@@ -214,6 +215,22 @@ bool PhysicsPlayer::HasRoomToStand()
 bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
 {
     return 90 - ASin(std::clamp(normal.y, -1.f, 1.f)) <= maxslope;
+}
+
+/// It walks over a board that lies there, and pushes a crate: that is not as flat.
+bool PhysicsPlayer::StepsOnto(const Placed& thing, const Vec3& point) const
+{
+    const Vec3 ahead = FlatDirection(point - position);
+    if (velocity.Dot(ahead) < RESTING_SPEED) return false;
+    float height = 0;
+    const auto carries = [&](float way)
+    {
+        const Vec3 place = position + Flat(point - position) + ahead * way;
+        const std::optional<Contact> top = CastRay(thing, place + UP * stepheight, place);
+        if (top) height = top->point.y - position.y;
+        return top && IsWalkable(top->normal);
+    };
+    return carries(GRAZE) && carries(height * FLATNESS);
 }
 
 void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)

@@ -42,6 +42,7 @@ public:
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+    bool StepsOnto(const Placed& thing, const Vec3& point) const override;
 
     /// One step, which lasts `timescale` sixtieths of a second.
     void Update(float timescale);
