@@ -967,6 +967,23 @@ TEST(Character, WalksOntoLooseBoardsAtAnySpeed)
             }
 }
 
+TEST(Character, IsTakenAlongByABoulderButNotIntoAWall)
+{
+    for (const int frequency : RATES)
+        for (const auto& [mass, walled] : { std::pair(3000.f, false), std::pair(3000.f, true), std::pair(0.5f, false) })
+        {
+            Course course(BOXES, frequency);
+            const auto boulder = course.Add(CreateSphereCollider(1), mass, { -4, 1, 0.3f });
+            boulder->SetVelocity(8, 0, 0);
+            if (walled) course.AddBlock({ 1, 4, 10 }, { 2.5f, 2, 0 });
+            float farthest = -4;
+            course.Pass(1.5f, [&] { farthest = std::max(farthest, boulder->GetPosition().x); });
+            const float way = walled ? 1.6f : mass > 1 ? 6.5f : 0;
+            EXPECT_NEAR(course.Where().x, way, way > 2 ? 1 : 0.1f) << mass << " at " << frequency;
+            EXPECT_LT(farthest, course.Where().x - 1.1f) << mass << " at " << frequency;
+        }
+}
+
 TEST(Character, PassesTriggersAndHiddenWallsButNotOthers)
 {
     Course course;

@@ -33,6 +33,7 @@ constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped i
 constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
 constexpr float SLIGHT_WAY = 0.25f;    // of its radius: such a step gets nothing through a wall
 constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
+constexpr float SLOWEST_STRIKE = 1;    // of what takes a character along
 constexpr int WAS_AWAKE = 1;           // a body's user index
 
 PhysicsNode& NodeOf(const void* object)
@@ -626,26 +627,34 @@ void DynamicsWorld::solveConstraints(btContactSolverInfo& info)
     for (const auto& [manifold, radius] : rolling) // what rolls fast has other contacts in the next step
         ResistRolling(*manifold, *NodeOf(manifold->getBody0()).body, *NodeOf(manifold->getBody1()).body, radius);
     for (const Bouncer& bouncer : bouncers) LimitBounce(bouncer, info.m_timeStep);
-    for (const auto& [body, place, velocity] : lenders)
-    {
-        body->setMassProps(0, { 0, 0, 0 });
-        body->setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
-        body->setWorldTransform(place);
-        body->setLinearVelocity(velocity);
-    }
+    for (const Lender& lender : lenders) TakeBack(lender);
+}
+
+/// Whether a thing comes at a character, rather than that at the thing. Both may ride on something.
+bool DynamicsWorld::Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing,
+                            const PhysicsNode& character)
+{
+    const btManifoldPoint& contact = manifold.getContactPoint(0);
+    const btVector3 normal = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
+    const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
+    const float speed = (GetPointVelocity(*thing.body, contact.m_positionWorldOnB) - ride).dot(normal);
+    return std::abs(normal.y()) < 0.7f && speed > std::max(-own.dot(normal), SLOWEST_STRIKE);
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. While impulses are found it
-/// has a weight, though: if it yielded to nothing, what is wedged between two, or at a wall, would be shot away.
+/// has a weight, though: if it yielded to nothing, what is wedged between two, or at a wall, would be shot away. What
+/// strikes it meets its true weight, and takes it along.
 std::vector<DynamicsWorld::Lender> DynamicsWorld::LendMass()
 {
     std::vector<Lender> lenders;
-    const auto lend = [&](const btCollisionObject* object, const btCollisionObject* pushed)
+    const auto lend =
+        [&](const btPersistentManifold& manifold, const btCollisionObject* object, const btCollisionObject* pushed)
     {
         const PhysicsNode &node = NodeOf(object), &other = NodeOf(pushed);
         btRigidBody& body = *node.body;
         if (!node.IsCharacter() || !(node.mass > 0) || !other.IsDynamic()) return;
-        const float weight = PUSHING_WEIGHT * other.body->getMass();
+        const bool givesway = node.GivesWay() && Strikes(manifold, other, node);
+        const float weight = givesway ? node.mass : PUSHING_WEIGHT * other.body->getMass();
         if (weight <= body.getMass()) return;
         if (body.getInvMass() == 0) lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity() });
         body.setMassProps(weight, { 0, 0, 0 });
@@ -654,10 +663,27 @@ std::vector<DynamicsWorld::Lender> DynamicsWorld::LendMass()
     {
         const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
         if (manifold.getNumContacts() == 0) continue;
-        lend(manifold.getBody0(), manifold.getBody1());
-        lend(manifold.getBody1(), manifold.getBody0());
+        lend(manifold, manifold.getBody0(), manifold.getBody1());
+        lend(manifold, manifold.getBody1(), manifold.getBody0());
     }
     return lenders;
+}
+
+void DynamicsWorld::TakeBack(const Lender& lender)
+{
+    btRigidBody& body = *lender.body;
+    PhysicsNode& node = NodeOf(&body);
+    btVector3 way = body.getLinearVelocity() - lender.velocity;
+    way.setY(0);
+    if (body.getMass() <= node.mass && way.length() > SLOWEST_STRIKE / 10)
+    {
+        way.normalize();
+        node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));
+    }
+    body.setMassProps(0, { 0, 0, 0 });
+    body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
+    body.setWorldTransform(lender.place);
+    body.setLinearVelocity(lender.velocity);
 }
 
 /// Whether it bounces off what stands still, and meets nothing else.

@@ -131,7 +131,9 @@ private:
     btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
                        float slight);
     btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btTransform pose, btVector3 way);
+    static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
     std::vector<Lender> LendMass();
+    static void TakeBack(const Lender& lender);
     static bool BouncesAlone(const PhysicsNode& node);
     static bool SinksSlowly(const PhysicsNode& node);
     std::vector<Bouncer> FindBouncers();

@@ -294,8 +294,11 @@ void PhysicsPlayer::Update(float timescale)
         velocity += GetGravity() * (timescale / 60);
         if (input.jump > 0) velocity.y = input.jump + platformvelocity.y;
         follows = !airborne && velocity.y < platformvelocity.y;
+        FollowThrust();
         FollowSlope();
         Move(timescale);
+        braced = velocity.Dot(thrust) < thrust.Dot(thrust) / 2;
+        thrust = {};
         SmoothRise(timescale);
         nearby.clear();
         reports.clear();
@@ -363,6 +366,19 @@ void PhysicsPlayer::Steer(float timescale)
         steered = desired * (std::clamp(steered.Length(), wanted - reach, wanted + reach) / wanted);
     }
     velocity = steered + carried + UP * velocity.y;
+}
+
+void PhysicsPlayer::TakeThrust(const Vec3& value)
+{
+    thrust = value;
+    Wake();
+}
+
+/// It goes at least as fast as what takes it along, wherever it wants to.
+void PhysicsPlayer::FollowThrust()
+{
+    const Vec3 way = thrust.Normalize();
+    velocity += way * std::max(thrust.Length() - velocity.Dot(way), 0.f);
 }
 
 void PhysicsPlayer::FollowSlope()

@@ -43,6 +43,8 @@ public:
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
     bool StepsOnto(const Placed& thing, const Vec3& point) const override;
+    bool GivesWay() const override { return !braced; }
+    void TakeThrust(const Vec3& value) override;
 
     /// One step, which lasts `timescale` sixtieths of a second.
     void Update(float timescale);
@@ -79,6 +81,7 @@ private:
     void SmoothRise(float timescale);
     float FindRoomBelow(float depth) const;
     void Steer(float timescale);
+    void FollowThrust();
     void FollowSlope();
     void Move(float timescale);
 
@@ -104,12 +107,14 @@ private:
     ControllerInput input;
     Vec3 position, startposition;
     Vec3 velocity, platformvelocity;
+    Vec3 thrust;                          // a horizontal speed that something heavy gives it
     Vec3 groundnormal;                    // upward; zero until ground was found
     const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
     const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
     bool airborne = true, resting = false;
+    bool braced = false; // against something: the last thrust has led nowhere
     bool ducks = false;  // below something, until there is room to stand
     bool glides = false; // down a cliff, and off it
     float lead = 0;      // by which it is above or below where it stands, as a lift will be
