@@ -128,24 +128,28 @@ void SleepingAgainstAwake(benchmark::State& state)
     }
 }
 
-/// Of boxes that are all there at once, or come a hundred in a step.
-double TimeRow(const std::vector<int>& places, bool atonce)
+/// Of boxes that are all there at once while something moves, or come a hundred in a step. Only the newest stay.
+double TimeRow(const std::vector<int>& places, bool atonce, size_t length)
 {
     Yard yard;
+    if (atonce) yard.Add(yard.cube, 1, { 300, 0, 0 });
+    const size_t first = yard.entities.size();
     double time = 0;
     for (size_t n = 0; n < places.size(); ++n)
     {
         yard.Add(yard.cube, 0, { places[n] * 2.f, 5, 0 });
+        if (n >= length) yard.entities[first + n - length] = nullptr;
         if (!atonce && n % 100 == 0) time += yard.Run(1);
     }
     return time + yard.Run(3);
 }
 
-/// All in one step, by turns from both ends too, and over many steps.
+/// All in one step, by turns from both ends too, over many steps, and as a road that is taken away behind.
 void RowInOrderAgainstShuffled(benchmark::State& state)
 {
     const bool fromends = state.range(0) == 1, atonce = state.range(0) < 2;
     std::vector<int> row(16000);
+    const size_t length = state.range(0) == 3 ? 4000 : row.size();
     std::iota(row.begin(), row.end(), 0);
     std::vector<int> shuffled = row;
     std::shuffle(shuffled.begin(), shuffled.end(), std::minstd_rand());
@@ -155,8 +159,8 @@ void RowInOrderAgainstShuffled(benchmark::State& state)
         double ordered = INFINITY, mixed = INFINITY; // memory comes slowly at first
         for (int round = 0; round < 3; ++round)
         {
-            ordered = std::min(ordered, TimeRow(row, atonce));
-            mixed = std::min(mixed, TimeRow(shuffled, atonce));
+            ordered = std::min(ordered, TimeRow(row, atonce, length));
+            mixed = std::min(mixed, TimeRow(shuffled, atonce, length));
         }
         Report(state, ordered, mixed, 2);
     }
@@ -266,7 +270,7 @@ void SharedMeshMemoryAgainstBox(benchmark::State& state)
 BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
-BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 2)->Iterations(1);
+BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 3)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

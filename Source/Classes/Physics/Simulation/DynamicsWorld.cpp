@@ -9,8 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
-#include <random>
 
 namespace Corvane::Physics
 {
@@ -258,40 +256,13 @@ void DynamicsWorld::SetMovable(PhysicsNode& node, bool movable)
     if (proxy && movable != (proxy->m_collisionFilterGroup == btBroadphaseProxy::DefaultFilter)) Reenter(node);
 }
 
-/// Bodies that come in a row, one after the other, would make the trees of Bullet's broad phase as deep as it is long.
-/// So a few go first, in no order, and the others find their places between those. They are numbered as they came.
 void DynamicsWorld::AdmitArrivals()
 {
-    constexpr int SPACING = 64;
-    const std::vector<PhysicsNode*> nodes = std::exchange(arrivals, {});
-    std::vector<int> order(nodes.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::minstd_rand random; // rows that are made by turns would come one at a time to any fixed rhythm
-    const auto others = std::stable_partition(order.begin(), order.end(), [&](int) { return random() % SPACING == 0; });
-    std::shuffle(order.begin(), others, random);
-    const int last = broadphase.m_gid;
-    for (const int n : order)
+    for (PhysicsNode* node : std::exchange(arrivals, {}))
     {
-        broadphase.m_gid = last + n;
-        addRigidBody(nodes[n]->body.get());
-        if (nodes[n]->IsHeightField()) grounds.push_back(nodes[n]);
-        WakeAround(*nodes[n]->body);
-    }
-    broadphase.m_gid = last + static_cast<int>(nodes.size());
-    BalanceTrees();
-}
-
-/// What comes in a row over many steps makes them deep all the same.
-void DynamicsWorld::BalanceTrees()
-{
-    constexpr int DEEPEST = 100, FEWEST_NEWCOMERS = 100, SMALLEST_BRANCH = 4;
-    for (int n = 0; n < 2; ++n)
-    {
-        btDbvt& tree = broadphase.m_sets[n];
-        checkedleaves[n] = std::min(checkedleaves[n], tree.m_leaves);
-        if (tree.m_leaves < checkedleaves[n] * 65 / 64 + FEWEST_NEWCOMERS) continue;
-        checkedleaves[n] = tree.m_leaves;
-        if (btDbvt::maxdepth(tree.m_root) > DEEPEST) tree.optimizeTopDown(SMALLEST_BRANCH);
+        addRigidBody(node->body.get());
+        if (node->IsHeightField()) grounds.push_back(node);
+        WakeAround(*node->body);
     }
 }
 

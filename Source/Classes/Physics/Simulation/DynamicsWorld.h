@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Weight.h"
+#include "Physics/Simulation/BroadPhase.h"
 #include "Physics/Simulation/IslandSolver.h"
 
 #include <map>
@@ -31,7 +32,7 @@ struct DynamicsParts
     Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once
     btDefaultCollisionConfiguration configuration;
     Dispatcher dispatcher{ &configuration };
-    btDbvtBroadphase broadphase;
+    BroadPhase broadphase;
     IslandSolver solver;
 };
 
@@ -148,7 +149,6 @@ private:
     void FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
                       std::optional<Barrier>& first);
     void AdmitArrivals();
-    void BalanceTrees();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
     template<class Visit>
@@ -176,7 +176,6 @@ private:
     int returns = 0;                                   // of those among them that were pushed on once more
     std::vector<Detection> detections;                 // of this step, and of sleepers
     int pass = 0;
-    int checkedleaves[2]{}; // of the broad phase's trees, when their depth was last looked at
 };
 
 }
