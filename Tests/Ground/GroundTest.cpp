@@ -107,6 +107,26 @@ TEST_F(Grounds, ThingsLieOnFinelyDividedModelsWithoutStallingTheStep)
     }
 }
 
+TEST_F(Grounds, ASlabLiesOnThousandsOfTilesWithoutStallingTheStep)
+{
+    std::clock_t limit = std::numeric_limits<std::clock_t>::max();
+    for (const int size : { 5, 20 })
+    {
+        bodies.clear();
+        for (int n = 0; n < 4 * size * size; ++n)
+            Add(CreateMeshBox({ 0.5f, 1, 0.5f }), 0,
+                { n % (2 * size) / 2.f + 0.25f, -0.5f, n / (2 * size) / 2.f + 0.25f });
+        const Body slab = Add(CreateBoxCollider(size, 0.5f, size), 100, { size / 2.f, 0.25f, size / 2.f });
+        Pass(0.05f);
+        const std::clock_t start = std::clock();
+        Pass(0.1f);
+        const std::clock_t spent = std::clock() - start;
+        EXPECT_NEAR(slab->GetPosition().y, 0.25f, 0.01f) << size;
+        EXPECT_LT(spent, limit);
+        limit = 70 * spent; // 30 is usual, for 16 times as many
+    }
+}
+
 TEST_F(Grounds, AStepOfCountlessSubstepsStillFalls)
 {
     const Body cube = AddCube(1, {});

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -77,6 +78,23 @@ void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old,
     heir->m_appliedImpulse += old.m_appliedImpulse;
     heir->m_appliedImpulseLateral1 += old.m_appliedImpulseLateral1;
     heir->m_appliedImpulseLateral2 += old.m_appliedImpulseLateral2;
+}
+
+using PlacedPart = std::pair<const Part*, btTransform>;
+
+/// Puts those side by side that are near each other.
+void SortByPlace(std::span<PlacedPart> parts)
+{
+    if (parts.size() <= Surroundings::GROUP_SIZE) return;
+    const auto middle = [](const PlacedPart& part) { return part.second(part.first->center); };
+    btVector3 low = middle(parts[0]), high = low;
+    for (const PlacedPart& part : parts) low.setMin(middle(part)), high.setMax(middle(part));
+    const int axis = (high - low).maxAxis();
+    const size_t half = std::max(parts.size() / 2 / Surroundings::GROUP_SIZE, size_t(1)) * Surroundings::GROUP_SIZE;
+    std::ranges::nth_element(parts, parts.begin() + half, {},
+                             [&](const PlacedPart& part) { return middle(part)[axis]; });
+    SortByPlace(parts.first(half));
+    SortByPlace(parts.subspan(half));
 }
 
 class SurfaceAlgorithm : public btCollisionAlgorithm
@@ -178,8 +196,10 @@ private:
         const btVector3 margin(reach, reach, reach);
         const auto surroundings = std::make_shared<Surroundings>();
         FaceFinder finder(shape, reach);
-        const auto parts = world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin);
+        std::vector<PlacedPart> parts =
+            world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin);
         if (parts.size() < 2) return surroundings; // there is nothing beside it
+        SortByPlace(parts);
         for (const auto& [part, where] : parts)
         {
             const Bearing bearing(place, where);
@@ -191,6 +211,7 @@ private:
                 { part, bearing.place.getOrigin(), faces.size(), faces.size() + found.size(), from, to });
             faces.insert(faces.end(), found.begin(), found.end());
         }
+        surroundings->AddGroups();
         return surroundings;
     }
 

@@ -142,6 +142,25 @@ struct Surroundings
         btVector3 low, high; // around them
     };
 
+    /// Pieces that are near each other.
+    struct Group
+    {
+        size_t first, end;
+        btVector3 low, high;
+    };
+
+    static constexpr size_t GROUP_SIZE = 16;
+
+    void AddGroups()
+    {
+        for (size_t first = 0; first < pieces.size(); first += GROUP_SIZE)
+        {
+            const size_t end = std::min(first + GROUP_SIZE, pieces.size());
+            Group& group = groups.emplace_back(first, end, pieces[first].low, pieces[first].high);
+            for (size_t n = first + 1; n < end; ++n) group.low.setMin(pieces[n].low), group.high.setMax(pieces[n].high);
+        }
+    }
+
     const Piece* FindPiece(const Part& part, const btVector3& origin) const
     {
         const auto is = [&](const Piece& piece)
@@ -164,6 +183,7 @@ struct Surroundings
     }
 
     std::vector<Piece> pieces;
+    std::vector<Group> groups;
     std::vector<Face> faces;
 };
 

@@ -136,7 +136,7 @@ private:
                 coverer = &other;
                 return true;
             };
-            return (coverer && covers(*coverer)) || AnyOther(point + step, GetPart(shape).center, covers) ||
+            return (coverer && covers(*coverer)) || FindOther(point + step, GetPart(shape).center, covers) ||
                    (faces.size() <= FEW_FACES && std::ranges::any_of(faces, covers));
         };
         btVector3 middle(0, 0, 0);
@@ -203,7 +203,7 @@ private:
                    std::abs(other.GetHeight(point) - face.GetHeight(point)) < SEAM_WIDTH &&
                    other.LiesUnder(point, -SEAM_WIDTH / 10);
         };
-        return std::ranges::any_of(faces, joins) || AnyOther(point, point, joins);
+        return std::ranges::any_of(faces, joins) || FindOther(point, point, joins);
     }
 
     /// Returns whether any of the underside lies over the face.
@@ -280,11 +280,9 @@ private:
         const auto carries = [&](const Face& face)
         { return !face.hidden && face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, -SEAM_WIDTH / 10); };
         carriedway = up;
-        carrier = nullptr;
-        for (const std::span<const Face>& list : { std::span<const Face>(faces), others[0], others[1] })
-            if (const auto found = std::ranges::find_if(list, carries); !carrier && found != list.end())
-                carrier = &*found;
-        return carrier;
+        const auto found = std::ranges::find_if(faces, carries);
+        const btVector3 line = up * shapelow.distance(shapehigh);
+        return carrier = found != faces.end() ? &*found : FindOther(lowest + line, lowest - line, carries);
     }
 
     void Meet(const Face& face)
@@ -428,22 +426,32 @@ private:
         return std::ranges::any_of(others[0], test) || std::ranges::any_of(others[1], test);
     }
 
-    /// The same of those that lie on the way between two points.
+    /// The first of those that lie on the way between two points.
     template<class Test>
-    bool AnyOther(const btVector3& from, const btVector3& to, Test test) const
+    const Face* FindOther(const btVector3& from, const btVector3& to, Test test) const
     {
         btVector3 low = from, high = from;
         low.setMin(to);
         high.setMax(to);
-        for (const Surroundings::Piece& piece : surroundings.pieces)
+        const auto ismet = [&](const auto& box)
         {
             btScalar time = 1;
             btVector3 normal;
-            if (&piece == own || !TestAabbAgainstAabb2(low, high, piece.low, piece.high)) continue;
-            if (!btRayAabb(from, to, piece.low, piece.high, time, normal)) continue;
-            if (std::ranges::any_of(surroundings.GetFaces(piece), test)) return true;
+            return TestAabbAgainstAabb2(low, high, box.low, box.high) &&
+                   btRayAabb(from, to, box.low, box.high, time, normal);
+        };
+        for (const Surroundings::Group& group : surroundings.groups)
+        {
+            if (group.end - group.first > 1 && !ismet(group)) continue;
+            for (size_t n = group.first; n < group.end; ++n)
+            {
+                const Surroundings::Piece& piece = surroundings.pieces[n];
+                if (&piece == own || !ismet(piece)) continue;
+                const std::span<const Face> list = surroundings.GetFaces(piece);
+                if (const auto found = std::ranges::find_if(list, test); found != list.end()) return &*found;
+            }
         }
-        return false;
+        return nullptr;
     }
 
     const Part& part; // triangles, or something with a skin
