@@ -186,3 +186,28 @@ TEST(Order, OfCallsDoesNotMatter)
         }
     }
 }
+
+TEST(Order, OfOthersDoesNotMatterToAThingByItself)
+{
+    for (int seed = 0; seed < 12; ++seed)
+    {
+        std::vector<Vec3> ends;
+        for (const bool last : { false, true })
+        {
+            Dice dice(seed);
+            Simulation simulation;
+            const auto addothers = [&]
+            {
+                for (int n = 0; n < 3; ++n) simulation.AddCube(1, { 12, 3 + 2.f * n, 12 });
+                simulation.AddField([](float x, float z) { return std::sin(x) * std::cos(z); });
+            };
+            if (!last) addothers();
+            const Vec3 place = PointIn(dice, 5) + Vec3(0, 8, 0), turn = PointIn(dice, 180);
+            const auto can = simulation.Add(CreateCylinderCollider(0.4f, 1), 5, place, turn);
+            if (last) addothers();
+            simulation.Pass(4);
+            ends.push_back(can->GetPosition());
+        }
+        EXPECT_EQ(ends[0], ends[1]) << seed;
+    }
+}

@@ -24,7 +24,16 @@ struct DynamicsParts
     struct Dispatcher : btCollisionDispatcher
     {
         using btCollisionDispatcher::btCollisionDispatcher;
+
+        btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override
+        {
+            btPersistentManifold* const manifold = btCollisionDispatcher::getNewManifold(a, b);
+            if (manifold) manifold->m_companionIdA = ++lastmanifold; // for the solver, which needs an order
+            return manifold;
+        }
+
         DynamicsWorld* world = nullptr;
+        int lastmanifold = 0;
         std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
             surroundings; // of bodies that pass, or are on static ground, in this step
     };

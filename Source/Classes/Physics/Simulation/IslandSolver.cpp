@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <tuple>
 #include <utility>
 
 namespace Corvane::Physics
@@ -67,12 +68,25 @@ bool IsSqueezed(btPersistentManifold** manifolds, int count)
     return squeezed;
 }
 
+/// Bullet's order of an island's contacts hangs on all others in the world, so a lone crate would take another way
+/// for each thing that lies somewhere else.
+void SortManifolds(btPersistentManifold** manifolds, int count)
+{
+    const auto getnumber = [](const btCollisionObject* body)
+    { return body->isStaticOrKinematicObject() ? 0 : body->getBroadphaseHandle()->getUid(); };
+    const auto getorder = [&](const btPersistentManifold* manifold)
+    { return std::tuple(getnumber(manifold->getBody0()), getnumber(manifold->getBody1()), manifold->m_companionIdA); };
+    std::sort(manifolds, manifolds + count,
+              [&](const btPersistentManifold* a, const btPersistentManifold* b) { return getorder(a) < getorder(b); });
+}
+
 }
 
 btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds,
                                   int manifoldcount, btTypedConstraint** joints, int jointcount,
                                   const btContactSolverInfo& info, btIDebugDraw* drawer, btDispatcher* dispatcher)
 {
+    SortManifolds(manifolds, manifoldcount);
     const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount, joints, jointcount);
     const btScalar result = btSequentialImpulseConstraintSolver::solveGroup(
         bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, drawer, dispatcher);
