@@ -165,7 +165,7 @@ void LoginPanel::Login()
     const auto info = std::make_shared<LoginInfo>();
     info->email = emailfield->GetText();
     info->password = passwordfield->GetText();
-    info->token = GetStoredToken();
+    if (info->password.empty()) info->token = GetStoredToken(); // as at the start; it may be another account's
     thread = CreateThread(LoginThread, info);
     logintimer = CreateTimer(200);
     Listen(EVENT_TIMERTICK, logintimer);

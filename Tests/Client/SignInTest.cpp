@@ -98,6 +98,26 @@ TEST_F(SignInTest, FailureIsToldAndTheFormComesBack)
     EXPECT_THAT(TakeBoxes(), ElementsAre("Authentication failed."));
 }
 
+/// A client that was started without a network has kept the token of who was there before.
+TEST_F(SignInTest, WhatWasTypedCountsAndNotAStoredToken)
+{
+    service->Edit(
+        [](ServiceContent& content)
+        {
+            content.accounts.push_back(content.accounts.front());
+            content.accounts.back().email = "bob@example.com";
+            content.accounts.back().name = "Bob";
+        });
+    Start();
+    const nlohmann::json kept = { { "authenticationToken", "token-of-bob@example.com" } };
+    UserData = kept;
+    EXPECT_FALSE(SignIn(u"ada@example.com", u"wrong"));
+    EXPECT_THAT(TakeBoxes(), ElementsAre("Authentication failed."));
+    UserData = kept;
+    EXPECT_TRUE(SignIn());
+    EXPECT_EQ(Pages.side->namelabel->GetText(), "Ada Byron");
+}
+
 TEST_F(SignInTest, StartSucceedsWithoutTheService)
 {
     UserData = { { "authenticationToken", "token-of-ada@example.com" } };
