@@ -83,6 +83,29 @@ TEST_F(TextAreaTest, BreaksLinesBetweenWords)
     EXPECT_EQ(Rows(*area).front(), "The quick brown fox jumps");
 }
 
+/// Chinese and Japanese have no blanks between words. No row begins with a closing mark or ends with an opening one.
+TEST_F(TextAreaTest, BreaksLinesOfTextsWithoutBlanks)
+{
+    const auto area = AddArea(TEXTAREA_WORDWRAP);
+    const std::u16string sentence = u"\u6F22\u5B57\u3002\u300C\u304B\u306A\u300D\u3068level 1\U00020B9F";
+    std::u16string text;
+    for (int i = 0; i < 5; ++i) text += sentence;
+    area->SetShape(10, 10, 150, 300);
+    area->SetText(WString(text));
+    const Lines rows = Rows(*area);
+    EXPECT_GT(rows.size(), 5);
+    WString joined;
+    for (const std::string& row : rows)
+    {
+        const WString shown = row;
+        joined += (joined.ends_with(u"level") ? u" " : u"") + shown;
+        EXPECT_LE(gui->GetTextWidth(nullptr, 1, shown, false), area->size.x) << row;
+        EXPECT_EQ(std::u16string(u"\u3002\u300D").find(shown.front()), std::u16string::npos) << row;
+        EXPECT_NE(shown.back(), u'\u300C') << row;
+    }
+    EXPECT_EQ(joined, WString(text));
+}
+
 /// A text that grows bit by bit looks like one that was given whole.
 TEST_F(TextAreaTest, AddsText)
 {
@@ -196,7 +219,8 @@ TEST_F(TextAreaTest, TakesEveryText)
             for (const WidgetBlock& block : (Rows(*area), area->blocks)) EXPECT_LT(block.text.size(), 2000u);
             area->scrollbars.horizontal->SetValue(1'000'000);
             area->Redraw();
-            EXPECT_EQ(Rows(*area).size(), 1u);
+            const bool breaks = style == TEXTAREA_WORDWRAP && text == ideographs;
+            EXPECT_EQ(Rows(*area).size() == 1, !breaks);
         }
     area->SetShape(0, 0, 3, 1);
     Settle();

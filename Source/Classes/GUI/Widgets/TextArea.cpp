@@ -134,6 +134,23 @@ void TextArea::BreakText(int width)
     laidout = text.GetSize();
 }
 
+/// Chinese and Japanese signs, with the first halves of those beyond 16 bits.
+static bool IsIdeograph(char16_t unit)
+{
+    return (unit >= 0x2E80 && unit < 0xA4D0) || (unit >= 0xF900 && unit < 0xFB00) ||
+           (unit >= 0xFF00 && unit < 0xFFF0) || (unit >= 0xD840 && unit < 0xD888);
+}
+
+/// They have no blanks between words: a row may end at each, but for marks that belong to what follows or went before.
+static bool CanBreak(const WString& text, int index)
+{
+    constexpr std::u16string_view opening = u"([{〈《「『【〔〖（［｛",
+                                  closing = u"!),.:;?]}、。々〉》」』】〕〗ぁぃぅぇぉっゃゅょ\u3099\u309Aァィゥェォッャュョ・ー！），．：；？］｝";
+    const char16_t before = text[index - 1], after = text[index];
+    return (IsIdeograph(before) || IsIdeograph(after)) && opening.find(before) == opening.npos &&
+           closing.find(after) == closing.npos && GetCharacterStart(text, index) == index;
+}
+
 void TextArea::BreakLine(int start, int end, int width)
 {
     const int room = std::max(width - 2 * GetInset(), 0);
@@ -146,7 +163,10 @@ void TextArea::BreakLine(int start, int end, int width)
     {
         constexpr std::u16string_view blanks = u" \t\r\v\f";
         const size_t found = word ? line.find_first_not_of(blanks, from) : line.find_first_of(blanks, from);
-        return found == line.npos ? end : static_cast<int>(found);
+        const int place = found == line.npos ? end : static_cast<int>(found);
+        for (int i = from + 1; !word && i < place; ++i)
+            if (CanBreak(text, i)) return i;
+        return place;
     };
     int rowstart = start, rowend = start, rowwidth = 0;
     for (int word = next(start, true); word < end; word = next(rowend, true))
