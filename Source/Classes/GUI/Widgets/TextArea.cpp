@@ -158,14 +158,13 @@ void TextArea::BreakLine(int start, int end, int width)
     { return to - from > room ? room + 1 : GetTextWidth(text.Mid(from, to - from)); };
     if (width == std::numeric_limits<int>::max() || measure(start, end) <= room) return AddRow(start, end);
 
-    const std::u16string_view line(text.data(), end);
     const auto next = [&](int from, bool word) // where a word or the space behind it begins
     {
         constexpr std::u16string_view blanks = u" \t\r\v\f";
-        const size_t found = word ? line.find_first_not_of(blanks, from) : line.find_first_of(blanks, from);
-        const int place = found == line.npos ? end : static_cast<int>(found);
-        for (int i = from + 1; !word && i < place; ++i)
-            if (CanBreak(text, i)) return i;
+        int place = from;
+        while (place < end && (blanks.find(text[place]) != blanks.npos) == word &&
+               (word || place == from || !CanBreak(text, place)))
+            ++place;
         return place;
     };
     int rowstart = start, rowend = start, rowwidth = 0;
