@@ -3,6 +3,7 @@
 #include "Math/Math.h"
 #include "Models/Mesh.h"
 #include "Physics/Collider.h"
+#include "Physics/Joint.h"
 #include "Physics/MeshCollider.h"
 #include "World/World.h"
 
@@ -166,6 +167,23 @@ void RowInOrderAgainstShuffled(benchmark::State& state)
     }
 }
 
+double TimeCrates(int doors)
+{
+    Yard yard;
+    std::vector<std::shared_ptr<Joint>> hinges;
+    for (int n = 0; n < doors; ++n)
+        hinges.push_back(CreateHingeJoint(InGrid(n, 9), { 0, 1, 0 }, nullptr, yard.Add(yard.cube, 1, InGrid(n, 9))));
+    yard.Run(120); // they sleep
+    for (int n = 0; n < 2000; ++n) yard.Add(yard.cube, 1, InGrid(n, 0.5f));
+    yard.Run(5);
+    return yard.Run(20);
+}
+
+void CratesBesideClosedDoorsAgainstNone(benchmark::State& state)
+{
+    for (auto _ : state) Report(state, TimeCrates(2000), TimeCrates(0), 2);
+}
+
 double TimeCharacters(int boxes)
 {
     Yard yard;
@@ -271,6 +289,7 @@ BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlie
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 3)->Iterations(1);
+BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

@@ -142,6 +142,7 @@ private:
                        float slight);
     btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btTransform pose, btVector3 way);
     static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
+    void SolveIslands(const btContactSolverInfo& info);
     std::vector<Lender> LendMass();
     static void TakeBack(const Lender& lender);
     static bool BouncesAlone(const PhysicsNode& node);
