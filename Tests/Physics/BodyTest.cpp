@@ -179,6 +179,30 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     EXPECT_TRUE(world->GetCollisions().empty());
 }
 
+TEST(Bodies, FastOnesAreNoticedByThinTriggers)
+{
+    for (const int frequency : { 30, 60, 120 })
+        for (int n = 0; n < 10; ++n)
+            for (const bool walled : { false, true })
+            {
+                Simulation simulation(frequency);
+                simulation.world->SetCollisionResponse(COLLISION_TRIGGER, COLLISION_PROP, COLLISION_DETECT);
+                const auto goal = simulation.Add(CreateBoxCollider(0.05f, 4, 4), 0, { 5, 0, 0 });
+                goal->SetCollisionType(COLLISION_TRIGGER);
+                if (walled) simulation.Add(CreateBoxCollider(0.5f, 4, 4), 0, { 4.5f, 0, 0 });
+                const auto ball = simulation.Add(CreateSphereCollider(0.1f), 1, { n * 0.07f, 0, 0 });
+                ball->SetVelocity(50, 0, 0);
+                bool noticed = false;
+                simulation.Pass(0.2f,
+                                [&]
+                                {
+                                    for (const Collision& collision : simulation.world->GetCollisions())
+                                        noticed |= std::ranges::count(collision.entity, goal) > 0;
+                                });
+                EXPECT_NE(noticed, walled) << frequency << " from " << n;
+            }
+}
+
 TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
 {
     world->SetGravity(CreateWorld()->GetGravity());

@@ -550,13 +550,35 @@ bool DynamicsWorld::Collides(PhysicsNode& a, PhysicsNode& b)
 
 void DynamicsWorld::Detect(const PhysicsNode& a, const PhysicsNode& b)
 {
-    for (const Contact& contact :
-         FindContacts({ *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) }, 1))
-        if (ClaimPair(a, b))
-        {
-            owner.AddCollision(a, b, contact.point, contact.normal, 0, 0);
-            detections.push_back({ { &a, &b }, contact.point, contact.normal });
-        }
+    const auto contacts = FindContacts({ *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) }, 1);
+    if (!contacts.empty()) return NoteDetection(a, b, contacts[0]);
+    const btVector3 way = (a.body->getLinearVelocity() - b.body->getLinearVelocity()) * getSolverInfo().m_timeStep;
+    const auto isthin = [&](const PhysicsNode& node)
+    { return node.IsDynamic() && way.length() > node.solid->core->innerradius; };
+    if (isthin(a) || isthin(b)) passers.emplace_back(&a, &b);
+}
+
+void DynamicsWorld::NoteDetection(const PhysicsNode& a, const PhysicsNode& b, const Contact& contact)
+{
+    if (!ClaimPair(a, b)) return;
+    owner.AddCollision(a, b, contact.point, contact.normal, 0, 0);
+    detections.push_back({ { &a, &b }, contact.point, contact.normal });
+}
+
+/// What is fast can be on the other side of a trigger in the next step.
+void DynamicsWorld::DetectPassers()
+{
+    for (const auto& [a, b] : std::exchange(passers, {}))
+    {
+        const auto getstart = [](const PhysicsNode& node) {
+            return node.IsDynamic() ? ToBullet(node.stepstart) * node.solid->frame.inverse() : ToBullet(node.GetPose());
+        };
+        const btTransform starta = getstart(*a), startb = getstart(*b);
+        const btVector3 waya = ToBullet(a->GetPose()).getOrigin() - starta.getOrigin();
+        const btVector3 wayb = ToBullet(b->GetPose()).getOrigin() - startb.getOrigin();
+        const auto contacts = Sweep({ *a->solid, starta }, { waya }, { *b->solid, startb }, { wayb }, 1);
+        if (!contacts.empty()) NoteDetection(*a, *b, contacts[0]);
+    }
 }
 
 /// Pairs of sleepers are not tested, and what lies in a trigger is there still.
@@ -791,6 +813,7 @@ void DynamicsWorld::integrateTransforms(btScalar seconds)
         });
     btDiscreteDynamicsWorld::integrateTransforms(seconds);
     for (const auto& [body, stop] : stops) body->setCenterOfMassTransform(stop);
+    DetectPassers();
 }
 
 /// Bullet tests only where bodies end up, and a small one is through a floor by then. Takes back so much of a step's

@@ -15,6 +15,7 @@ namespace Corvane::Physics
 class DynamicsWorld;
 class PhysicsNode;
 class PhysicsWorld;
+struct Contact;
 struct Part;
 struct Surroundings;
 
@@ -133,6 +134,8 @@ private:
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool Collides(PhysicsNode& a, PhysicsNode& b);
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
+    void NoteDetection(const PhysicsNode& a, const PhysicsNode& b, const Contact& contact);
+    void DetectPassers();
     void RepeatDetections();
     void LeaveStart(PhysicsNode& node);
     void CoverWay(PhysicsNode& mover);
@@ -185,6 +188,7 @@ private:
     size_t covered = 0;                                // of them, whose ways are clear
     int returns = 0;                                   // of those among them that were pushed on once more
     std::vector<Detection> detections;                 // of this step, and of sleepers
+    std::vector<Pair> passers;                         // that may detect each other on their way through this step
     int pass = 0;
 };
 
