@@ -142,6 +142,7 @@ private:
     const fs::path folder; // of the downloads
     const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download";
     std::vector<ListedFile> files;
+    std::set<String> unchanged; // of the installed build's files
     std::set<String> archivedfolders;
     uint64_t unpackedsize = 0; // of all archives
     InstallPlan plan;
@@ -232,6 +233,7 @@ bool Installer::LoadList()
     }
     if (!ReadFileList(*list, files, job->message)) return false;
     for (const ListedFile& file : files) job->newesttime = std::max(job->newesttime, file.time);
+    if (job->record->KnowsChanges()) unchanged = job->record->GetNames();
     std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;
@@ -271,12 +273,14 @@ void Installer::RemoveLinks() const
         if (fs::is_symlink(path, error)) fs::remove(path, error);
 }
 
-/// A newer file is the user's own version. One of the right time but another size was cut off by a crash.
+/// A newer file is the user's own version, unless an earlier build has put it there. One of the right time but another
+/// size was cut off by a crash.
 bool Installer::IsCurrent(const ListedFile& file) const
 {
     const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
     const int64_t time = info.time / SECOND, listed = static_cast<int64_t>(file.time);
-    return info.kind == Platform::FileKind::FILE && (time > listed || (time == listed && info.size == file.size));
+    return info.kind == Platform::FileKind::FILE &&
+           ((time > listed && !unchanged.contains(file.localname)) || (time == listed && info.size == file.size));
 }
 
 /// What an earlier job has left counts only with exactly the listed time and size: it may belong to another channel.

@@ -88,6 +88,11 @@ bool InstallRecord::IsChanged(const std::string& path) const
     return info.kind == Platform::FileKind::FILE && info.time > lasttime;
 }
 
+bool InstallRecord::KnowsChanges() const
+{
+    return lasttime != INT64_MAX;
+}
+
 bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folder, const WString& channel,
                              uint64_t time) const
 {

@@ -30,8 +30,9 @@ public:
     nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
     std::set<String> GetNames() const; ///< those of them that lie below the folder unchanged, in their simplest form
 
-    /// Whether the user has saved a file anew since the build was put in place. Earlier clients' records cannot tell.
+    /// Whether the user has saved a file anew since the build was put in place.
     bool IsChanged(const std::string& path) const;
+    bool KnowsChanges() const; ///< earlier clients' records do not: nothing counts as changed
 
     /// Writes the record of an install that adds files to what is there. Those that the user has changed are his own
     /// now. The time is that of the newest file in the service's list, in seconds since 1970 UTC.

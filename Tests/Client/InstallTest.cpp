@@ -290,6 +290,24 @@ TEST_F(InstallTest, AnArchiveThatWouldFillTheDiskIsRefused)
     EXPECT_FALSE(std::filesystem::exists(ExtractDir(GetDownloadFolder()).ToUtf8() + "/patch.bat"));
 }
 
+/// Such as one that was in an archive, which gets the time of the install, or one that was taken back to an earlier time.
+TEST_F(InstallTest, ANewerFileIsReplacedUnlessItIsTheUsers)
+{
+    SetBuild(2000, { { "common/A.zip", Archive({ { "unpacked", "old" } }), 1500 },
+                     { "common/back", Text("old"), 1900 },
+                     { "common/changed", Text("old"), 1900 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    Put("changed", "mine");
+    SetFileTime(folder + "/changed", time(nullptr) + 60);
+    SetBuild(3000, { { "common/unpacked", Text("new"), 2500 },
+                     { "common/back", Text("new"), 1200 },
+                     { "common/changed", Text("new"), 2500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "back", "new" }, { "changed", "mine" }, { "unpacked", "new" } }));
+}
+
 TEST_F(InstallTest, ABuildThatAnotherClientRemovesMeanwhileIsNotHalfReplaced)
 {
     SetBuild(2000, { { "common/a", Text("a"), 1000 }, { "common/b", Text("b"), 1000 } });

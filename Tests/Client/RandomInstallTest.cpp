@@ -55,7 +55,7 @@ protected:
         return values[Roll(Size)];
     }
 
-    /// Some names are a file in one build and a folder in the next.
+    /// Some names are a file in one build and a folder in the next, or move between an archive and the list.
     void OfferBuild()
     {
         const std::string names[] = { "Editor.exe", "Scripts/Main.lua",   "Scripts/Start/a.lua",
@@ -76,7 +76,7 @@ protected:
             const std::string text = "build " + std::to_string(time) + std::string(Roll(4) * 50000, 'x');
             offered[name] = isold ? old.at(name) : text;
             const uint64_t filetime = std::stoull(offered[name].substr(6));
-            if (name.starts_with("Data") || name.starts_with("Sounds"))
+            if (Roll(3) == 0)
                 archived[name] = offered[name];
             else
                 files.push_back({ "common/" + name, Text(offered[name]), filetime });
@@ -124,6 +124,7 @@ protected:
         if (mine.empty() || Roll(3) != 0) return;
         const auto one = std::next(mine.begin(), Roll(static_cast<int>(mine.size())));
         fs::remove(fs::path(folder) / one->first);
+        installed.erase(one->first); // where it stood in for the build's
         mine.erase(one);
     }
 
