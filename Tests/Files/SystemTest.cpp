@@ -78,6 +78,25 @@ TEST_F(DialogTest, FilesAreChosen)
     EXPECT_EQ(RequestDir(), u"");
 }
 
+/// The dialog asks about files in the very spelling only, but paths lead to the others, too.
+TEST_F(DialogTest, NoFileInAnotherLetterCaseIsReplacedUnasked)
+{
+    Put("Maps/cave.map", "mine");
+    const auto choose = [&](const std::string& name, int confirm, bool save = true)
+    {
+        Put(answer, "case $1 in --question) exit " + std::to_string(confirm) + ";; esac\necho '" +
+                        (folder / "Maps" / name).string() + "'");
+        const WString path = RequestFile(u"Save", u"", u"Maps:map", 0, save);
+        const bool asked = TakeLog().find("--question") != std::string::npos;
+        return std::pair(std::string(StripDir(path).ToUtf8()), asked);
+    };
+    EXPECT_EQ(choose("Cave.map", 1), std::pair(std::string(), true));
+    EXPECT_EQ(choose("Cave.map", 0), std::pair(std::string("Cave.map"), true));
+    EXPECT_EQ(choose("cave.map", 1), std::pair(std::string("cave.map"), false));
+    EXPECT_EQ(choose("New.map", 1), std::pair(std::string("New.map"), false));
+    EXPECT_EQ(choose("Cave.map", 1, false), std::pair(std::string("Cave.map"), false));
+}
+
 TEST_F(DialogTest, WindowsGoOnWhileABoxIsOpen)
 {
     static int calls;

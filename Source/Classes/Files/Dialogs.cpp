@@ -1,5 +1,6 @@
 #include "Files/Dialogs.h"
 
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Platform/Desktop.h"
 #include "Platform/WindowSystem.h"
@@ -90,6 +91,14 @@ std::vector<FileFilter> ParseFilter(const WString& text, int wanted)
     return filters;
 }
 
+/// Asks about a file that differs in its letters' case only: the dialog has not, and a save would go there.
+bool MayReplace(const WString& path, const WString& title)
+{
+    const WString place = Core::GetDiskPath(path);
+    return place == path || FileType(place, 0) != 1 ||
+           Confirm(u"\"" + StripDir(place) + u"\" already exists. Replace it?", title, true);
+}
+
 }
 
 void Notify(const WString& text, const WString& title, bool warning)
@@ -119,8 +128,9 @@ WString RequestFile(const WString& title, const WString& file, const WString& fi
 {
     WString path = RealPath(file);
     if (FileType(path, 0) == 2) path += u"/";
-    return Choose({ save ? FileChooser::SAVE : FileChooser::OPEN, title.ToUtf8(), path.ToUtf8(),
-                    ParseFilter(filter, filterindex), 0 });
+    const WString chosen = Choose({ save ? FileChooser::SAVE : FileChooser::OPEN, title.ToUtf8(), path.ToUtf8(),
+                                    ParseFilter(filter, filterindex), 0 });
+    return save && !MayReplace(chosen, title) ? WString() : chosen;
 }
 
 int CountOpenBoxes()
