@@ -185,9 +185,11 @@ TEST(Copies, HaveTheLookThatSetMaterialGave)
     copy->Build();
     ExpectEqual(*source, *copy);
 
-    // Only the next `Build` fits the coordinates to a texture that the material gets later.
+    // Also when the material gets another texture later.
     material->SetTexture(CreateTexture(TEXTURE_2D, 512, 512));
     ExpectEqual(*source, dynamic_cast<Brush&>(*source->Copy()));
+    copy->Build();
+    ExpectEqual(*source, *copy);
 }
 
 TEST(Copies, AreSolidWhereTheyAreDrawn)

@@ -66,6 +66,12 @@ void Brush::SetMaterial(std::shared_ptr<Material> material, bool recursive)
     Entity::SetMaterial(std::move(material), recursive);
 }
 
+void Brush::FitTo(const Material& material)
+{
+    const auto shows = [&](const auto& face) { return face->GetMaterial().get() == &material; };
+    if (!meshes.empty() && std::ranges::any_of(faces, shows)) ProjectTextures(mappedmatrix);
+}
+
 std::shared_ptr<Material> Brush::GetMaterial() const
 {
     const auto differs = [this](const auto& face) { return face->GetMaterial() != faces[0]->GetMaterial(); };

@@ -1,6 +1,6 @@
 // How a texture is projected onto a face.
 
-#include "Brushes/Face.h"
+#include "Brushes/Brush.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
 #include "Math/Transform.h"
@@ -85,6 +85,7 @@ void Face::UpdateTextureMapping(const Mat4& matrix)
     {
         const iVec3 size = material->GetTextureSize();
         texturesize = Vec2(std::max(size.x, 1), std::max(size.y, 1));
+        material->brushes.Insert(GetBrush());
     }
 
     rotatedmappingplane = GetRotatedPlanes();

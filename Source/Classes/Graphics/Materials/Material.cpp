@@ -1,5 +1,6 @@
 #include "Graphics/Materials/Material.h"
 
+#include "Brushes/Brush.h"
 #include "Core/GameEngine.h"
 #include "Files/Path.h"
 #include "Files/System.h"
@@ -117,6 +118,7 @@ void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
     if (index < 0 || index >= TEXTURE_SLOTS) RuntimeError(u"Texture index out of range");
     losttextures.erase(index);
     if (textures[index] == texture) return;
+    const iVec3 size = GetTextureSize();
     textures[index] = texture;
     if (index == SLOT_EMISSION && !emissionset)
     {
@@ -127,6 +129,8 @@ void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)
     if (texture) texture->users.Insert(std::static_pointer_cast<Material>(Self()));
     UpdateRelief();
     for (const auto& terrain : terrains.Lock()) terrain->InvalidateLayers();
+    if (brushes.Empty() || GetTextureSize() == size) return;
+    for (const auto& brush : brushes.Lock()) brush->FitTo(*this);
 }
 
 void Material::SetNamedTexture(const std::shared_ptr<Texture>& texture, const WString& path, int index)

@@ -14,6 +14,7 @@
 namespace Corvane
 {
 
+class Brush;
 class FileTransaction;
 class ShaderFamily;
 class Terrain;
@@ -148,6 +149,7 @@ public:
 
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOTS> textures; // write them with `SetTexture`
     Core::WeakSet<Terrain> terrains;                              // that have it in a layer
+    Core::WeakSet<Brush> brushes;                                 // that have fitted their coordinates to its texture
     const std::shared_ptr<Render::RenderMaterial> render;
     WString jsonpath; // of the JSON file on the disk that it was read from or is meant for, else empty
 
