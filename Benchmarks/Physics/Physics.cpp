@@ -167,6 +167,20 @@ void RowInOrderAgainstShuffled(benchmark::State& state)
     }
 }
 
+/// For each crate of a dense heap.
+double TimeFreeing(int count)
+{
+    Yard yard;
+    for (int n = 0; n < count; ++n) yard.Add(yard.cube, 1, InPile(n) / 1.15f);
+    yard.Run(3);
+    return Time([&] { yard.entities.resize(1), yard.Run(2); }) / count;
+}
+
+void FreeingManyAgainstFew(benchmark::State& state)
+{
+    for (auto _ : state) Report(state, TimeFreeing(12000), TimeFreeing(2000), 3);
+}
+
 double TimeCrates(int doors)
 {
     Yard yard;
@@ -289,6 +303,7 @@ BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlie
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 3)->Iterations(1);
+BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
 BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);

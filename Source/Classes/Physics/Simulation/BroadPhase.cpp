@@ -47,14 +47,74 @@ btDbvtNode* Join(btDbvtNode** leaves, btDbvtNode** end, std::vector<btDbvtNode*>
     return fork;
 }
 
+btCollisionObject& BodyOf(const btBroadphaseProxy* proxy)
+{
+    return *static_cast<btCollisionObject*>(proxy->m_clientObject);
+}
+
+/// Knows how many pairs each body is in, by its third user index. For one that goes Bullet looks through all pairs of
+/// the world, which is seldom needed then.
+struct PairCache : btHashedOverlappingPairCache
+{
+    template<class Change>
+    auto Count(btBroadphaseProxy* a, btBroadphaseProxy* b, Change change)
+    {
+        const int before = getNumOverlappingPairs();
+        const auto result = change();
+        for (const btBroadphaseProxy* proxy : { a, b })
+            BodyOf(proxy).setUserIndex3(BodyOf(proxy).getUserIndex3() + getNumOverlappingPairs() - before);
+        return result;
+    }
+
+    btBroadphasePair* addOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b) override
+    {
+        return Count(a, b, [&] { return btHashedOverlappingPairCache::addOverlappingPair(a, b); });
+    }
+
+    void* removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) override
+    {
+        return Count(a, b, [&] { return btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher); });
+    }
+
+    void removeOverlappingPairsContainingProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override
+    {
+        if (BodyOf(proxy).getUserIndex3() > 0)
+            btHashedOverlappingPairCache::removeOverlappingPairsContainingProxy(proxy, dispatcher);
+    }
+
+    void cleanProxyFromPairs(btBroadphaseProxy*, btDispatcher*) override {} // they go right after
+};
+
+}
+
+BroadPhase::BroadPhase() : btDbvtBroadphase(new PairCache)
+{
+    m_releasepaircache = true;
 }
 
 btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3& high, int shape, void* object,
                                            int group, int mask, btDispatcher* dispatcher)
 {
+    static_cast<btCollisionObject*>(object)->setUserIndex3(0);
     btBroadphaseProxy* proxy = btDbvtBroadphase::createProxy(low, high, shape, object, group, mask, dispatcher);
     Flatten(static_cast<btDbvtProxy*>(proxy)->leaf);
     return proxy;
+}
+
+/// Nearly all of its pairs are with what is around it now.
+void BroadPhase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher)
+{
+    struct Neighbours : btDbvt::ICollide
+    {
+        void Process(const btDbvtNode* leaf) override { found.push_back(static_cast<btDbvtProxy*>(leaf->data)); }
+        std::vector<btDbvtProxy*> found;
+    } neighbours;
+    const btDbvt& tree = m_sets[DYNAMIC_SET];
+    if (BodyOf(proxy).getUserIndex3() > 0)
+        tree.collideTV(tree.m_root, static_cast<btDbvtProxy*>(proxy)->leaf->volume, neighbours);
+    for (btDbvtProxy* other : neighbours.found)
+        if (other != proxy) m_paircache->removeOverlappingPair(proxy, other, dispatcher);
+    btDbvtBroadphase::destroyProxy(proxy, dispatcher);
 }
 
 void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,

@@ -10,8 +10,11 @@ namespace Corvane::Physics
 class BroadPhase : public btDbvtBroadphase
 {
 public:
+    BroadPhase();
+
     btBroadphaseProxy* createProxy(const btVector3& low, const btVector3& high, int shape, void* object, int group,
                                    int mask, btDispatcher* dispatcher) override;
+    void destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override;
     void setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
                  btDispatcher* dispatcher) override;
     void calculateOverlappingPairs(btDispatcher* dispatcher) override;

@@ -271,7 +271,7 @@ void DynamicsWorld::AdmitArrivals()
 
 void DynamicsWorld::DestroyBodies()
 {
-    // A body that leaves is looked for among all pairs, so those go first.
+    // From the back, pairs go faster than body by body.
     btOverlappingPairCache& cache = *getPairCache();
     while (const int count = cache.getNumOverlappingPairs())
     {
