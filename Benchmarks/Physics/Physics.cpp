@@ -225,15 +225,19 @@ struct Hills
     {
         for (Vertex& vertex : mesh->vertices.Edit())
             vertex.position.y = 3 * std::sin(vertex.position.x / 5) * std::cos(vertex.position.z / 7);
+        btIndexedMesh all;
+        all.m_numTriangles = mesh->CountPrimitives();
+        all.m_triangleIndexBase = reinterpret_cast<const unsigned char*>(mesh->indices.Edit().data());
+        all.m_triangleIndexStride = 12;
+        all.m_numVertices = mesh->CountVertices();
+        all.m_vertexBase = reinterpret_cast<const unsigned char*>(&mesh->vertices.Edit()[0].position.x);
+        all.m_vertexStride = sizeof(Vertex);
+        all.m_vertexType = PHY_FLOAT;
+        triangles.addIndexedMesh(all);
     }
 
     const std::shared_ptr<Mesh> mesh = CreatePlaneMesh(100, 100, 224, 224);
-    btTriangleIndexVertexArray triangles{ mesh->CountPrimitives(),
-                                          reinterpret_cast<int*>(mesh->indices.Edit().data()),
-                                          12,
-                                          mesh->CountVertices(),
-                                          &mesh->vertices.Edit()[0].position.x,
-                                          sizeof(Vertex) };
+    btTriangleIndexVertexArray triangles;
 };
 
 void MeshBuildAgainstBullet(benchmark::State& state)

@@ -532,6 +532,104 @@ TEST(Seams, ASceneEndsAlikeWhereverAndHoweverItIsBuilt)
     }
 }
 
+namespace
+{
+
+/// Where things end up that show the least disturbance.
+const struct
+{
+    const char* name;
+    std::vector<Vec3> (*run)(Ground& ground);
+} SENSITIVE[] = {
+    { "cars that just grip",
+      [](Ground& ground)
+      {
+          ground.Lay(BOX, { 500, 1, 500 }, {});
+          Car car(ground, CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), 2500);
+          ground.Pass(2);
+          for (const auto& joint : car.joints) joint->SetPose(1e7f);
+          ground.Pass(10);
+          return std::vector{ ground.Where(car.body) };
+      } },
+    { "a character on stairs, and its jump",
+      [](Ground& ground)
+      {
+          ground.Lay(BOX, { 60, 1, 60 }, {});
+          for (int n = 1; n < 10; ++n) ground.Lay(n % 2 ? BOX : MESH, { 3, 1, 12 }, { 0, n * 0.3f, n * 0.4f + 8 });
+          const auto player = ground.AddPlayer(ground.frame * Vec3());
+          std::vector<Vec3> places;
+          const float heading = ground.frame.GetRotation().y;
+          for (const float jump : { 0.f, 7.f, 0.f, 5.f, 0.f })
+          {
+              player->SetInput(heading, 4, 0, jump);
+              ground.Step();
+              player->SetInput(heading, 4);
+              ground.Pass(0.7f);
+              places.push_back(ground.Where(player));
+          }
+          return places;
+      } },
+    { "a stack, a crate that slides, a ball and a plank",
+      [](Ground& ground)
+      {
+          for (int n = 0; n < 12; ++n) ground.Lay(n % 2 ? BOX : MESH, { 30, 1, 4 }, { 0, 0, n * 4 + 2.f });
+          std::vector<Simulation::Body> bodies;
+          for (int n = 0; n < 8; ++n)
+              bodies.push_back(ground.Place(CreateBoxCollider(0.6f, 0.6f, 0.6f), 5, { -4, n * 0.6f + 0.3f, 20 }));
+          bodies.push_back(ground.Place(CreateBoxCollider(1, 0.5f, 1), 10, { 0, 0.25f, 1 }));
+          bodies.push_back(ground.Place(CreateSphereCollider(0.3f), 3, { 3, 0.3f, 1 }));
+          bodies.push_back(ground.Place(CreateBoxCollider(0.2f, 0.1f, 2), 3, { 6, 1.5f, 4 }, { 20, 0, 0 }));
+          for (int n = 8; n < 10; ++n) bodies[n]->SetVelocity(ground.Turn({ 0, 0, 9 }));
+          ground.Pass(4);
+          std::vector<Vec3> places;
+          for (const auto& body : bodies) places.push_back(ground.Where(body));
+          return places;
+      } },
+    { "a door, and a chain that swings",
+      [](Ground& ground)
+      {
+          const auto door = ground.Place(CreateBoxCollider(1, 2, 0.1f), 20, { 0.5f, 2, 0 });
+          const auto hinge = CreateHingeJoint(ground.frame * Vec3(0, 2, 0), { 0, 1, 0 }, nullptr, door);
+          door->SetAngularVelocity(0, 60, 0);
+          std::vector<Simulation::Body> links;
+          std::vector<std::shared_ptr<Joint>> joints;
+          for (int n = 0; n < 5; ++n)
+          {
+              links.push_back(ground.Place(CreateBoxCollider(0.2f, 0.1f, 0.5f), 2, { 4, 4, n * 0.5f + 0.25f }));
+              joints.push_back(
+                  CreateBallAndSocketJoint(ground.frame * Vec3(4, 4, n * 0.5f), n ? links[n - 1] : nullptr, links[n]));
+          }
+          ground.Pass(1.5f);
+          std::vector<Vec3> places{ ground.Where(door) };
+          for (const auto& link : links) places.push_back(ground.Where(link));
+          return places;
+      } },
+};
+
+}
+
+TEST(Seams, NothingIsDisturbedFarFromTheOrigin)
+{
+    const Vec3 places[] = { { 2000, 0, -2000 }, { 10000, 0, -10000 }, { -9000, 300, 10000 }, { 300, 9000, 100 } };
+    for (const auto& [name, run] : SENSITIVE)
+        for (const float heading : { 0, 23 })
+        {
+            const auto end = [&](const Vec3& place)
+            {
+                Ground ground(Mat4(place, Vec3(0, heading, 0), Vec3(1)));
+                return run(ground);
+            };
+            const std::vector<Vec3> near = end({});
+            for (const Vec3& place : places)
+            {
+                const std::vector<Vec3> far = end(place);
+                for (size_t n = 0; n < near.size(); ++n)
+                    EXPECT_TRUE(Near(far[n], near[n], 0.05f))
+                        << n << " of " << name << " at " << place.ToString().ToUtf8().c_str() << ", " << heading;
+            }
+        }
+}
+
 TEST(Seams, CratesSlideOverWhatIsLooseToo)
 {
     for (const int rate : { 30, 60, 120 })

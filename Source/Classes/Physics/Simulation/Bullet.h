@@ -15,7 +15,7 @@ inline btVector3 ToBullet(const Vec3& v)
 
 inline Vec3 ToVec3(const btVector3& v)
 {
-    return { v.x(), v.y(), v.z() };
+    return Vec3(v.x(), v.y(), v.z());
 }
 
 /// Of a matrix that neither scales nor mirrors. Its rows are Bullet's columns.

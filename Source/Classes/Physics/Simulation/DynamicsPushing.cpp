@@ -65,15 +65,15 @@ struct DynamicsWorld::Way
 void DynamicsWorld::CoverWay(PhysicsNode& mover)
 {
     btBroadphaseProxy* proxy = mover.body->getBroadphaseProxy();
-    const btTransform start = ToBullet(mover.stepstart), &end = mover.body->getWorldTransform();
+    const btTransform &start = mover.body->stepstart, &end = mover.body->getWorldTransform();
     const float length = GetLongestWay(start, end, proxy->m_aabbMin.distance(proxy->m_aabbMax) / 2);
     const bool carries = !mover.IsDynamic() && mover.platform && mover.platform->Carries();
     if (length < (carries ? SHORTEST_WAY : FLT_EPSILON) || mover.solid->parts.empty()) return;
-    const std::optional<Mat4> back = mover.GetWayBack(ToVec3(end.getOrigin()));
+    const std::optional<btTransform> back = mover.GetWayBack(end.getOrigin());
     if (!back) return;
 
-    const btTransform pose = ToBullet(mover.GetPose());
-    const Way way(ToBullet(*back) * pose, pose);
+    const btTransform pose = mover.GetPose();
+    const Way way(*back * pose, pose);
     btVector3 low, high;
     mover.solid->shape->getAabb(start, low, high);
     low.setMin(proxy->m_aabbMin);
@@ -95,11 +95,11 @@ void DynamicsWorld::CoverWay(PhysicsNode& mover)
 void DynamicsWorld::StopRiders(const PhysicsNode& carrier)
 {
     const btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
-    const btTransform pose = ToBullet(carrier.GetPose());
+    const btTransform pose = carrier.GetPose();
     for (PhysicsNode* node : FindNodes(proxy->m_aabbMin, proxy->m_aabbMax))
     {
         if (!node->IsDynamic() || !node->solid->core || carrier.GetResponse(*node) != COLLISION_COLLIDE) continue;
-        const float way = ToBullet(node->stepstart).getOrigin().distance(node->body->getCenterOfMassPosition());
+        const float way = node->body->stepstart.getOrigin().distance(node->body->getCenterOfMassPosition());
         if (way > node->solid->core->innerradius / 2) PushAhead(*node, carrier, { pose, pose });
     }
 }
@@ -108,7 +108,7 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
 {
     // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
     const btTransform end = node.body->getWorldTransform();
-    const btTransform start = node.led || !mover.IsDynamic() ? ToBullet(node.stepstart) : end;
+    const btTransform start = node.led || !mover.IsDynamic() ? node.body->stepstart : end;
     const float radius = node.solid->core->innerradius;
     if (node.led && node.platform && GetLongestWay(start, end, radius) > radius) return; // it has just been put there
     const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin());
@@ -136,7 +136,7 @@ void DynamicsWorld::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const
         movers.push_back(&node);
     }
     LeaveStart(node);
-    node.PlaceBody(ToMat4(Translation(push) * end * node.solid->frame.inverse()));
+    node.PlaceBody(Translation(push) * end * node.solid->frame.inverse());
     node.Wake();
 }
 
@@ -184,7 +184,7 @@ btVector3 DynamicsWorld::FindFreeWay(const PhysicsNode& node, const PhysicsNode&
         for (const PhysicsNode* wall : walls)
             for (const Placed& placed : { whole, within })
             {
-                const Placed obstacle{ *wall->solid, ToBullet(wall->GetPose()) };
+                const Placed obstacle{ *wall->solid, wall->GetPose() };
                 const auto hit = FindObstruction(Sweep(placed, { part }, obstacle, {}, SIZE_MAX), part);
                 if (hit && (!first || hit->time < first->time)) first = hit;
             }

@@ -68,7 +68,7 @@ float GetEnergy(const btRigidBody& body)
 btVector3 GetShift(const PhysicsNode& node, const btVector3& point, float seconds)
 {
     const bool moves = node.GetStepsAhead() > 0 || node.IsCharacter();
-    return moves ? ToBullet(node.GetPointVelocity(ToVec3(point))) * seconds : btVector3(0, 0, 0);
+    return moves ? ToBullet(node.GetPointVelocity(point)) * seconds : btVector3(0, 0, 0);
 }
 
 void ForgetContacts(btBroadphasePair& pair)
@@ -98,16 +98,16 @@ std::optional<btVector3> FindLandingShift(const Placed& lander, const Placed& gr
             shift += tangent * tangent.dot(extreme - point) / 2;
         }
     if (shift.length() < TOUCH_GAP) return std::nullopt;
-    const auto hit = CastRay(ground, ToVec3(point + shift + up * PROBE), ToVec3(point + shift - up * PROBE));
+    const auto hit = CastRay(ground.SeenFrom(point + shift), ToVec3(up * PROBE), ToVec3(up * -PROBE));
     return hit && std::abs(hit->time - 0.5f) * 2 * PROBE < 2 * TOUCH_GAP ? std::optional(shift) : std::nullopt;
 }
 
 /// The height of a height field above or below a point.
-std::optional<float> FindGroundHeight(const Placed& ground, const btVector3& point)
+std::optional<btScalar> FindGroundHeight(const Placed& ground, const btVector3& point)
 {
-    const btVector3 reach(0, 1000, 0);
-    const std::optional<Contact> hit = CastRay(ground, ToVec3(point + reach), ToVec3(point - reach));
-    return hit ? std::optional(hit->point.y) : std::nullopt;
+    const Vec3 reach(0, 1000, 0);
+    const std::optional<Contact> hit = CastRay(ground.SeenFrom(point), reach, -reach);
+    return hit ? std::optional(point.y() + hit->point.y) : std::nullopt;
 }
 
 void CenterLanding(btPersistentManifold& manifold, const Placed& a, const Placed& b)
@@ -144,11 +144,11 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     // What leaves by itself is not pushed out as well, or a ball that loses nothing would bounce higher and higher.
     // That is for its way of one step: the corners of what spins are always coming or leaving, and it would sink in.
     const bool leaves = approach < -SLOWEST_BOUNCE / 2, walks = a.IsCharacter() || b.IsCharacter();
-    if (bounces) contact.m_distance1 = std::min(contact.m_distance1, 0.f);
+    if (bounces) contact.m_distance1 = std::min<btScalar>(contact.m_distance1, 0);
     if ((bounces || leaves) && !walks && contact.m_distance1 < 0)
     {
         const float way = std::abs(contact.m_normalWorldOnB.dot(ToBullet(a.GetVelocity() - b.GetVelocity()))) * seconds;
-        contact.m_distance1 += std::clamp(elasticity, 0.f, 1.f) * std::min(-contact.m_distance1, way);
+        contact.m_distance1 += std::clamp(elasticity, 0.f, 1.f) * std::min<btScalar>(-contact.m_distance1, way);
     }
 
     // The solver starts from the last step's push. Taking back that of a bounce, it would leave its friction standing.
@@ -158,9 +158,10 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
     const float slack = 4 * softness * softness * softness;
     if (contact.m_distance1 < 0) contact.m_distance1 /= 1 + slack;
-    const float give = bounces ? 0 : slack * std::clamp(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0.f, 1.f);
+    const float give =
+        bounces ? 0 : slack * std::clamp<btScalar>(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0, 1);
     contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_CFM | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
-    const float depth = walks ? 1 : std::clamp(-contact.m_distance1 / DEEPEST_GIVE, 0.f, 1.f);
+    const float depth = walks ? 1 : std::clamp<btScalar>(-contact.m_distance1 / DEEPEST_GIVE, 0, 1);
     const float pace = walks ? 1 : std::min(seconds * 60, 1.f); // as fast at any rate, or a crash would gain energy
     contact.m_contactERP = std::lerp(GENTLE_RETURN, BRISK_RETURN, depth * depth) * pace;
     contact.m_contactCFM = give * GENTLE_RETURN * pace * inversemass / (SPRING_RATE * seconds);
@@ -189,11 +190,11 @@ void ResistRolling(const btPersistentManifold& manifold, btRigidBody& first, btR
     for (int n = 0; n < manifold.getNumContacts(); ++n)
     {
         const btManifoldPoint& contact = manifold.getContactPoint(n);
-        grip += contact.m_appliedImpulse * std::min(contact.m_combinedFriction, 1.f);
+        grip += contact.m_appliedImpulse * std::min<btScalar>(contact.m_combinedFriction, 1);
     }
     const btVector3 axis = turn.normalized();
     const float mobility = first.computeAngularImpulseDenominator(axis) + second.computeAngularImpulseDenominator(axis);
-    const btVector3 impulse = axis * std::min(ROLLING_FRICTION * grip * radius, turn.length() / mobility);
+    const btVector3 impulse = axis * std::min<btScalar>(ROLLING_FRICTION * grip * radius, turn.length() / mobility);
     first.applyTorqueImpulse(-impulse);
     second.applyTorqueImpulse(impulse);
 }
@@ -361,7 +362,7 @@ void DynamicsWorld::NoteBodiesAbove(const PhysicsNode& ground, const btVector3& 
         if (!walks && !node->IsDynamic()) continue;
         if ((walks ? node->GetResponseTo(ground) : node->GetResponse(ground)) != COLLISION_COLLIDE) continue;
         const btVector3& center = node->body->getCenterOfMassPosition();
-        const std::optional<float> height = FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, center);
+        const std::optional<btScalar> height = FindGroundHeight({ *ground.solid, ground.GetPose() }, center);
         if (height && *height < center.y()) noted.emplace_back(node, *height);
     }
 }
@@ -370,9 +371,9 @@ void DynamicsWorld::LiftNotedBodies(const PhysicsNode& ground)
 {
     for (const auto& [node, before] : std::exchange(noted, {}))
     {
-        Mat4 pose = node->GetPose();
+        Mat4 pose = ToMat4(node->GetPose());
         const btVector3& center = node->body->getCenterOfMassPosition();
-        const std::optional<float> height = FindGroundHeight({ *ground.solid, ToBullet(ground.GetPose()) }, center);
+        const std::optional<btScalar> height = FindGroundHeight({ *ground.solid, ground.GetPose() }, center);
         const float lowest = node->IsCharacter() ? pose.t.y : center.y(); // by itself, it comes up no more than a step
         if (!height || *height < lowest) continue;
         pose.t.y += *height - before;
@@ -400,7 +401,7 @@ void DynamicsWorld::NoteMove(PhysicsNode& node)
 void DynamicsWorld::LeaveStart(PhysicsNode& node)
 {
     if (std::exchange(node.led, true)) return;
-    node.stepstart = ToMat4(node.body->getWorldTransform());
+    node.body->stepstart = node.body->getWorldTransform();
     movers.push_back(&node);
 }
 
@@ -408,7 +409,7 @@ void DynamicsWorld::ForgetMoves(PhysicsNode& node)
 {
     if (std::exchange(node.platform, nullptr)) std::erase(carriers, &node);
     if (std::exchange(node.led, false)) std::erase(movers, &node);
-    node.stepstart = ToMat4(node.body->getWorldTransform());
+    node.body->stepstart = node.body->getWorldTransform();
 }
 
 void DynamicsWorld::StartCarriers(float seconds)
@@ -419,7 +420,7 @@ void DynamicsWorld::StartCarriers(float seconds)
     const auto stops = [&](PhysicsNode* node)
     {
         btVector3 way(0, 0, 0), turn(0, 0, 0);
-        const btTransform from = ToBullet(node->stepstart), &to = node->body->getWorldTransform();
+        const btTransform &from = node->body->stepstart, &to = node->body->getWorldTransform();
         if (node->led && !(from == to))
         {
             way = to.getOrigin() - from.getOrigin();
@@ -502,7 +503,7 @@ void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
         {
             PhysicsNode& node = NodeOf(&body);
             node.bounces = node.pushed = node.sunk = false;
-            node.stepstart = ToMat4(body.getWorldTransform()); // holds for a sleeper too, which a hit wakes in mid-step
+            node.body->stepstart = body.getWorldTransform(); // holds for a sleeper too, which a hit wakes in mid-step
             if (!node.joints.empty()) node.SteadyAgainstJoints(seconds);
             body.applyDamping(seconds);
             body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
@@ -550,7 +551,7 @@ bool DynamicsWorld::Collides(PhysicsNode& a, PhysicsNode& b)
 
 void DynamicsWorld::Detect(const PhysicsNode& a, const PhysicsNode& b)
 {
-    const auto contacts = FindContacts({ *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) }, 1);
+    const auto contacts = FindContacts({ *a.solid, a.GetPose() }, { *b.solid, b.GetPose() }, 1);
     if (!contacts.empty()) return NoteDetection(a, b, contacts[0]);
     const btVector3 way = (a.body->getLinearVelocity() - b.body->getLinearVelocity()) * getSolverInfo().m_timeStep;
     const auto isthin = [&](const PhysicsNode& node)
@@ -571,11 +572,11 @@ void DynamicsWorld::DetectPassers()
     for (const auto& [a, b] : std::exchange(passers, {}))
     {
         const auto getstart = [](const PhysicsNode& node) {
-            return node.IsDynamic() ? ToBullet(node.stepstart) * node.solid->frame.inverse() : ToBullet(node.GetPose());
+            return node.IsDynamic() ? node.body->stepstart * node.solid->frame.inverse() : node.GetPose();
         };
         const btTransform starta = getstart(*a), startb = getstart(*b);
-        const btVector3 waya = ToBullet(a->GetPose()).getOrigin() - starta.getOrigin();
-        const btVector3 wayb = ToBullet(b->GetPose()).getOrigin() - startb.getOrigin();
+        const btVector3 waya = a->GetPose().getOrigin() - starta.getOrigin();
+        const btVector3 wayb = b->GetPose().getOrigin() - startb.getOrigin();
         const auto contacts = Sweep({ *a->solid, starta }, { waya }, { *b->solid, startb }, { wayb }, 1);
         if (!contacts.empty()) NoteDetection(*a, *b, contacts[0]);
     }
@@ -634,7 +635,7 @@ bool DynamicsWorld::Strikes(const btPersistentManifold& manifold, const PhysicsN
     const btVector3 normal = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
     const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
     const float speed = (GetPointVelocity(*thing.body, contact.m_positionWorldOnB) - ride).dot(normal);
-    return std::abs(normal.y()) < 0.7f && speed > std::max(-own.dot(normal), SLOWEST_STRIKE);
+    return std::abs(normal.y()) < 0.7f && speed > std::max<btScalar>(-own.dot(normal), SLOWEST_STRIKE);
 }
 
 /// Each by itself, with its joints. Bullet would look through those of the whole world for every island.
@@ -760,11 +761,10 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
     PhysicsNode* const lone = a.IsDynamic() == b.IsDynamic() ? nullptr : a.IsDynamic() ? &a : &b; // that can yield
     if (!a.solid->HasFaces() && !b.solid->HasFaces() && manifold.getNumContacts() == 1 &&
         manifold.getContactPoint(0).m_appliedImpulse == 0)
-        CenterLanding(manifold, { *a.solid, ToBullet(a.GetPose()) }, { *b.solid, ToBullet(b.GetPose()) });
+        CenterLanding(manifold, { *a.solid, a.GetPose() }, { *b.solid, b.GetPose() });
 
     const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
-        return character.IsCharacter() &&
-               character.StepsOnto({ *other.solid, ToBullet(other.GetPose()) }, ToVec3(point));
+        return character.IsCharacter() && character.StepsOnto({ *other.solid, other.GetPose() }, point);
     };
     for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
     {
@@ -804,7 +804,7 @@ void DynamicsWorld::integrateTransforms(btScalar seconds)
         {
             const PhysicsNode& node = NodeOf(&body);
             const bool simple = grounds.empty() && node.solid->parts.size() == 1 && !node.layout && !SinksSlowly(node);
-            const btVector3 pushed = body.getCenterOfMassPosition() - ToBullet(node.stepstart.GetTranslation());
+            const btVector3 pushed = body.getCenterOfMassPosition() - node.body->stepstart.getOrigin();
             const float way = (pushed + body.getLinearVelocity() * seconds).length();
             if (simple && way <= SLIGHT_WAY * node.solid->core->innerradius) return;
             btTransform end;
@@ -828,7 +828,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
         for (const auto& part : node.solid->parts)
         {
             const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
-            const btVector3 from = ToBullet(node.stepstart)(middle), way = end(middle) - from;
+            const btVector3 from = node.body->stepstart(middle), way = end(middle) - from;
             FindGround(node, from, way, part->innerradius, seconds, first);
             if (SinksSlowly(node) || way.length() > SLIGHT_WAY * part->innerradius)
                 FindObstacle(node, from, way, part->innerradius, seconds, first);
@@ -837,7 +837,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
         end.getOrigin() += first->back * first->depth;
         TakeSpeed(*node.body, *first, seconds);
     }
-    end = ToBullet(node.stepstart); // one part holds another down
+    end = node.body->stepstart; // one part holds another down
     node.body->setLinearVelocity({ 0, 0, 0 });
     return true;
 }
@@ -851,7 +851,8 @@ void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float s
     float impulse = speed / body.computeImpulseDenominator(barrier.point, barrier.back);
     const float reach = (1 - HELD_CORE + gContactBreakingThreshold) * NodeOf(&body).solid->core->innerradius;
     if (barrier.way - barrier.depth > std::min(reach, TOUCH_GAP)) // small things have contacts across small gaps
-        impulse = std::min(impulse, -body.getTotalForce().dot(barrier.back) * seconds * barrier.depth / barrier.way);
+        impulse = std::min<btScalar>(impulse,
+                                     -body.getTotalForce().dot(barrier.back) * seconds * barrier.depth / barrier.way);
     if (impulse > 0) body.applyImpulse(barrier.back * impulse, arm);
 }
 
@@ -885,11 +886,11 @@ void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, c
         if (own.isZero()) continue;
         const btVector3 to = from + own, start = from + lift, end = to + own.normalized() * radius + lift;
         const std::optional<Contact> hit =
-            CastRay({ *ground->solid, ToBullet(ground->GetPose()) }, ToVec3(start), ToVec3(end));
+            CastRay(Placed{ *ground->solid, ground->GetPose() }.SeenFrom(start), {}, ToVec3(end - start));
         if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
         const btVector3 normal = ToBullet(hit->normal);
-        const float time = std::max((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0.f);
-        OfferBarrier(first, from, own, shift, normal, time, (to - ToBullet(hit->point)).dot(normal), radius);
+        const float time = std::max<btScalar>((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0);
+        OfferBarrier(first, from, own, shift, normal, time, (to - start - ToBullet(hit->point)).dot(normal), radius);
     }
 }
 
@@ -907,7 +908,7 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from,
         const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
         if (!sphere) sphere = BuildSphere(radius / 2);
         for (const Contact& hit :
-             Sweep({ *sphere, Translation(from) }, { own }, { *other.solid, ToBullet(other.GetPose()) }, {}, SIZE_MAX))
+             Sweep({ *sphere, Translation(from) }, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX))
         {
             const btVector3 normal = ToBullet(hit.normal);
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;

@@ -19,6 +19,14 @@ struct Contact;
 struct Part;
 struct Surroundings;
 
+struct Body : btRigidBody
+{
+    Body() : btRigidBody(0, nullptr, nullptr) {}
+
+    btTransform stepstart = btTransform::getIdentity();
+    btTransform restingplace = btTransform::getIdentity(); // since it last got anywhere
+};
+
 /// What Bullet's world is made with, and so has to be there before it.
 struct DynamicsParts
 {
@@ -180,15 +188,15 @@ private:
 
     PhysicsWorld& owner;
     std::vector<PhysicsNode*> arrivals;
-    std::vector<PhysicsNode*> grounds;                 // the height fields
-    std::vector<std::pair<PhysicsNode*, float>> noted; // with the height of the ground below
-    std::map<Pair, int> claims;                        // of this step, with their passes
-    std::vector<PhysicsNode*> carriers;                // that somebody has moved of late
-    std::vector<PhysicsNode*> movers;                  // that are no longer where the last step has left them
-    size_t covered = 0;                                // of them, whose ways are clear
-    int returns = 0;                                   // of those among them that were pushed on once more
-    std::vector<Detection> detections;                 // of this step, and of sleepers
-    std::vector<Pair> passers;                         // that may detect each other on their way through this step
+    std::vector<PhysicsNode*> grounds;                    // the height fields
+    std::vector<std::pair<PhysicsNode*, btScalar>> noted; // with the height of the ground below
+    std::map<Pair, int> claims;                           // of this step, with their passes
+    std::vector<PhysicsNode*> carriers;                   // that somebody has moved of late
+    std::vector<PhysicsNode*> movers;                     // that are no longer where the last step has left them
+    size_t covered = 0;                                   // of them, whose ways are clear
+    int returns = 0;                                      // of those among them that were pushed on once more
+    std::vector<Detection> detections;                    // of this step, and of sleepers
+    std::vector<Pair> passers;                            // that may detect each other on their way through this step
     int pass = 0;
 };
 

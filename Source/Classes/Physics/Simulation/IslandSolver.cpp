@@ -25,6 +25,24 @@ constexpr float SLIGHT_SPEED = 0.2; // that idle friction may give: without any 
 constexpr float RECALLED_SHARE = 0.7f;  // of a joint's last impulse. With 0.9 a taut bridge bobs for good
 constexpr float SQUEEZED_DEPTH = 0.02f; // of an overlap. Nothing gets there by its weight
 
+using Lane = int __attribute__((vector_size(16)));
+
+Lanes ToLanes(const btVector3& v)
+{
+    return Lanes{ float(v.x()), float(v.y()), float(v.z()), 0 };
+}
+
+btVector3 ToBullet(const Lanes& v)
+{
+    return { v[0], v[1], v[2] };
+}
+
+float Sum(const Lanes& v)
+{
+    const Lanes halves = v + __builtin_shuffle(v, Lane{ 2, 3, 0, 1 });
+    return halves[0] + halves[1];
+}
+
 btRigidBody& BodyOf(const btCollisionObject* object)
 {
     return *btRigidBody::upcast(const_cast<btCollisionObject*>(object));
@@ -150,7 +168,8 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     const int fewrounds = std::min(rounds, std::max(info.m_numIterations, ROUNDS_WITH_MEMBERS));
     const int shares = bodycount > 1 ? std::max(bodycount, FEWEST_SHARES) : LONE_SHARES;
     const float settled = SETTLED_SPEED * info.m_timeStep * 60 / shares;
-    SoftenRows();
+    TakeRows();
+    SoftenJoints();
     RecallJoints();
     factor.clear();
     factorings = 0;
@@ -162,34 +181,126 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
         if (round + 1 < rounds) FollowTrends();
     }
     SolveMembers(); // joints hold, and friction gives way to them
-    ForEachJointRow([](const btSolverConstraint& row, float& last)
-                    { last = std::isfinite(float(row.m_appliedImpulse)) ? float(row.m_appliedImpulse) : 0; });
+    ForEachJointRow([](const Row& row, float& last) { last = std::isfinite(row.impulse) ? row.impulse : 0; });
+    ReturnRows();
     return 0;
+}
+
+/// The rounds go over a copy of Bullet's rows. Those are exact enough for places, and so take twice the memory.
+void IslandSolver::TakeRows()
+{
+    speeds.clear();
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+    {
+        const btSolverBody& body = m_tmpSolverBodyPool[n];
+        speeds.push_back({ ToLanes(body.m_deltaLinearVelocity), ToLanes(body.m_deltaAngularVelocity) });
+    }
+    const auto take = [&](const btConstraintArray& from, std::vector<Row>& rows)
+    {
+        rows.clear();
+        for (int n = 0; n < from.size(); ++n)
+        {
+            const btSolverConstraint& row = from[n];
+            const int a = row.m_solverBodyIdA, b = row.m_solverBodyIdB;
+            const btScalar mobility = row.m_jacDiagABInv > 0 ? 1 / row.m_jacDiagABInv : 0;
+            rows.push_back(
+                { ToLanes(row.m_contactNormal1),
+                  { ToLanes(row.m_relpos1CrossNormal), ToLanes(row.m_relpos2CrossNormal) },
+                  { ToLanes(row.m_angularComponentA), ToLanes(row.m_angularComponentB) },
+                  { float(m_tmpSolverBodyPool[a].m_invMass.x()), float(m_tmpSolverBodyPool[b].m_invMass.x()) },
+                  { a, b },
+                  float(mobility),
+                  float(row.m_jacDiagABInv),
+                  float(row.m_rhs * mobility),
+                  float(row.m_cfm * mobility),
+                  float(row.m_lowerLimit),
+                  float(row.m_upperLimit),
+                  float(row.m_appliedImpulse) });
+        }
+    };
+    take(m_tmpSolverNonContactConstraintPool, joints);
+    take(m_tmpSolverContactConstraintPool, loads);
+    take(m_tmpSolverContactFrictionConstraintPool, frictions);
+    grips.clear();
+    for (size_t n = 0; n < frictions.size(); n += 2)
+    {
+        const btSolverConstraint& row = m_tmpSolverContactFrictionConstraintPool[n];
+        const Row &along = frictions[n], &across = frictions[n + 1];
+        const float p = along.mobility, q = across.mobility;
+        const float coupling = Sum(along.arms[0] * across.turns[0] + along.arms[1] * across.turns[1]);
+        grips.push_back(
+            { &loads[row.m_frictionIndex], float(row.m_friction), coupling, 1 / (p * q - coupling * coupling) });
+    }
+}
+
+void IslandSolver::ReturnRows()
+{
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+    {
+        m_tmpSolverBodyPool[n].m_deltaLinearVelocity = ToBullet(speeds[n].linear);
+        m_tmpSolverBodyPool[n].m_deltaAngularVelocity = ToBullet(speeds[n].angular);
+    }
+    for (const auto& [to, rows] : { std::pair(&m_tmpSolverNonContactConstraintPool, &joints),
+                                    { &m_tmpSolverContactConstraintPool, &loads },
+                                    { &m_tmpSolverContactFrictionConstraintPool, &frictions } })
+        for (int n = 0; n < to->size(); ++n) (*to)[n].m_appliedImpulse = (*rows)[n].impulse;
+}
+
+/// What the rounds have added to the speed along a row.
+inline float IslandSolver::GetSpeed(const Row& row) const
+{
+    const Speed &a = speeds[row.bodies[0]], &b = speeds[row.bodies[1]];
+    return Sum(row.way * (a.linear - b.linear) + (row.arms[0] * a.angular + row.arms[1] * b.angular));
+}
+
+/// The speed that is still missing.
+inline float IslandSolver::FindSlip(const Row& row) const
+{
+    return row.goal - row.impulse * row.give - GetSpeed(row);
+}
+
+/// The same of a row of friction and the next one.
+inline Vec2 IslandSolver::FindSlips(size_t row) const
+{
+    return { FindSlip(frictions[row]), FindSlip(frictions[row + 1]) };
+}
+
+inline void IslandSolver::Push(const Row& row, float impulse)
+{
+    Speed &a = speeds[row.bodies[0]], &b = speeds[row.bodies[1]];
+    a.linear += row.way * row.lightness[0] * impulse;
+    b.linear -= row.way * row.lightness[1] * impulse;
+    a.angular += row.turns[0] * impulse;
+    b.angular += row.turns[1] * impulse;
+}
+
+inline void IslandSolver::SetImpulse(Row& row, float impulse)
+{
+    Push(row, impulse - row.impulse);
+    row.impulse = impulse;
 }
 
 /// Returns the square of the largest change of a speed.
 float IslandSolver::SolveRound()
 {
     float change = 0;
-    const auto solve = [&](btConstraintArray& rows, btSingleConstraintRowSolver solver)
+    const auto solve = [&](Row& row)
     {
-        for (int n = 0; n < rows.size(); ++n)
-        {
-            btSolverConstraint& row = rows[n];
-            const float speed =
-                solver(m_tmpSolverBodyPool[row.m_solverBodyIdA], m_tmpSolverBodyPool[row.m_solverBodyIdB], row);
-            change = std::max(change, speed * speed);
-        }
+        // Each row waits for the speeds that the last one has left, so what can be worked out before comes first.
+        const float wanted = (row.goal - row.impulse * row.give) * row.inertia;
+        const float least = row.lower - row.impulse, most = row.upper - row.impulse;
+        const float step = std::min(std::max(wanted - GetSpeed(row) * row.inertia, least), most);
+        Push(row, step);
+        row.impulse = step == least ? row.lower : step == most ? row.upper : row.impulse + step;
+        change = std::max(change, step * step * (row.mobility * row.mobility));
     };
-    solve(m_tmpSolverNonContactConstraintPool, getActiveConstraintRowSolverGeneric());
-    solve(m_tmpSolverContactConstraintPool, getActiveConstraintRowSolverLowerLimit());
+    std::ranges::for_each(joints, solve);
+    std::ranges::for_each(loads, solve);
     SolveMembers();
-    btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
-    if (m_tmpSolverNonContactConstraintPool.size() > 0)
-        for (int n = 0; n < frictions.size();) change = std::max(change, SolveFrictions(n));
+    if (!joints.empty())
+        for (size_t n = 0; n < frictions.size();) change = std::max(change, SolveFrictions(n));
     else // in pairs, those of a pile would need more rounds
-        for (int n = 0; n < frictions.size(); n += 2)
-            change = std::max(change, SolveFriction(frictions[n], frictions[n + 1]));
+        for (size_t n = 0; n < frictions.size(); n += 2) change = std::max(change, SolveFriction(n, FindSlips(n)));
     return change;
 }
 
@@ -203,7 +314,7 @@ void IslandSolver::SolveMembers()
     {
         const Member& member = members[n];
         const double* const line = factor.data() + member.line;
-        double speed = FindImpulse(*member.row) / member.row->m_jacDiagABInv;
+        double speed = FindSlip(*member.row);
         for (size_t k = member.first; k < n; ++k) speed -= line[k] * steps[k];
         steps[n] = speed * line[n];
     }
@@ -214,31 +325,29 @@ void IslandSolver::SolveMembers()
         const double* const line = factor.data() + member.line;
         const double step = steps[n] *= line[n];
         for (size_t k = member.first; k < n; ++k) steps[k] -= line[k] * step;
-        const btSolverConstraint& row = *member.row;
-        const double room = (step > 0 ? row.m_upperLimit : row.m_lowerLimit) - row.m_appliedImpulse;
+        const Row& row = *member.row;
+        const double room = (step > 0 ? row.upper : row.lower) - row.impulse;
         if (std::abs(step) > std::abs(room)) share = std::min(share, room / step);
     }
     for (size_t n = 0; n < members.size(); ++n)
-        SetImpulse(*members[n].row, static_cast<float>(members[n].row->m_appliedImpulse + share * steps[n]));
+        SetImpulse(*members[n].row, static_cast<float>(members[n].row->impulse + share * steps[n]));
 }
 
 /// Returns whether there are any, with their factor. These are the joints and loads of a small island with joints.
 bool IslandSolver::UpdateMembers()
 {
     constexpr int MOST_ROWS = 500;
-    btConstraintArray &joints = m_tmpSolverNonContactConstraintPool, &loads = m_tmpSolverContactConstraintPool;
-    if (joints.size() == 0 || joints.size() + loads.size() > MOST_ROWS) return false;
+    if (joints.empty() || joints.size() + loads.size() > MOST_ROWS) return false;
     size_t count = 0;
     bool changed = false;
-    const auto add = [&](btSolverConstraint& row)
+    const auto add = [&](Row& row)
     {
-        const bool free = row.m_appliedImpulse > row.m_lowerLimit && row.m_appliedImpulse < row.m_upperLimit;
-        if (!free || !(row.m_jacDiagABInv > 0)) return;
+        if (!(row.impulse > row.lower && row.impulse < row.upper) || !(row.inertia > 0)) return;
         if (count == members.size()) members.emplace_back();
         changed |= std::exchange(members[count++].row, &row) != &row;
     };
-    for (int n = 0; n < joints.size(); ++n) add(joints[n]);
-    for (int n = 0; n < loads.size(); ++n) add(loads[n]);
+    std::ranges::for_each(joints, add);
+    std::ranges::for_each(loads, add);
     changed |= count < members.size();
     members.resize(count);
     if (!changed && !factor.empty()) return true;
@@ -255,11 +364,7 @@ bool IslandSolver::FactorMembers()
     for (size_t n = 0; n < members.size(); ++n)
     {
         Member& member = members[n];
-        const btSolverConstraint& row = *member.row;
-        member.effect = { row.m_contactNormal1 * m_tmpSolverBodyPool[row.m_solverBodyIdA].internalGetInvMass(),
-                          row.m_angularComponentA,
-                          row.m_contactNormal2 * m_tmpSolverBodyPool[row.m_solverBodyIdB].internalGetInvMass(),
-                          row.m_angularComponentB };
+        const Row& row = *member.row;
         member.first = 0;
         while (member.first < n && GetInfluence(members[member.first], row) == 0) ++member.first;
         member.line = factor.size() - member.first;
@@ -267,7 +372,7 @@ bool IslandSolver::FactorMembers()
         for (size_t k = member.first; k <= n; ++k)
         {
             const Member& other = members[k];
-            double value = GetInfluence(other, row) + (k < n ? 0 : (row.m_cfm + GIVE) / row.m_jacDiagABInv);
+            double value = GetInfluence(other, row) + (k < n ? 0 : row.give + GIVE * row.mobility);
             const double *const line = factor.data() + member.line, *const otherline = factor.data() + other.line;
             for (size_t c = std::max(member.first, other.first); c < k; ++c) value -= line[c] * otherline[c];
             factor.push_back(k < n ? value * otherline[k] : 1 / std::sqrt(value));
@@ -277,116 +382,83 @@ bool IslandSolver::FactorMembers()
 }
 
 /// The speed along a row that an impulse of 1 on a member gives.
-float IslandSolver::GetInfluence(const Member& from, const btSolverConstraint& on)
+float IslandSolver::GetInfluence(const Member& from, const Row& on)
 {
-    const int ids[] = { from.row->m_solverBodyIdA, from.row->m_solverBodyIdB };
+    const Row& row = *from.row;
     float speed = 0;
-    for (int side = 0; side < 2; ++side)
-    {
-        const btVector3 &linear = from.effect[2 * side], &angular = from.effect[2 * side + 1];
-        if (ids[side] == on.m_solverBodyIdA)
-            speed += on.m_contactNormal1.dot(linear) + on.m_relpos1CrossNormal.dot(angular);
-        if (ids[side] == on.m_solverBodyIdB)
-            speed += on.m_contactNormal2.dot(linear) + on.m_relpos2CrossNormal.dot(angular);
-    }
+    for (int n = 0; n < 2; ++n)
+        for (int k = 0; k < 2; ++k)
+            if (row.bodies[n] == on.bodies[k])
+                speed +=
+                    Sum(on.way * row.way * (n == k ? row.lightness[n] : -row.lightness[n]) + on.arms[k] * row.turns[n]);
     return speed;
 }
 
 /// Solves those between two bodies, and steps over them. None comes first: if one end of a broad wheel took all the
 /// grip, it would steer.
-float IslandSolver::SolveFrictions(int& next)
+float IslandSolver::SolveFrictions(size_t& next)
 {
-    btConstraintArray& frictions = m_tmpSolverContactFrictionConstraintPool;
-    const int first = next;
+    const size_t first = next;
     slips.clear();
-    for (; next < frictions.size(); next += 2)
-    {
-        const btSolverConstraint &along = frictions[next], &across = frictions[next + 1];
-        if (along.m_solverBodyIdA != frictions[first].m_solverBodyIdA) break;
-        if (along.m_solverBodyIdB != frictions[first].m_solverBodyIdB) break;
-        slips.emplace_back(FindImpulse(along) / along.m_jacDiagABInv, FindImpulse(across) / across.m_jacDiagABInv);
-    }
+    for (; next < frictions.size() && frictions[next].bodies == frictions[first].bodies; next += 2)
+        slips.push_back(FindSlips(next));
     float change = 0;
-    for (int n = first; n < next; n += 2)
-    {
-        const Vec2 part = slips[(n - first) / 2] / slips.size();
-        change = std::max(change, SolveFriction(frictions[n], frictions[n + 1], &part));
-    }
+    for (size_t n = 0; n < slips.size(); ++n)
+        change = std::max(change, SolveFriction(first + 2 * n, slips[n] / slips.size()));
     return change;
 }
 
 /// Bullet limits friction along each of its two axes by itself. So it would pull aside what slips between them, and
-/// what gives way more easily along one, as a wheel does. `part` is how much of the slip this one answers.
-float IslandSolver::SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2* part)
+/// what gives way more easily along one, as a wheel does. `slip` is what this one answers.
+float IslandSolver::SolveFriction(size_t row, Vec2 slip)
 {
     constexpr float MOST_RESISTANCE = 1e6f; // for the mobility; more changes nothing
-    const float limit = along.m_friction * m_tmpSolverContactConstraintPool[along.m_frictionIndex].m_appliedImpulse;
+    Row &along = frictions[row], &across = frictions[row + 1];
+    const auto& [load, friction, coupling, scale] = grips[row / 2];
+    const float limit = friction * load->impulse, p = along.mobility, q = across.mobility;
     if (!(limit > 0))
     {
         DropIdleFriction(along);
         DropIdleFriction(across);
         return 0;
     }
-    const float a = along.m_appliedImpulse, b = across.m_appliedImpulse;
-    const float mobility = 1 / along.m_jacDiagABInv, acrossmobility = 1 / across.m_jacDiagABInv;
-    const float coupling = along.m_relpos1CrossNormal.dot(across.m_angularComponentA) +
-                           along.m_relpos2CrossNormal.dot(across.m_angularComponentB);
-    const Vec2 slip = part ? *part : Vec2(FindImpulse(along) * mobility, FindImpulse(across) * acrossmobility);
-    const Vec2 start = slip + Vec2(mobility * a + coupling * b, coupling * a + acrossmobility * b); // without friction
-    const auto solve = [&](float resistance)
+    const Vec2 last(along.impulse, across.impulse);
+    Vec2 step = Vec2(q * scale * slip.x - coupling * scale * slip.y, p * scale * slip.y - coupling * scale * slip.x);
+    if ((last + step).Dot(last + step) > limit * limit) // then it points against what slip remains
     {
-        const float p = mobility + resistance, q = acrossmobility + resistance;
-        return Vec2(q * start.x - coupling * start.y, p * start.y - coupling * start.x) / (p * q - coupling * coupling);
-    };
-    Vec2 impulse = solve(0);
-    if (impulse.Length() > limit) // then it points against what slip remains
-    {
-        const float most = MOST_RESISTANCE * (mobility + acrossmobility);
-        impulse = solve(std::min(slip.Length() / limit, most));
-        impulse = impulse * (limit / impulse.Length());
+        const float resistance = std::min(slip.Length() / limit, MOST_RESISTANCE * (p + q));
+        const Vec2 start = slip + Vec2(p * last.x + coupling * last.y, coupling * last.x + q * last.y); // without it
+        const Vec2 way((q + resistance) * start.x - coupling * start.y,
+                       (p + resistance) * start.y - coupling * start.x);
+        step = way * (limit / way.Length()) - last;
     }
-    return std::max(SetImpulse(along, impulse.x), SetImpulse(across, impulse.y));
-}
-
-/// Returns the square of the speed that changes.
-float IslandSolver::SetImpulse(btSolverConstraint& row, float impulse)
-{
-    const float step = impulse - row.m_appliedImpulse;
-    if (step == 0) return 0;
-    ApplyImpulse(row, step);
-    row.m_appliedImpulse = impulse;
-    const float speed = step / row.m_jacDiagABInv;
-    return speed * speed;
-}
-
-/// What would end the motion along a row.
-float IslandSolver::FindImpulse(const btSolverConstraint& row)
-{
-    const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    const float speed = row.m_contactNormal1.dot(a.getDeltaLinearVelocity()) +
-                        row.m_relpos1CrossNormal.dot(a.getDeltaAngularVelocity()) +
-                        row.m_contactNormal2.dot(b.getDeltaLinearVelocity()) +
-                        row.m_relpos2CrossNormal.dot(b.getDeltaAngularVelocity());
-    return row.m_rhs - row.m_appliedImpulse * row.m_cfm - speed * row.m_jacDiagABInv;
+    along.impulse += step.x;
+    across.impulse += step.y;
+    Speed &a = speeds[along.bodies[0]], &b = speeds[along.bodies[1]];
+    const Lanes push = along.way * step.x + across.way * step.y;
+    a.linear += push * along.lightness[0];
+    b.linear -= push * along.lightness[1];
+    a.angular += along.turns[0] * step.x + across.turns[0] * step.y;
+    b.angular += along.turns[1] * step.x + across.turns[1] * step.y;
+    const Vec2 change = step * Vec2(p, q);
+    return std::max(change.x * change.x, change.y * change.y);
 }
 
 int IslandSolver::CountRounds(int pairs, const btContactSolverInfo& info) const
 {
     const int affordable = std::clamp(WORLD_WORK / (awakepairs + 1), ROUNDS_IN_A_CROWD, MOST_ROUNDS);
-    const float length = std::clamp(info.m_timeStep * 60, 1.f, 3.f); // a long step needs more, and has the time
+    const float length = std::clamp<btScalar>(info.m_timeStep * 60, 1, 3); // a long step needs more, and has the time
     return std::max(info.m_numIterations, int(std::min(ISLAND_WORK / (pairs + 1), affordable) * length));
 }
 
-/// Makes a joint's `cfm` the speed that gives way to an impulse of 1. As Bullet takes it, a soft row diverges.
-void IslandSolver::SoftenRows()
+/// As Bullet takes a joint's give, a soft row diverges.
+void IslandSolver::SoftenJoints()
 {
-    for (int n = 0; n < m_tmpSolverNonContactConstraintPool.size(); ++n)
+    for (Row& row : joints)
     {
-        btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
-        const float share = 1 / (1 + row.m_cfm * row.m_jacDiagABInv);
-        row.m_jacDiagABInv *= share;
-        row.m_rhs *= share;
-        row.m_cfm *= row.m_jacDiagABInv;
+        row.give *= row.inertia;
+        row.mobility += row.give;
+        row.inertia /= 1 + row.give * row.inertia;
     }
 }
 
@@ -397,55 +469,38 @@ void IslandSolver::ForEachJointRow(Visit visit)
     size_t number = 0;
     for (int n = 0; n < m_tmpSolverNonContactConstraintPool.size(); ++n)
     {
-        btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
-        auto* const joint = static_cast<btTypedConstraint*>(row.m_originalContactPoint);
+        auto* const joint =
+            static_cast<btTypedConstraint*>(m_tmpSolverNonContactConstraintPool[n].m_originalContactPoint);
         number = std::exchange(last, joint) == joint ? number + 1 : 0;
         JointImpulses& impulses = *static_cast<JointImpulses*>(joint->getUserConstraintPtr());
-        if (number < impulses.size()) visit(row, impulses[number]);
+        if (number < impulses.size()) visit(joints[n], impulses[number]);
     }
 }
 
 /// What earlier rounds gave to a contact that no longer presses would shoot away a light thing between heavy ones.
-void IslandSolver::DropIdleFriction(btSolverConstraint& row)
+void IslandSolver::DropIdleFriction(Row& row)
 {
-    const float slip = std::abs(row.m_rhs), impulse = std::abs(row.m_appliedImpulse);
-    if (std::max(slip, impulse) > SLIGHT_SPEED * row.m_jacDiagABInv) SetImpulse(row, 0);
-}
-
-void IslandSolver::ApplyImpulse(const btSolverConstraint& row, float impulse)
-{
-    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    a.internalApplyImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, impulse);
-    b.internalApplyImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, impulse);
+    if (std::max(std::abs(row.goal), std::abs(row.impulse) * row.mobility) > SLIGHT_SPEED) SetImpulse(row, 0);
 }
 
 /// Bullet starts contacts from their last impulses, but joints from nothing.
 void IslandSolver::RecallJoints()
 {
-    ForEachJointRow(
-        [&](btSolverConstraint& row, float last)
-        {
-            const float impulse = std::min(std::max(RECALLED_SHARE * last, row.m_lowerLimit), row.m_upperLimit);
-            ApplyImpulse(row, impulse);
-            row.m_appliedImpulse = impulse;
-        });
+    ForEachJointRow([&](Row& row, float last)
+                    { SetImpulse(row, std::min(std::max(RECALLED_SHARE * last, row.lower), row.upper)); });
 }
 
 void IslandSolver::BeginTrends()
 {
     lastprogress = 0;
     rowtrends.clear();
-    for (btConstraintArray* rows : { &m_tmpSolverNonContactConstraintPool, &m_tmpSolverContactConstraintPool,
-                                     &m_tmpSolverContactFrictionConstraintPool })
-        for (int n = 0; n < rows->size(); ++n)
-            if (btSolverConstraint& row = (*rows)[n]; row.m_jacDiagABInv > 0)
-                rowtrends.push_back({ &row, 1 / row.m_jacDiagABInv, { row.m_appliedImpulse, 0 } });
+    for (std::vector<Row>* rows : { &joints, &loads, &frictions })
+        for (Row& row : *rows)
+            if (row.inertia > 0) rowtrends.push_back({ &row, row.mobility, { row.impulse, 0 } });
 
     speedtrends.clear();
-    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
-        for (const btVector3& speed :
-             { m_tmpSolverBodyPool[n].m_deltaLinearVelocity, m_tmpSolverBodyPool[n].m_deltaAngularVelocity })
-            speedtrends.push_back({ speed, { 0, 0, 0 } });
+    for (const auto& [linear, angular] : speeds)
+        speedtrends.push_back({ Trend<Lanes>{ linear, Lanes{} }, Trend<Lanes>{ angular, Lanes{} } });
 }
 
 /// Speeds are sums of impulses, so they follow their own trends to the same place, at far less cost.
@@ -454,19 +509,17 @@ void IslandSolver::FollowTrends()
     float progress = 0;
     for (const auto& [row, mobility, impulse] : rowtrends)
     {
-        const float change = row->m_appliedImpulse - impulse.last;
+        const float change = row->impulse - impulse.last;
         progress += change * change * mobility;
     }
     const float share = progress < lastprogress ? progress / lastprogress : 0; // else the trend has misled
     lastprogress = progress;
 
-    for (auto& [row, mobility, impulse] : rowtrends)
-        row->m_appliedImpulse = impulse.Follow(row->m_appliedImpulse, share);
-    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+    for (auto& [row, mobility, impulse] : rowtrends) row->impulse = impulse.Follow(row->impulse, share);
+    for (size_t n = 0; n < speeds.size(); ++n)
     {
-        btSolverBody& body = m_tmpSolverBodyPool[n];
-        body.m_deltaLinearVelocity = speedtrends[2 * n].Follow(body.m_deltaLinearVelocity, share);
-        body.m_deltaAngularVelocity = speedtrends[2 * n + 1].Follow(body.m_deltaAngularVelocity, share);
+        speeds[n].linear = speedtrends[n].linear.Follow(speeds[n].linear, share);
+        speeds[n].angular = speedtrends[n].angular.Follow(speeds[n].angular, share);
     }
 }
 

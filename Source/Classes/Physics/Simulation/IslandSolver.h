@@ -8,6 +8,8 @@
 namespace Corvane::Physics
 {
 
+using Lanes = float __attribute__((vector_size(16))); ///< x, y, z and 0, which the processor works on at once
+
 /// Bullet's solver for one island of bodies at a time. It goes on until that island has settled, so a lone crate takes
 /// a few rounds and leaves the time to a tall stack, whatever else is awake.
 ///
@@ -49,9 +51,44 @@ private:
         }
     };
 
+    /// By how much the rounds have changed the speeds of a body.
+    struct Speed
+    {
+        Lanes linear, angular;
+    };
+
+    struct SpeedTrend
+    {
+        Trend<Lanes> linear, angular;
+    };
+
+    /// One way in which two bodies push each other, or hold.
+    struct Row
+    {
+        Lanes way;                      // of the first body; the second one goes against it
+        std::array<Lanes, 2> arms;      // what their spins add to the speed along the row
+        std::array<Lanes, 2> turns;     // what an impulse of 1 adds to their spins
+        std::array<float, 2> lightness; // and to their speeds along the way
+        std::array<int, 2> bodies;
+        float mobility, inertia; // the speed that an impulse of 1 gives, and the other way round
+        float goal;              // the speed that is missing before the first round
+        float give;              // so much speed an impulse of 1 leaves missing
+        float lower, upper;
+        float impulse;
+    };
+
+    /// What the two rows of a contact's friction have in common.
+    struct Grip
+    {
+        const Row* load;
+        float friction;
+        float coupling; // the speed that an impulse of 1 along one gives along the other
+        float scale;    // of the inverse of that matrix
+    };
+
     struct RowTrend
     {
-        btSolverConstraint* row;
+        Row* row;
         float mobility; // the speed that an impulse of 1 gives
         Trend<float> impulse;
     };
@@ -59,10 +96,9 @@ private:
     /// One of the rows that are solved at once.
     struct Member
     {
-        btSolverConstraint* row;
-        std::array<btVector3, 4> effect; // of an impulse of 1 on the speeds of both bodies, linear and angular
-        size_t first;                    // of the members that it has to do with
-        size_t line;                     // of the factor, where entry `line + n` is for member n
+        Row* row;
+        size_t first; // of the members that it has to do with
+        size_t line;  // of the factor, where entry `line + n` is for member n
     };
 
     btScalar solveGroup(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds, int manifoldcount,
@@ -75,32 +111,39 @@ private:
 
     static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count, btTypedConstraint** joints,
                                            int jointcount);
+    int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
+    void TakeRows();
+    void ReturnRows();
+    void SoftenJoints();
+    void RecallJoints();
+    template<class Visit>
+    void ForEachJointRow(Visit visit);
     float SolveRound();
     void SolveMembers();
     bool UpdateMembers();
     bool FactorMembers();
-    static float GetInfluence(const Member& from, const btSolverConstraint& on);
-    float SolveFrictions(int& next);
-    float SolveFriction(btSolverConstraint& along, btSolverConstraint& across, const Vec2* part = nullptr);
-    float FindImpulse(const btSolverConstraint& row);
-    float SetImpulse(btSolverConstraint& row, float impulse);
-    int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
-    void SoftenRows();
-    void DropIdleFriction(btSolverConstraint& row);
-    void ApplyImpulse(const btSolverConstraint& row, float impulse);
-    void RecallJoints();
-    template<class Visit>
-    void ForEachJointRow(Visit visit);
+    static float GetInfluence(const Member& from, const Row& on);
+    float SolveFrictions(size_t& next);
+    float SolveFriction(size_t row, Vec2 slip);
+    void DropIdleFriction(Row& row);
+    Vec2 FindSlips(size_t row) const;
+    float FindSlip(const Row& row) const;
+    float GetSpeed(const Row& row) const;
+    void Push(const Row& row, float impulse);
+    void SetImpulse(Row& row, float impulse);
     void BeginTrends();
     void FollowTrends();
 
+    std::vector<Speed> speeds;
+    std::vector<Row> joints, loads, frictions; // those in pairs, along and across
+    std::vector<Grip> grips;
     std::vector<Member> members;
     std::vector<double> steps;  // of their impulses
     std::vector<double> factor; // of their matrix, Cholesky's, with the diagonal inverted; empty when it is out of date
     int factorings = 0;         // in this step
     std::vector<Vec2> slips;    // between two bodies
     std::vector<RowTrend> rowtrends;
-    std::vector<Trend<btVector3>> speedtrends; // linear and angular, of each body
+    std::vector<SpeedTrend> speedtrends;
     float lastprogress = 0;
 };
 

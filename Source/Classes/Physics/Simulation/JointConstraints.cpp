@@ -44,16 +44,12 @@ void AxisLock::getInfo1(btConstraintInfo1* info)
 void AxisLock::getInfo2(btConstraintInfo2* info)
 {
     btGeneric6DofSpring2Constraint::getInfo2(info);
-    const btVector3 pivot = getCalculatedTransformB().getOrigin(), arm = pivot - m_rbA.getCenterOfMassPosition();
-    const btScalar noise = pivot.absolute()[pivot.absolute().maxAxis()] * FLT_EPSILON * info->fps * info->erp;
+    const btVector3 arm = getCalculatedTransformB().getOrigin() - m_rbA.getCenterOfMassPosition();
     for (int at = 0; at < rows * info->rowskip; at += info->rowskip)
     {
         const btScalar* const push = info->m_J1linearAxis + at;
         const btVector3 axis(push[0], push[1], push[2]);
-        if (axis.isZero()) continue;
-        Store(info->m_J1angularAxis + at, arm.cross(axis));
-        btScalar& speed = info->m_constraintError[at]; // far out, gaps are rounded, and a taut bridge would tremble
-        speed -= std::clamp(speed, -noise, noise);
+        if (!axis.isZero()) Store(info->m_J1angularAxis + at, arm.cross(axis));
     }
 }
 
@@ -86,7 +82,7 @@ void RowConstraint::SetRow(btConstraintInfo2& info, int row, const Push& push, f
 void RowConstraint::SetLimit(btConstraintInfo2& info, int row, const Push& push, std::optional<float> room) const
 {
     const float speed = room ? -*room * info.fps * (*room < 0 ? correction : 1) : 0;
-    SetRow(info, row, push, speed, 0, room ? SIMD_INFINITY : 0);
+    SetRow(info, row, push, speed, 0, room ? FLT_MAX : 0);
 }
 
 float RowConstraint::GetMobility(const Push& push) const
@@ -148,7 +144,7 @@ void AxisDrive::getInfo2(btConstraintInfo2* info)
     const float swing = settings.stiffness * GetMobility(push) * seconds * seconds;
     const float late = std::clamp(swing * swing, 1e-4f, 1.f);
     const float resistance = settings.stiffness > 0 ? settings.stiffness * seconds * late + settings.damping : 0;
-    const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? SIMD_INFINITY : 0;
+    const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? FLT_MAX : 0;
     SetRow(*info, SPRING, push, -offset * (settings.stiffness * give), -pull, pull);
     info->cfm[SPRING * info->rowskip] = give * rate;
 

@@ -9,6 +9,7 @@
 #include "Physics/Simulation/Solid.h"
 
 #include <algorithm>
+#include <cfloat>
 
 namespace Corvane::Physics
 {
@@ -25,12 +26,22 @@ enum Freedom
     FREEDOMS = 6,
 };
 
-Mat4 GetPinFrame(const Vec3& pivot, const Vec3& pin)
+btMatrix3x3 GetPinAxes(const Vec3& pin)
 {
-    const btVector3 x = ToBullet(pin).safeNormalize();
-    btVector3 y, z;
-    btPlaneSpace1(x, y, z);
-    return { ToVec3(x), ToVec3(y), ToVec3(z), pivot };
+    btMatrix3x3 axes;
+    axes[0] = ToBullet(pin).safeNormalize();
+    btPlaneSpace1(axes[0], axes[1], axes[2]);
+    return axes.transpose();
+}
+
+/// From the middle of a body to a pivot, as far as places are told exactly. Else a wheel would wobble far from the
+/// origin.
+btVector3 GetArm(const Vec3& middle, const Vec3& pivot)
+{
+    btVector3 arm = ToBullet(pivot - middle);
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(arm[axis]) <= std::abs(pivot[axis]) * FLT_EPSILON) arm[axis] = 0;
+    return arm;
 }
 
 std::unique_ptr<btTypedConstraint> Lock(const std::array<btRigidBody*, 2>& bodies,
@@ -50,7 +61,10 @@ struct PhysicsJoint::Memory
     IslandSolver::JointImpulses lock{}, drive{};
 };
 
-PhysicsJoint::PhysicsJoint() = default;
+PhysicsJoint::PhysicsJoint() : frames(std::make_unique<std::array<btTransform, 2>>())
+{
+    frames->fill(btTransform::getIdentity());
+}
 
 PhysicsJoint::~PhysicsJoint() = default; // the world owns it for as long as it holds
 
@@ -100,8 +114,12 @@ void PhysicsJoint::Create(Kind newkind, const Vec3& pivot, const Vec3& direction
     kind = newkind;
     if (parent) places[0] = parent->matrix;
     places[1] = GetChildPlace();
-    const Mat4 frame = kind == KINEMATIC ? places[1] : GetPinFrame(pivot, direction);
-    for (int n = 0; n < 2; ++n) frames[n] = places[n].Inverse() * frame;
+    const btTransform first = parent ? parent->GetPlace() : ToBullet(places[0]);
+    const btTransform second = child ? child->GetPlace() : ToBullet(places[1]);
+    btTransform frame = second;
+    if (kind != KINEMATIC) frame.setBasis(GetPinAxes(direction));
+    frame.getOrigin() += GetArm(places[1].GetTranslation(), pivot);
+    *frames = { first.inverseTimes(frame), second.inverseTimes(frame) };
     Join(std::move(parent), std::move(child), places[0]);
 }
 
@@ -125,11 +143,12 @@ void PhysicsJoint::Join(std::shared_ptr<PhysicsNode> first, std::shared_ptr<Phys
 }
 
 /// In the space of a body, or the world's without one.
-Mat4 PhysicsJoint::GetPivot(int n) const
+btTransform PhysicsJoint::GetPivot(int n) const
 {
     const PhysicsNode* const node = nodes[n];
-    if (!node) return places[n] * frames[n];
-    return node->IsCharacter() ? node->GetPose().Inverse() * node->matrix * frames[n] : frames[n]; // it stands upright
+    const btTransform& frame = (*frames)[n];
+    if (!node) return ToBullet(places[n]) * frame;
+    return node->IsCharacter() ? node->GetPose().inverseTimes(node->GetPlace()) * frame : frame; // it stands upright
 }
 
 void PhysicsJoint::AddConstraints()
@@ -140,7 +159,7 @@ void PhysicsJoint::AddConstraints()
     for (int n = 0; n < 2; ++n)
     {
         bodies[n] = nodes[n] ? nodes[n]->body.get() : &world->dynamics->anchor;
-        pivots[n] = ToBullet(GetPivot(n));
+        pivots[n] = GetPivot(n);
         if (nodes[n]) pivots[n] = nodes[n]->solid->frame.inverseTimes(pivots[n]);
     }
     switch (kind)
@@ -207,18 +226,18 @@ float PhysicsJoint::GetUnit() const
 
 float PhysicsJoint::GetLeverage(const PhysicsNode& node) const
 {
-    const btVector3 pivot = ToBullet(frames[&node == nodes[1]].GetTranslation());
+    const btVector3& pivot = (*frames)[&node == nodes[1]].getOrigin();
     return memory->load.m_appliedForceBodyA.length() * pivot.distance(node.solid->frame.getOrigin());
 }
 
-const Mat4& PhysicsJoint::GetPlace(int n) const
+btTransform PhysicsJoint::GetPlace(int n) const
 {
-    return nodes[n] ? nodes[n]->matrix : places[n];
+    return nodes[n] ? nodes[n]->GetPlace() : ToBullet(places[n]);
 }
 
 Vec3 PhysicsJoint::GetPin() const
 {
-    return (GetPlace(0) * frames[0]).i.xyz();
+    return ToVec3(GetPlace(0).getBasis() * frames->front().getBasis().getColumn(0));
 }
 
 Vec3 PhysicsJoint::GetFreePart(const Vec3& way) const
@@ -229,7 +248,7 @@ Vec3 PhysicsJoint::GetFreePart(const Vec3& way) const
 
 Vec3 PhysicsJoint::GetGap() const
 {
-    const Vec3 way = (GetPlace(1) * frames[1]).GetTranslation() - (GetPlace(0) * frames[0]).GetTranslation();
+    const Vec3 way = ToVec3(GetPlace(1)(frames->back().getOrigin()) - GetPlace(0)(frames->front().getOrigin()));
     const auto [lower, upper] = std::minmax(axis.lower, axis.upper);
     const float offset = GetPin().Dot(way), beyond = offset - std::clamp(offset, lower, upper);
     return way - GetFreePart(way) + GetPin() * (kind == SLIDER && axis.limited ? beyond : 0);
@@ -237,7 +256,7 @@ Vec3 PhysicsJoint::GetGap() const
 
 void PhysicsJoint::Remember()
 {
-    if (!between) between = GetPlace(0).Inverse() * GetPlace(1);
+    if (!between) between = ToMat4(GetPlace(0).inverseTimes(GetPlace(1)));
 }
 
 void PhysicsJoint::NoteMove(const PhysicsNode& node, Hold hold)
@@ -254,7 +273,7 @@ bool PhysicsJoint::Reunite(float widestgap)
     const auto comes = [this](int n) { return nodes[n] && nodes[n]->IsMovable() && !nodes[n]->IsCharacter(); };
     if (!between || std::ranges::none_of(nodes, [](const PhysicsNode* node) { return node && node->IsDynamic(); }))
         return false;
-    const Mat4 relation = *std::exchange(between, std::nullopt);
+    const btTransform relation = ToBullet(*std::exchange(between, std::nullopt));
     const auto [first, second] = std::exchange(holds, {});
     if (GetGap().Length() <= widestgap || (!comes(0) && !comes(1))) return false;
 
@@ -267,7 +286,7 @@ bool PhysicsJoint::Reunite(float widestgap)
         firm = true;
     }
     firm |= !comes(!comer);
-    nodes[comer]->ComeAlong(comer ? GetPlace(0) * relation : GetPlace(1) * relation.Inverse(), firm);
+    nodes[comer]->ComeAlong(comer ? GetPlace(0) * relation : GetPlace(1) * relation.inverse(), firm);
     between.reset(); // as it has noted that, too
     holds = {};
     return true;

@@ -7,6 +7,7 @@
 #include <array>
 #include <optional>
 
+class btTransform;
 class btTypedConstraint;
 
 namespace Corvane
@@ -114,8 +115,8 @@ private:
     };
 
     Mat4 GetChildPlace() const;
-    Mat4 GetPivot(int n) const;
-    const Mat4& GetPlace(int n) const;
+    btTransform GetPivot(int n) const;
+    btTransform GetPlace(int n) const;
     Vec3 GetPin() const;
     Vec3 GetGap() const; ///< that it has to close
     void Create(Kind kind, const Vec3& pivot, const Vec3& axis);
@@ -130,11 +131,11 @@ private:
     float GetUnit() const; ///< of the axis, for one of the caller's
 
     Kind kind = NONE;
-    PhysicsWorld* world = nullptr;                  // while it holds
-    std::array<PhysicsNode*, 2> nodes{};            // parent and child, while it holds
-    std::array<Mat4, 2> frames;                     // the pivot in their spaces, with the pin as x axis
-    std::unique_ptr<btTypedConstraint> lock, drive; // what bars the closed axes, and what acts along the free ones
-    std::unique_ptr<Memory> memory;                 // of the last step
+    PhysicsWorld* world = nullptr;                      // while it holds
+    std::array<PhysicsNode*, 2> nodes{};                // parent and child, while it holds
+    std::unique_ptr<std::array<btTransform, 2>> frames; // the pivot in their spaces, with the pin as x axis
+    std::unique_ptr<btTypedConstraint> lock, drive;     // what bars the closed axes, and what acts along the free ones
+    std::unique_ptr<Memory> memory;                     // of the last step
     AxisSettings axis;
     LeadSettings lead;
     Vec2 balllimits{ 0, 360 };

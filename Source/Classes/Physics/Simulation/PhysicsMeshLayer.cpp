@@ -4,6 +4,7 @@
 #include "Graphics/Pixmap.h"
 #include "Math/Math.h"
 #include "Physics/HeightField.h"
+#include "Physics/Simulation/Bullet.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 
@@ -170,10 +171,11 @@ void PhysicsMeshLayer::FindTriangles(const Aabb& box, const PhysicsNode* other,
 void PhysicsMeshLayer::CollectObstacles(const Aabb& box, const PhysicsNode& character, std::vector<Obstacle>& obstacles)
 {
     if (GetResponse(character) == 0) return;
+    const btTransform place = Translation(-ToBullet(character.GetOrigin())) * GetPlace();
     const auto collect = [&](const Variation& variation, const Mat4& instance, int response)
     {
-        const Pose pose(matrix * instance * variation.matrix);
-        obstacles.push_back({ this, variation.shape->GetCollision(pose.scale), pose.rigid,
+        const Pose pose(instance * variation.matrix);
+        obstacles.push_back({ this, variation.shape->GetCollision(pose.scale), ToMat4(place * ToBullet(pose.rigid)),
                               response == COLLISION_DETECT ? COLLISION_DETECT : COLLISION_COLLIDE });
     };
     ForEachInstance(Carry(box, matrix.Inverse()), &character, collect);

@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-class btRigidBody;
+class btTransform;
 class btVector3;
 
 namespace Corvane::Physics
@@ -21,6 +21,7 @@ class PhysicsNode;
 class PhysicsShape;
 class PhysicsWorld;
 class PlatformMotion;
+struct Body;
 struct Placed;
 struct Solid;
 
@@ -29,7 +30,7 @@ struct Obstacle
 {
     PhysicsNode* node;
     std::shared_ptr<const Solid> solid; // see PhysicsShape::GetCollision
-    Mat4 matrix;                        // neither scales nor mirrors
+    Mat4 matrix;                        // neither scales nor mirrors; seen from the character's origin
     int response;
 };
 
@@ -45,6 +46,9 @@ struct Obstacle
 ///
 /// The maker may write the public members until the first command. Vectors are global, angular velocities are radians
 /// a second. A command with a value that is not finite is ignored.
+///
+/// A body has its place in double precision. Everybody else sees that rounded, which is by half a millimetre at 10,000
+/// units from the origin, and means it by what he sees.
 class PhysicsNode : public Object
 {
 public:
@@ -64,7 +68,7 @@ public:
     /// The matrix holds rotation and position; the scale has the signs that mirror the shape.
     virtual void SetMatrix(const Mat4& matrix, const Vec3& scale);
     void SetBearer(const std::shared_ptr<PhysicsNode>& value); ///< that it hangs on. The two never collide
-    void ComeAlong(const Mat4& matrix, bool firm); ///< with what is joined to it; see `PhysicsJoint::Reunite`
+    void ComeAlong(const btTransform& place, bool firm); ///< with what is joined to it; see `PhysicsJoint::Reunite`
     virtual void Sync() {}
 
     virtual void SetVelocity(const Vec3& velocity);
@@ -103,20 +107,24 @@ public:
     int GetStepsAhead() const; ///< how many steps' way it moves before this one is seen. One with a speed may stay
     virtual bool IsCharacter() const { return false; }
     bool IsHeightField() const;
-    Mat4 GetPose() const; ///< where its body has it just now
+    btTransform GetPose() const;                           ///< where its body has it just now
+    btTransform GetPlace() const;                          ///< that `matrix` stands for
+    btVector3 GetExactPoint(const Vec3& point) const;      ///< that is meant by one who sees `matrix`
+    void PushAt(const Vec3& push, const btVector3& point); ///< as `AddPointForce`
 
     /// Leads back to where it was before this step, if somebody has moved it. What comes to a point from far away has
     /// met nothing on its way: it was put there. That does not hold for a door that turns at once.
-    std::optional<Mat4> GetWayBack(const Vec3& point) const;
+    std::optional<btTransform> GetWayBack(const btVector3& point) const;
 
-    virtual Vec3 GetVelocity() const; ///< of the centre of mass
+    virtual Vec3 GetOrigin() const { return {}; } ///< from which a character sees what is near it
+    virtual Vec3 GetVelocity() const;             ///< of the centre of mass
     Vec3 GetOmega() const;
-    Vec3 GetPointVelocity(const Vec3& point) const;
+    Vec3 GetPointVelocity(const btVector3& point) const;
     Vec3 GetGravity() const; ///< that acts on it
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
-    virtual bool StepsOnto(const Placed&, const Vec3&) const { return false; } ///< what it touches at a point
+    virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
     virtual bool GivesWay() const { return false; }                            ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
     std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
@@ -151,11 +159,11 @@ protected:
     virtual std::optional<int> DecideResponse(int) const { return std::nullopt; }
 
     virtual void UpdateMass();
-    void PlaceBody(const Mat4& pose);
+    void PlaceBody(const btTransform& pose);
 
     std::shared_ptr<PhysicsShape> shape;
     std::shared_ptr<const Solid> solid; // the shape at this node's scale; set while there is a body
-    std::unique_ptr<btRigidBody> body;
+    std::unique_ptr<Body> body;
     BodyMotion known; // to the main thread: what it has set or was told last
 
 private:
@@ -184,12 +192,10 @@ private:
     std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
     int forceround = 0;                       // of the world, when they were given
-    Mat4 stepstart;                           // of the centre of mass
     bool led = false;                         // since the last step somebody has moved it, or what pushes it
     bool bounces = false, pushed = false;     // in this step, or is deep in something; by what moves
     bool sunk = false;                        // in this step, deep into what does not yield
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
-    Mat4 restingplace;                        // of the centre of mass, since it last got anywhere
     std::weak_ptr<PhysicsNode> bearer;
     std::vector<PhysicsJoint*> joints; // they leave before the body does
     Core::Weight step{ Core::Resource::CALLS, 10 };

@@ -47,7 +47,7 @@ Vec3 FlatDirection(const Vec3& normal)
     return Flat(normal).Length() > 0.001f ? Flat(normal).Normalize() : Vec3();
 }
 
-/// Far from the origin places are coarse. A speed that is taken from them in every step would dwindle.
+/// A speed that is taken from rounded places in every step would dwindle.
 Vec3 DropRounding(Vec3 way, const Vec3& place, int sums)
 {
     for (int axis = 0; axis < 3; ++axis)
@@ -123,7 +123,7 @@ void PhysicsPlayer::CreateBody()
     scale = Vec3(1);
     PhysicsNode::CreateBody();
     if (!body) return;
-    position = startposition = matrix.GetTranslation();
+    SetPosition(GetPlace().getOrigin());
     PlaceCylinders();
     world->players.push_back(this);
 }
@@ -140,12 +140,22 @@ void PhysicsPlayer::UpdateMass()
     Wake();
 }
 
+void PhysicsPlayer::SetPosition(const btVector3& place)
+{
+    constexpr float SPACING = 64;
+    for (int axis = 0; axis < 3; ++axis) origin[axis] = SPACING * std::round(place[axis] / SPACING);
+    position = startposition = ToVec3(place - ToBullet(origin));
+}
+
+btVector3 PhysicsPlayer::GetGlobal(const Vec3& place) const
+{
+    return ToBullet(origin) + ToBullet(place);
+}
+
 void PhysicsPlayer::PlaceCylinders()
 {
     if (!body) return;
-    Mat4 upright;
-    upright.MakeTranslation(position);
-    PlaceBody(upright);
+    PlaceBody(Translation(GetGlobal(position)));
     body->setLinearVelocity(ToBullet(resting ? Vec3() : velocity));
     body->forceActivationState(resting ? ISLAND_SLEEPING : DISABLE_DEACTIVATION);
 }
@@ -155,10 +165,10 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
     if (!IsFinite(pose) || !IsUsable(pose.GetTranslation())) return;
     WakeNeighbours();
     NoteMove();
-    position = startposition = pose.GetTranslation();
+    known.matrix = matrix = Pose(pose).rigid;
+    SetPosition(GetPlace().getOrigin());
     lead = 0;
     press = nullptr;
-    known.matrix = matrix = Pose(pose).rigid;
     PlaceCylinders();
     WakeNeighbours();
 }
@@ -218,15 +228,17 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
 }
 
 /// It walks over a board that lies there, and pushes a crate: that is not as flat.
-bool PhysicsPlayer::StepsOnto(const Placed& thing, const Vec3& point) const
+bool PhysicsPlayer::StepsOnto(const Placed& thing, const btVector3& place) const
 {
+    const Placed seen = thing.SeenFrom(ToBullet(origin));
+    const Vec3 point = ToVec3(place - ToBullet(origin));
     const Vec3 ahead = FlatDirection(point - position);
     if (velocity.Dot(ahead) < RESTING_SPEED) return false;
     float height = 0;
     const auto carries = [&](float way)
     {
-        const Vec3 place = position + Flat(point - position) + ahead * way;
-        const std::optional<Contact> top = CastRay(thing, place + UP * stepheight, place);
+        const Vec3 there = position + Flat(point - position) + ahead * way;
+        const std::optional<Contact> top = CastRay(seen, there + UP * stepheight, there);
         if (top) height = top->point.y - position.y;
         return top && IsWalkable(top->normal);
     };
@@ -239,17 +251,22 @@ void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
     lowest = Min(position, position + motion) - reach;
     highest = Max(position, position + motion) + reach;
     const Vec3 low = lowest - Vec3(radius, depth, radius), high = highest + Vec3(radius, height + stepheight, radius);
-    const Aabb box(low, high);
+    const btVector3 from = GetGlobal(low), to = GetGlobal(high), place = GetGlobal(position);
+    const Aabb box(ToVec3(from), ToVec3(to));
     nearby.clear();
     movers.clear();
-    for (PhysicsNode* node : world->dynamics->FindNodes(ToBullet(low), ToBullet(high)))
+    for (PhysicsNode* node : world->dynamics->FindNodes(from, to))
     {
         if (node == this) continue;
         const size_t first = nearby.size();
         node->CollectObstacles(box, *this, nearby);
-        const std::optional<Mat4> back = node->GetWayBack(position);
+        const std::optional<btTransform> back = node->GetWayBack(place);
         for (size_t n = first; back && n < nearby.size(); ++n)
-            movers.push_back({ n, *back * nearby[n].matrix, nearby[n].matrix, position - *back * position });
+        {
+            const btTransform there = Translation(ToBullet(origin)) * ToBullet(nearby[n].matrix);
+            movers.push_back({ n, ToMat4(Translation(-ToBullet(origin)) * *back * there), nearby[n].matrix,
+                               ToVec3(place - (*back)(place)) });
+        }
     }
 }
 
@@ -287,6 +304,7 @@ void PhysicsPlayer::Update(float timescale)
 {
     if (resting && !HasInput()) return;
     restless = false;
+    SetPosition(GetGlobal(position));
     if (ducks) input.crouch = ducks = !HasRoomToStand();
     if (mass > 0)
     {
@@ -303,7 +321,7 @@ void PhysicsPlayer::Update(float timescale)
         nearby.clear();
         reports.clear();
     }
-    matrix.t = Vec4(position, 1);
+    matrix.t = Vec4(ToVec3(GetGlobal(position)), 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
     PlaceCylinders();
@@ -313,11 +331,9 @@ void PhysicsPlayer::Update(float timescale)
 /// A step up takes a few of the world's. What carries it has yet to move in this one, and is to be seen right below it.
 void PhysicsPlayer::SmoothRise(float timescale)
 {
-    if (position.y > matrix.t.y)
-    {
-        restless |= position.y > matrix.t.y + TINY;
-        position.y -= std::min(position.y - matrix.t.y, stepheight) * (1 - RISE_SHARE);
-    }
+    const float rise = position.y - ToVec3(GetPose().getOrigin() - ToBullet(origin)).y;
+    restless |= rise > TINY;
+    if (rise > 0) position.y -= std::min(rise, stepheight) * (1 - RISE_SHARE);
     lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
     if (lead < 0) lead *= FindRoomBelow(-lead);
     position.y += lead;
@@ -396,7 +412,7 @@ void PhysicsPlayer::Move(float timescale)
     airborne = true;
     footing = nullptr;
     position.y -= std::exchange(lead, 0.f); // what carries it may have stopped
-    if (!IsUsable(position + motion)) return void(velocity = platformvelocity = {});
+    if (!IsUsable(ToVec3(GetGlobal(position + motion)))) return void(velocity = platformvelocity = {});
 
     const TestedNode tested(this);
     world->dynamics->BeginPass();
@@ -597,7 +613,7 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
 }
 
 /// A crate that tumbles under the feet takes them round no faster than they can hold on.
-Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const Vec3& point)
+Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point)
 {
     const Vec3 velocity = platform.GetPointVelocity(point), turning = velocity - platform.GetVelocity();
     const float pull = platform.GetOmega().Length() * turning.Length();
@@ -615,13 +631,13 @@ void PhysicsPlayer::Land(const Hit& floor)
     groundnormal = contact.face;
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
-    platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, middle));
+    platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
-    if (node.IsDynamic() && fall < 0) node.AddPointForce(UP * (mass * fall / 60), position, true);
+    if (node.IsDynamic() && fall < 0) node.PushAt(UP * (mass * fall / 60), GetGlobal(position));
     const float speed = follows ? 0 : std::max(-fall, 0.f) * groundnormal.y;
-    ReportContact(node, contact.point, groundnormal, speed, std::max(contact.attributeB, 0));
+    ReportContact(node, ToVec3(GetGlobal(contact.point)), groundnormal, speed, std::max(contact.attributeB, 0));
 }
 
 /// Leaves what has come to it, and pushes what yields. Other characters push all at once: if each pushed it on from
@@ -685,10 +701,9 @@ std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, c
 /// Those that meet head on pass on the right. Of some in the very same place, each two part in a way of their own.
 Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
 {
-    constexpr float LEAN = 0.002f, FAR_LEAN = 1e-5f, GOLDEN_ANGLE = 2.4f;
+    constexpr float LEAN = 0.002f, GOLDEN_ANGLE = 2.4f;
     const Vec3 way = Flat(position - character.matrix.GetTranslation());
-    const float lean = LEAN + Flat(position).Length() * FAR_LEAN; // or rounding takes it back
-    if (way.Length() > TINY) return (way.Normalize() + Vec3(way.z, 0, -way.x).Normalize() * lean).Normalize();
+    if (way.Length() > TINY) return (way.Normalize() + Vec3(way.z, 0, -way.x).Normalize() * LEAN).Normalize();
     const auto place = [this](const PhysicsNode* player)
     { return static_cast<float>(std::ranges::find(world->players, player) - world->players.begin()); };
     const float own = place(this), other = place(character.node), angle = (own + other) * GOLDEN_ANGLE;
@@ -709,13 +724,13 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
-    if (node.Yields()) node.AddPointForce(normal * (-depth * node.GetMass()), point, true);
+    if (node.Yields()) node.PushAt(normal * (-depth * node.GetMass()), GetGlobal(point));
     if (walkable) return; // that is for the feet
 
     if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
     push.ways.push_back(normal * (depth * (node.Yields() ? YIELDING_SHARE : 1)));
     const float weight = node.Yields() ? node.GetMass() / (node.GetMass() + mass) : 1;
-    topspeed = std::max(topspeed, weight * node.GetPointVelocity(point).Dot(FlatDirection(normal)));
+    topspeed = std::max(topspeed, weight * node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));
     const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
     ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);
 }
@@ -730,8 +745,9 @@ void PhysicsPlayer::Detect(const Obstacle& obstacle)
 void PhysicsPlayer::ReportPush(const Hit& hit, const Vec3& normal)
 {
     const PhysicsNode& node = *hit.obstacle->node;
-    const Vec3& point = hit.contact.point;
-    ReportContact(node, point, normal, std::max((node.GetPointVelocity(point) - velocity).Dot(normal), 0.f), 0);
+    const btVector3 point = GetGlobal(hit.contact.point);
+    const float speed = (node.GetPointVelocity(point) - velocity).Dot(normal);
+    ReportContact(node, ToVec3(point), normal, std::max(speed, 0.f), 0);
 }
 
 void PhysicsPlayer::ReportContact(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float speed,

@@ -37,12 +37,13 @@ public:
     void SetInput(const ControllerInput& input); ///< it stays crouched while there is no room to stand
     void AddImpulse(const Vec3& impulse);
 
+    Vec3 GetOrigin() const override { return origin; }
     Vec3 GetVelocity() const override { return velocity - platformvelocity; }
     bool IsCharacter() const override { return true; }
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
-    bool StepsOnto(const Placed& thing, const Vec3& point) const override;
+    bool StepsOnto(const Placed& thing, const btVector3& place) const override;
     bool GivesWay() const override { return !braced; }
     void TakeThrust(const Vec3& value) override;
 
@@ -69,6 +70,8 @@ private:
     };
 
     void UpdateMass() override;
+    void SetPosition(const btVector3& place);
+    btVector3 GetGlobal(const Vec3& place) const;
     void PlaceCylinders();
     bool HasInput() const;
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
@@ -92,7 +95,7 @@ private:
     void FindPress();
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
-    static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const Vec3& point);
+    static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point);
     void Land(const Hit& floor);
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
@@ -105,6 +108,7 @@ private:
 
     std::shared_ptr<const Solid> standingbody, crouchedbody, feet;
     ControllerInput input;
+    Vec3 origin; // near it. All places below are seen from there, and so as exact as at the world's
     Vec3 position, startposition;
     Vec3 velocity, platformvelocity;
     Vec3 thrust;                          // a horizontal speed that something heavy gives it

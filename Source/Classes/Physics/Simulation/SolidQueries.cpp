@@ -209,7 +209,7 @@ Swath GetRelativeSwath(Swath box, const Placed& own, const Motion& motion, const
     const auto swing = [&](const Motion& turning, const btVector3& pivot)
     {
         const float arm = std::max(box.from.distance(pivot), box.to.distance(pivot)) + box.reach.length();
-        if (!turning.turn.isZero()) box.reach += Cube(std::min(turning.turn.length(), 2.f) * arm);
+        if (!turning.turn.isZero()) box.reach += Cube(std::min<btScalar>(turning.turn.length(), 2) * arm);
     };
     swing(motion, own.pose.getOrigin());
     box.to += motion.shift - othermotion.shift;
@@ -365,7 +365,8 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
     if (!nearest.m_hasResult || !(nearest.m_normalOnBInWorld.length2() > 0.5f)) return std::nullopt;
     const Pair pair{ a, placea, b, placeb };
     if (pair.GetError(nearest) > LARGEST_ERROR && (thin || !MeasureAtFace(nearest, pair))) MeasureGap(nearest, pair);
-    return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld), -nearest.m_distance };
+    return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld),
+                    static_cast<float>(-nearest.m_distance) };
 }
 
 std::vector<Contact> FindContacts(const Placed& a, const Placed& b, size_t limit)

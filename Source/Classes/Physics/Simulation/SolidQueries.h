@@ -12,6 +12,9 @@ namespace Corvane::Physics
 
 struct Placed
 {
+    /// What is told of places is less exact the farther they are away.
+    Placed SeenFrom(const btVector3& point) const { return { solid, Translation(-point) * pose }; }
+
     const Solid& solid;
     btTransform pose = btTransform::getIdentity(); // of its node
 };

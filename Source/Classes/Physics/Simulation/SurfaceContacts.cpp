@@ -52,8 +52,8 @@ void Thin(std::vector<Touch>& touches, float spacing)
         {
             float apart = BT_LARGE_FLOAT;
             for (size_t k = 0; k < kept; ++k)
-                apart = std::min(apart, touches[n].point.distance(touches[k].point) +
-                                            touches[n].normal.distance(touches[k].normal) * 10 * spacing);
+                apart = std::min<btScalar>(apart, touches[n].point.distance(touches[k].point) +
+                                                      touches[n].normal.distance(touches[k].normal) * 10 * spacing);
             const float worth = apart / (touches[n].gap - touches[0].gap + DEPTH_NOISE);
             if (apart > spacing && worth > bestworth) best = n, bestworth = worth;
         }
@@ -373,7 +373,7 @@ private:
         if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
         const float side = center.y() > 0 ? 1 : -1, gap = std::abs(center.y()) - half.y() - otherhalf.y();
         const float overlap = half.x() + otherhalf.x() - std::hypot(center.x(), center.z());
-        if (overlap <= 0 || -gap > std::min(overlap, half.y())) return false; // it is beside it
+        if (overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y())) return false; // it is beside it
 
         const btVector3 up = axis * (axis.y() > 0 ? -side : side); // of the other's end, toward the first
         const btVector3 end = center + up * otherhalf.y();

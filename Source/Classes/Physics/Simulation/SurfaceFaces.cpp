@@ -1,5 +1,6 @@
 #include "Physics/Simulation/SurfaceFaces.h"
 
+#include <cfloat>
 #include <cmath>
 
 namespace Corvane::Physics
@@ -39,7 +40,7 @@ bool IsSliver(const btVector3* corners)
     const float square = std::max({ a.distance2(b), b.distance2(c), c.distance2(a) });
     const float area = (b - a).cross(c - a).length();
     if (area > square * 1e-3f) return false; // else nothing would carry tiny ones far out
-    const float rounding = SIMD_EPSILON * std::sqrt(std::max({ a.length2(), b.length2(), c.length2() }));
+    const float rounding = FLT_EPSILON * std::sqrt(std::max({ a.length2(), b.length2(), c.length2() }));
     return !(area > std::max(16 * rounding * std::sqrt(square), square * 1e-5f));
 }
 

@@ -70,7 +70,7 @@ struct Face
         for (int edge = 0; edge < 3; ++edge)
         {
             const btVector3 inward = GetInward(edge, normal);
-            point += inward * std::max(inward.dot(corners[edge] - point), 0.f);
+            point += inward * std::max<btScalar>(inward.dot(corners[edge] - point), 0);
         }
         return point;
     }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
 #include <cmath>
 #include <optional>
 #include <span>
@@ -212,7 +213,8 @@ private:
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
         const Outline whole = GetUnderside(up);
-        const float widest = std::max(reach, -way.dot(up)); // else all of its way would go into a turn about one corner
+        const float widest =
+            std::max<btScalar>(reach, -way.dot(up)); // else all of its way would go into a turn about one corner
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
@@ -241,8 +243,8 @@ private:
         for (int edge = 0; edge < 3; ++edge)
         {
             const btVector3 inward = face.GetInward(edge, face.normal);
-            if (const float speed = -inward.dot(lean); speed > SIMD_EPSILON)
-                way = std::min(way, std::max(inward.dot(point - face.corners[edge]), 0.f) / speed);
+            if (const float speed = -inward.dot(lean); speed > FLT_EPSILON)
+                way = std::min<btScalar>(way, std::max<btScalar>(inward.dot(point - face.corners[edge]), 0) / speed);
         }
         return way < BT_LARGE_FLOAT ? point + lean * way : point;
     }
@@ -252,7 +254,7 @@ private:
     {
         const btVector3 spot = bearing.place.invXform(point);
         const auto& [a, b, c] = touched.corners; // of tiny triangles, a wide search would find thousands
-        const float margin = std::min(10 * SEAM_WIDTH, std::max(a.distance(b), a.distance(c)));
+        const float margin = std::min<btScalar>(10 * SEAM_WIDTH, std::max(a.distance(b), a.distance(c)));
         const std::vector<Face> around = searches ? FindFaces(part, bearing, spot, spot, margin) : std::vector<Face>();
 
         std::optional<btVector3> nearest;
@@ -275,7 +277,7 @@ private:
     /// The face with that normal that lies under the lowest point.
     const Face* FindCarrier(const btVector3& up)
     {
-        if (carriedway.dot(up) > 1 - SIMD_EPSILON) return carrier; // as for most, on even ground
+        if (carriedway.dot(up) > 1 - FLT_EPSILON) return carrier; // as for most, on even ground
         const btVector3 lowest = GetLowest(up);
         const auto carries = [&](const Face& face)
         { return !face.hidden && face.normal.dot(up) > FACE_COSINE && face.LiesUnder(lowest, -SEAM_WIDTH / 10); };
