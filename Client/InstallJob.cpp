@@ -133,6 +133,7 @@ private:
     bool Pause(int milliseconds) const;
     bool MakeRoom(const fs::path& path) const;
     void AddFile(const ListedFile& file);
+    bool IsUnpacked(const ListedFile& file) const;
     bool AddArchive(const ListedFile& file);
     bool HasRoom(uint64_t size, const String& place, const WString& what);
     void AddReplaceable();
@@ -233,7 +234,7 @@ bool Installer::LoadList()
     }
     if (!ReadFileList(*list, files, job->message)) return false;
     for (const ListedFile& file : files) job->newesttime = std::max(job->newesttime, file.time);
-    if (job->record->KnowsChanges()) unchanged = job->record->GetNames();
+    if (job->record->KnowsTimes()) unchanged = job->record->GetNames();
     std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;
@@ -347,12 +348,20 @@ void Installer::AddFile(const ListedFile& file)
     job->files.insert(file.localname);
 }
 
-/// An archive that is no newer than the installed build has been unpacked before.
+/// For a record of an earlier client, an archive that is no newer than the installed build has been unpacked before.
+bool Installer::IsUnpacked(const ListedFile& file) const
+{
+    if (job->lastupdatetime == 0) return false; // something may be missing
+    return job->record->KnowsTimes() ? job->record->FindArchive(file.localname) == file.time
+                                     : file.time <= job->lastupdatetime;
+}
+
 bool Installer::AddArchive(const ListedFile& file)
 {
     constexpr uint64_t PLENTY = 1 << 30, MOST_TIMES = 100; // empty pictures are packed to a thousandth
     constexpr uint64_t LONGEST_HEADER = 8192;              // of an entry, on its way from one program to the next
-    if (file.time <= job->lastupdatetime) return true;
+    job->archives[file.localname] = file.time;
+    if (IsUnpacked(file)) return true;
     const fs::path path = folder / file.localname.c_str();
     const WString failure = u"Installation failed.\n\n\"" + WString(StripDir(file.localname));
     const Archive archive = OpenArchive(path);

@@ -5,6 +5,7 @@
 #include <nlohmann/json_fwd.hpp>
 
 #include <atomic>
+#include <map>
 #include <set>
 
 namespace Corvane
@@ -52,8 +53,9 @@ public:
     /// An install, shared by the page and its worker.
     struct DownloadInfo : public Object
     {
-        std::set<String> files; // that it installs, below the install folder
-        WString message;        // why it failed
+        std::set<String> files;                   // that it installs, below the install folder
+        std::map<std::string, uint64_t> archives; // of the build, with their times
+        WString message;                          // why it failed
         std::shared_ptr<BufferStream> script;
         WString installpath;
         WString formerfolder; // of a build whose record does not name it
@@ -65,7 +67,7 @@ public:
         std::atomic<bool> waiting = false; // for a program that has locked the folder
         std::weak_ptr<InstallPanel> panel;
         uint64_t newesttime = 0;                // of the files in the service's list
-        uint64_t lastupdatetime = 0;            // of the installed build; older archives are unpacked already
+        uint64_t lastupdatetime = 0;            // of the installed build; 0 when files of it may be missing
         std::shared_ptr<Thread> predecessor;    // a cancelled job that may still run: the worker waits for it
         std::shared_ptr<InstallRecord> record;  // of what was installed when the worker began
         std::shared_ptr<RunningScript> running; // once the worker has ended

@@ -88,13 +88,19 @@ bool InstallRecord::IsChanged(const std::string& path) const
     return info.kind == Platform::FileKind::FILE && info.time > lasttime;
 }
 
-bool InstallRecord::KnowsChanges() const
+bool InstallRecord::KnowsTimes() const
 {
     return lasttime != INT64_MAX;
 }
 
-bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folder, const WString& channel,
-                             uint64_t time) const
+std::optional<uint64_t> InstallRecord::FindArchive(const String& name) const
+{
+    const json document = ParseJson(text), *archives = FindMember(document, "archives");
+    return archives ? ReadUnsigned(*archives, name.c_str()) : std::nullopt;
+}
+
+bool InstallRecord::SaveNext(const std::set<String>& added, const std::map<std::string, uint64_t>& archives,
+                             const WString& folder, const WString& channel, uint64_t time) const
 {
     std::set<std::string> names(added.begin(), added.end());
     const std::string former = Core::GetDiskPath(GetFolder());
@@ -104,6 +110,7 @@ bool InstallRecord::SaveNext(const std::set<String>& added, const WString& folde
     json document = ParseJson(text);
     if (!document.is_object()) document = json::object();
     document["files"] = names;
+    document["archives"] = archives;
     document["folder"] = std::string(folder.ToUtf8());
     document["channel"] = std::string(channel.ToUtf8());
     document["time"] = time;

@@ -4,6 +4,8 @@
 
 #include <nlohmann/json_fwd.hpp>
 
+#include <map>
+#include <optional>
 #include <set>
 
 namespace Hub
@@ -32,11 +34,15 @@ public:
 
     /// Whether the user has saved a file anew since the build was put in place.
     bool IsChanged(const std::string& path) const;
-    bool KnowsChanges() const; ///< earlier clients' records do not: nothing counts as changed
+    bool KnowsTimes() const; ///< earlier clients' records do not: nothing counts as changed, and no archive is named
+
+    /// The time of an archive whose files are in place, as the service has listed it. Nothing for one that is new.
+    std::optional<uint64_t> FindArchive(const String& name) const;
 
     /// Writes the record of an install that adds files to what is there. Those that the user has changed are his own
     /// now. The time is that of the newest file in the service's list, in seconds since 1970 UTC.
-    bool SaveNext(const std::set<String>& added, const WString& folder, const WString& channel, uint64_t time) const;
+    bool SaveNext(const std::set<String>& added, const std::map<std::string, uint64_t>& archives, const WString& folder,
+                  const WString& channel, uint64_t time) const;
 
 private:
     const WString formerfolder;

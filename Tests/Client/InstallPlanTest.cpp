@@ -306,7 +306,8 @@ TEST_F(ScriptTest, TheOldBuildComesBackWholeWhenThatIsBrokenOffToo)
 /// It comes with an archive, or with the build itself. Only the client's own tells truly what to take back.
 TEST_F(ScriptTest, AStrangersWorkFolderLeadsNowhere)
 {
-    const std::string outside = (folder / "outside").string(), program = plan.installpath, work = program + "/.update~x";
+    const std::string outside = (folder / "outside").string(), program = plan.installpath,
+                      work = program + "/.update~x";
     const struct
     {
         std::string step, link;

@@ -290,7 +290,23 @@ TEST_F(InstallTest, AnArchiveThatWouldFillTheDiskIsRefused)
     EXPECT_FALSE(std::filesystem::exists(ExtractDir(GetDownloadFolder()).ToUtf8() + "/patch.bat"));
 }
 
-/// Such as one that was in an archive, which gets the time of the install, or one that was taken back to an earlier time.
+/// Its time tells when it was made, not since when it has belonged to the build.
+TEST_F(InstallTest, AnOldArchiveIsUnpackedWhenItIsNewToTheBuild)
+{
+    const File kept = { "common/Kept.zip", Archive({ { "kept", "old" } }), 1900 };
+    SetBuild(2000, { kept, { "common/Back.zip", Archive({ { "back", "newer" } }), 1900 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    Put("kept", "mine");
+    SetBuild(3000, { kept,
+                     { "common/Back.zip", Archive({ { "back", "older" } }), 1700 },
+                     { "common/Maps/Added.zip", Archive({ { "added", "new" } }), 1500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Maps/added", "new" }, { "back", "older" }, { "kept", "mine" } }));
+}
+
+/// One that was in an archive has the time of the install; another one may have been taken back to an earlier time.
 TEST_F(InstallTest, ANewerFileIsReplacedUnlessItIsTheUsers)
 {
     SetBuild(2000, { { "common/A.zip", Archive({ { "unpacked", "old" } }), 1500 },

@@ -144,8 +144,9 @@ static bool IsIdeograph(char16_t unit)
 /// They have no blanks between words: a row may end at each, but for marks that belong to what follows or went before.
 static bool CanBreak(const WString& text, int index)
 {
-    constexpr std::u16string_view opening = u"([{〈《「『【〔〖（［｛",
-                                  closing = u"!),.:;?]}、。々〉》」』】〕〗ぁぃぅぇぉっゃゅょ\u3099\u309Aァィゥェォッャュョ・ー！），．：；？］｝";
+    constexpr std::u16string_view opening = u"([{〈《「『【〔〖（［｛";
+    constexpr std::u16string_view closing = u"!),.:;?]}、。々〉》」』】〕〗・ー！），．：；？］｝"
+                                            u"ぁぃぅぇぉっゃゅょ\u3099\u309Aァィゥェォッャュョ";
     const char16_t before = text[index - 1], after = text[index];
     return (IsIdeograph(before) || IsIdeograph(after)) && opening.find(before) == opening.npos &&
            closing.find(after) == closing.npos && GetCharacterStart(text, index) == index;
