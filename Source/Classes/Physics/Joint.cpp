@@ -52,7 +52,8 @@ struct JointFactory
 
     static void Register(Entity& entity, const std::shared_ptr<Joint>& joint)
     {
-        std::erase_if(entity.joints, [](const std::weak_ptr<Joint>& other) { return other.expired(); });
+        if (entity.joints.size() == entity.joints.capacity())
+            std::erase_if(entity.joints, [](const std::weak_ptr<Joint>& other) { return other.expired(); });
         entity.joints.push_back(joint);
     }
 };
