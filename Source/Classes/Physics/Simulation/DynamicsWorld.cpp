@@ -244,7 +244,7 @@ void DynamicsWorld::Leave(PhysicsNode& node)
     removeRigidBody(node.body.get());
     std::erase(grounds, &node);
     ForgetMoves(node);
-    std::erase_if(detections, [&](const Detection& d) { return d.nodes.first == &node || d.nodes.second == &node; });
+    if (!detections.empty()) leavers.push_back(&node);
 }
 
 void DynamicsWorld::Reenter(PhysicsNode& node)
@@ -262,6 +262,7 @@ void DynamicsWorld::SetMovable(PhysicsNode& node, bool movable)
 
 void DynamicsWorld::AdmitArrivals()
 {
+    ForgetLeavers();
     for (PhysicsNode* node : std::exchange(arrivals, {}))
     {
         addRigidBody(node->body.get());
@@ -582,9 +583,20 @@ void DynamicsWorld::DetectPassers()
     }
 }
 
+/// Before they could come back. Thousands that go at once are looked for together.
+void DynamicsWorld::ForgetLeavers()
+{
+    if (leavers.empty()) return;
+    std::ranges::sort(leavers);
+    const auto isgone = [&](const PhysicsNode* node) { return std::ranges::binary_search(leavers, node); };
+    std::erase_if(detections, [&](const Detection& d) { return isgone(d.nodes.first) || isgone(d.nodes.second); });
+    leavers.clear();
+}
+
 /// Pairs of sleepers are not tested, and what lies in a trigger is there still.
 void DynamicsWorld::RepeatDetections()
 {
+    ForgetLeavers();
     std::erase_if(detections,
                   [&](Detection& detection)
                   {

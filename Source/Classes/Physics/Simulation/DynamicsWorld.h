@@ -144,6 +144,7 @@ private:
     void Detect(const PhysicsNode& a, const PhysicsNode& b);
     void NoteDetection(const PhysicsNode& a, const PhysicsNode& b, const Contact& contact);
     void DetectPassers();
+    void ForgetLeavers();
     void RepeatDetections();
     void LeaveStart(PhysicsNode& node);
     void CoverWay(PhysicsNode& mover);
@@ -197,6 +198,7 @@ private:
     int returns = 0;                                      // of those among them that were pushed on once more
     std::vector<Detection> detections;                    // of this step, and of sleepers
     std::vector<Pair> passers;                            // that may detect each other on their way through this step
+    std::vector<const PhysicsNode*> leavers;              // that detections may name
     int pass = 0;
 };
 
