@@ -179,6 +179,35 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     EXPECT_TRUE(world->GetCollisions().empty());
 }
 
+TEST(Bodies, TowersStandAsTheyWereSetUp)
+{
+    for (const float size : { 0.1f, 0.3f, 0.7f, 1.f })
+        for (const float gap : { 0.f, 0.0001f, 0.005f })
+            for (const bool hull : { false, true })
+            {
+                Simulation simulation;
+                simulation.world->SetGravity(CreateWorld()->GetGravity());
+                simulation.AddFloor();
+                const Vec3 sizes(size);
+                for (int n = 0; n < 8; ++n)
+                    simulation.Add(hull ? CreateConvexHullCollider(BoxCorners(sizes)) : CreateBoxCollider(sizes), 1,
+                                   { 0, (size + gap) * (n + 1) - size / 2, 0 });
+                float overlap = 0;
+                const auto measure = [&]
+                {
+                    for (size_t n = 2; n < simulation.bodies.size(); ++n)
+                    {
+                        const Vec3 place = simulation.bodies[n]->GetPosition();
+                        const float distance = place.DistanceToPoint(simulation.bodies[n - 1]->GetPosition());
+                        overlap = std::max(overlap, size - distance);
+                    }
+                };
+                simulation.Pass(4, measure);
+                EXPECT_LT(overlap, 0.01f) << size << " with gaps of " << gap;
+                EXPECT_GT(simulation.bodies.back()->GetPosition().y, size * 7.4f) << size << " with gaps of " << gap;
+            }
+}
+
 TEST(Bodies, FastOnesAreNoticedByThinTriggers)
 {
     for (const int frequency : { 30, 60, 120 })

@@ -30,6 +30,7 @@ constexpr float SLOWEST_PASSER = 1;
 constexpr float DEEPEST_GIVE = 0.01f;  // bodies that overlap by more are set apart, and gain no speed from it
 constexpr float GENTLE_RETURN = 0.05f; // of a slight overlap in 1/60 s. That is done by speed, so more rocks a stack
 constexpr float BRISK_RETURN = 0.2f;   // of a deep one, and of one with a character
+constexpr float USUAL_RADIUS = 0.4f;   // from which on things give equally
 constexpr float SPRING_RATE = 180;     // acceleration for each unit of overlap, at a give of 1
 constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped is a little inside what it hits
 constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
@@ -123,9 +124,10 @@ void CenterLanding(btPersistentManifold& manifold, const Placed& a, const Placed
     contact.m_localPointB = manifold.getBody1()->getWorldTransform().invXform(contact.m_positionWorldOnB += *shift);
 }
 
-/// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
+/// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second, `radius` that of
+/// the smaller one.
 void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b, const btVector3& velocity,
-                 float inversemass, float seconds)
+                 float radius, float inversemass, float seconds)
 {
     const float approach = -velocity.dot(contact.m_normalWorldOnB);
     const float staticfriction = std::min(a.staticfriction, b.staticfriction);
@@ -158,8 +160,9 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
     const float slack = 4 * softness * softness * softness;
     if (contact.m_distance1 < 0) contact.m_distance1 /= 1 + slack;
+    const float room = std::clamp<btScalar>(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0, 1);
     const float give =
-        bounces ? 0 : slack * std::clamp<btScalar>(1 + contact.m_distance1 / (0.9f * DEEPEST_GIVE), 0, 1);
+        bounces ? 0 : slack * room * std::min(radius / USUAL_RADIUS, 1.f); // or a tower of small ones would buckle
     contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_CFM | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
     const float depth = walks ? 1 : std::clamp<btScalar>(-contact.m_distance1 / DEEPEST_GIVE, 0, 1);
     const float pace = walks ? 1 : std::min(seconds * 60, 1.f); // as fast at any rate, or a crash would gain energy
@@ -782,7 +785,8 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
     {
         btManifoldPoint& contact = manifold.getContactPoint(n);
         const btVector3& point = contact.m_positionWorldOnB;
-        if (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f || stepson(a, b, point) || stepson(b, a, point))
+        if (towardcharacter != 0 &&
+            (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f || stepson(a, b, point) || stepson(b, a, point)))
         {
             manifold.removeContactPoint(n); // a character's body never yields, so it would pin down what it stands on
             continue;
@@ -794,7 +798,8 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
         if (touches && (a.recordcollisions || b.recordcollisions) && ClaimPair(a, b))
             owner.AddCollision(a, b, ToVec3(point), ToVec3(contact.m_normalWorldOnB), std::abs(approach),
                                onface ? contact.m_index1 : -1);
-        SetMaterial(contact, a, b, velocity, first.getInvMass() + second.getInvMass(), seconds);
+        SetMaterial(contact, a, b, velocity, std::min(a.solid->radius, b.solid->radius),
+                    first.getInvMass() + second.getInvMass(), seconds);
         SetFrictionAxes(contact, first.getLinearVelocity() - second.getLinearVelocity());
     }
 

@@ -311,6 +311,8 @@ Solid::Solid(Parts list) : parts(std::move(list))
     FindCore();
     if (core && !hastriangles) FindFrame();
     Assemble();
+    btVector3 center;
+    shape->getBoundingSphere(center, radius);
 }
 
 Solid::Solid(Parts list, const btVector3& center, const btVector3& moments) : Solid(std::move(list))

@@ -60,6 +60,7 @@ struct Solid
     btCollisionShape* shape = nullptr;              // of all parts, around the frame
     btTransform frame = btTransform::getIdentity(); // the centre of mass and the axes of inertia, in the node's space
     btVector3 inertia{ 0.001f, 0.001f, 0.001f };    // for a mass of 1
+    btScalar radius = 0;                            // of a sphere around it
     const Part* core = nullptr;                     // the convex part with the largest inner sphere
     bool hastriangles = false;
 

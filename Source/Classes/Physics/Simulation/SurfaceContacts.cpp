@@ -4,6 +4,7 @@
 #include "Physics/Simulation/SurfaceTouches.h"
 
 #include <BulletCollision/CollisionDispatch/btBoxBoxCollisionAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btConvexConcaveCollisionAlgorithm.h>
 
@@ -97,6 +98,20 @@ void SortByPlace(std::span<PlacedPart> parts)
     SortByPlace(parts.subspan(half));
 }
 
+/// Whether two go the same way, as those of a tower do that falls. The ground may stop the lower one in this step. Then
+/// the next one would fall into it, also in a tower that was set up with the least of gaps.
+bool GoAlong(const btCollisionObject& a, const btCollisionObject& b)
+{
+    constexpr float SLOWEST_LANDING = 0.5f;
+    const btVector3 way = btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
+    return way.length() < SLOWEST_LANDING && !a.isStaticOrKinematicObject() && !b.isStaticOrKinematicObject();
+}
+
+float GetWay(const btCollisionObject& body, float seconds)
+{
+    return btRigidBody::upcast(&body)->getLinearVelocity().length() * seconds;
+}
+
 class SurfaceAlgorithm : public btCollisionAlgorithm
 {
 public:
@@ -116,10 +131,11 @@ public:
         if (RateSurface(*convex) > RateSurface(*surface)) std::swap(convex, surface);
         const auto& shape = static_cast<const btConvexShape&>(*convex->getCollisionShape());
         const btTransform& place = convex->getWorldTransform();
-        const float reach = shape.getContactBreakingThreshold(gContactBreakingThreshold);
+        const float usual = shape.getContactBreakingThreshold(gContactBreakingThreshold);
         const TestedNode tested(static_cast<const PhysicsNode*>(convex->getCollisionObject()->getUserPointer()));
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
+        const float reach = GoAlong(a, b) ? std::max(GetWay(a, info.m_timeStep), usual) : usual;
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         const btVector3 velocity =
@@ -127,7 +143,7 @@ public:
         std::vector<Touch> touches =
             MeetSurface(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
                         velocity * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
-        Renew(*convex, *surface, touches, reach);
+        Renew(*convex, *surface, touches, usual);
     }
 
     /// Writes down what a shape touches now.
@@ -250,6 +266,9 @@ public:
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
+        const bool falls =
+            manifold.getNumContacts() == 0 && GoAlong(*a->getCollisionObject(), *b->getCollisionObject());
+        if (falls && MeetAcrossGap(*a, *b, *result, thinner, info.m_timeStep)) return surface.Clear();
         if (!lands || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
         if (!onfloor && thinner > THIN_RADIUS) return surface.Clear();
 
@@ -291,6 +310,49 @@ private:
         for (int axis = 0; axis < 3; ++axis)
             slight += std::min(high[axis], half[axis]) - std::max(low[axis], -half[axis]) < SEAM_WIDTH;
         return slight > 1;
+    }
+
+    /// Where two boxes of a tower that falls will touch in this step, if the ground stops the lower one. Else each
+    /// would fall into the next one, also in a tower that was set up with the least of gaps. Returns whether they will.
+    static bool MeetAcrossGap(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
+                              btManifoldResult& result, float thinner, float seconds)
+    {
+        struct Raised : btDiscreteCollisionDetectorInterface::Result
+        {
+            Raised(btManifoldResult& result, float way) : result(result), way(way) {}
+            void setShapeIdentifiersA(int, int) override {}
+            void setShapeIdentifiersB(int, int) override {}
+            void addContactPoint(const btVector3& normal, const btVector3& point, btScalar distance) override
+            {
+                result.addContactPoint(normal, point, distance + way);
+            }
+            btManifoldResult& result;
+            const float way;
+        };
+        const auto &shape = static_cast<const btBoxShape&>(*a.getCollisionShape()),
+                   &other = static_cast<const btBoxShape&>(*b.getCollisionShape());
+        btVector3 low, high;
+        shape.getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
+        const btVector3 above = low - other.getHalfExtentsWithMargin(),
+                        below = -other.getHalfExtentsWithMargin() - high;
+        const bool isabove = above[above.maxAxis()] > below[below.maxAxis()];
+        const int axis = isabove ? above.maxAxis() : below.maxAxis();
+        const float gap = (isabove ? above : below)[axis];
+        btPersistentManifold& manifold = *result.getPersistentManifold();
+        const float usual = manifold.getContactBreakingThreshold();
+        const float reach = std::max(GetWay(*a.getCollisionObject(), seconds), usual);
+        if (gap < -SEAM_WIDTH || gap > reach) return false;
+
+        Raised raised(result, std::max(gap, 0.f) + std::min(SEAM_WIDTH, thinner / 2));
+        btVector3 way(0, 0, 0);
+        way[axis] = isabove ? -raised.way : raised.way;
+        btDiscreteCollisionDetectorInterface::ClosestPointInput input;
+        input.m_transformA = Translation(b.getWorldTransform().getBasis() * way) * a.getWorldTransform();
+        input.m_transformB = b.getWorldTransform();
+        manifold.setContactBreakingThreshold(reach);
+        btBoxBoxDetector(&shape, &other).getClosestPoints(input, raised, nullptr);
+        manifold.setContactBreakingThreshold(usual);
+        return manifold.getNumContacts() > 0;
     }
 
     /// Whether one of them reaches over the border of another one that does not yield.
