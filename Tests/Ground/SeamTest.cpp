@@ -585,6 +585,29 @@ const struct
           for (const auto& body : bodies) places.push_back(ground.Where(body));
           return places;
       } },
+    { "a crate, a ball and a character on hills",
+      [](Ground& ground)
+      {
+          ground.AddField([](float x, float z) { return 2 * std::sin(x / 4) * std::cos(z / 5); })
+              ->SetMatrix(ground.frame);
+          const auto player = ground.AddPlayer(ground.frame * Vec3(5, 5, 5));
+          const Simulation::Body bodies[] = { ground.Place(CreateBoxCollider(1, 1, 1), 5, { 3, 5, 4 }),
+                                              ground.Place(CreateSphereCollider(0.4f), 3, { -6, 5, 0 }), player };
+          player->SetInput(ground.frame.GetRotation().y, 2);
+          ground.Pass(3);
+          std::vector<Vec3> places;
+          for (const auto& body : bodies) places.push_back(ground.Where(body));
+          return places;
+      } },
+    { "a crate that drifts while a script turns it",
+      [](Ground& ground)
+      {
+          ground.world->SetGravity(0, 0, 0);
+          const auto crate = ground.Place(CreateBoxCollider(1, 1, 1), 5, {});
+          crate->SetVelocity(ground.Turn({ 0.05f, 0.03f, 0.11f }));
+          ground.Pass(10, [&] { crate->Turn(0, 1, 0); });
+          return std::vector{ ground.Where(crate) };
+      } },
     { "a door, and a chain that swings",
       [](Ground& ground)
       {

@@ -37,6 +37,13 @@ btVector3 ToBullet(const Lanes& v)
     return { v[0], v[1], v[2] };
 }
 
+Lanes Cross(const Lanes& a, const Lanes& b)
+{
+    constexpr Lane NEXT{ 1, 2, 0, 3 }, LAST{ 2, 0, 1, 3 };
+    return __builtin_shuffle(a, NEXT) * __builtin_shuffle(b, LAST) -
+           __builtin_shuffle(a, LAST) * __builtin_shuffle(b, NEXT);
+}
+
 float Sum(const Lanes& v)
 {
     const Lanes halves = v + __builtin_shuffle(v, Lane{ 2, 3, 0, 1 });
@@ -186,7 +193,75 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     return 0;
 }
 
-/// The rounds go over a copy of Bullet's rows. Those are exact enough for places, and so take twice the memory.
+/// Bullet's rows are exact enough for places, and take long to fill in. No speed needs that, and most rows are
+/// friction.
+void IslandSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info)
+{
+    frictions.clear();
+    grips.clear();
+    for (int n = 0; n < count; ++n)
+    {
+        btPersistentManifold& manifold = *manifolds[n];
+        btRigidBody &first = BodyOf(manifold.getBody0()), &second = BodyOf(manifold.getBody1());
+        const std::array<int, 2> ids{ getOrInitSolverBody(first, info.m_timeStep),
+                                      getOrInitSolverBody(second, info.m_timeStep) };
+        if (first.getInvMass() == 0 && second.getInvMass() == 0) continue;
+        const std::array sides{ GetSide(first, ids[0]), GetSide(second, ids[1]) };
+        for (int k = 0; k < manifold.getNumContacts(); ++k)
+        {
+            btManifoldPoint& contact = manifold.getContactPoint(k);
+            if (contact.getDistance() > manifold.getContactProcessingThreshold()) continue;
+            const btVector3 arm = contact.m_positionWorldOnA - first.getWorldTransform().getOrigin();
+            const btVector3 secondarm = contact.m_positionWorldOnB - second.getWorldTransform().getOrigin();
+            btSolverConstraint& load = m_tmpSolverContactConstraintPool.expandNonInitializing();
+            load.m_solverBodyIdA = ids[0];
+            load.m_solverBodyIdB = ids[1];
+            load.m_originalContactPoint = &contact;
+            btScalar relaxation;
+            setupContactConstraint(load, ids[0], ids[1], contact, info, relaxation, arm, secondarm);
+            AddFriction(contact, sides, { ToLanes(arm), ToLanes(secondarm) });
+        }
+    }
+}
+
+IslandSolver::Side IslandSolver::GetSide(const btRigidBody& body, int id) const
+{
+    const btSolverBody& own = m_tmpSolverBodyPool[id];
+    const btMatrix3x3& inertia = body.getInvInertiaTensorWorld();
+    return { id,
+             float(own.m_invMass.x()),
+             ToLanes(own.m_linearVelocity + own.m_externalForceImpulse),
+             ToLanes(own.m_angularVelocity),
+             { ToLanes(inertia[0]), ToLanes(inertia[1]), ToLanes(inertia[2]) } };
+}
+
+void IslandSolver::AddFriction(const btManifoldPoint& contact, const std::array<Side, 2>& sides,
+                               const std::array<Lanes, 2>& arms)
+{
+    const auto& [first, second] = sides;
+    const auto add = [&](const btVector3& direction)
+    {
+        const Lanes way = ToLanes(direction), arm = Cross(arms[0], way), secondarm = Cross(way, arms[1]);
+        const Lanes turn = first.Turn(arm), secondturn = second.Turn(secondarm);
+        const float mobility = first.lightness + second.lightness + Sum(arm * turn + secondarm * secondturn);
+        const float slip = Sum(way * (first.linear - second.linear) + arm * first.angular + secondarm * second.angular);
+        frictions.push_back({ way,
+                              { arm, secondarm },
+                              { turn, secondturn },
+                              { first.lightness, second.lightness },
+                              { first.id, second.id },
+                              mobility,
+                              1 / mobility,
+                              -slip });
+    };
+    add(contact.m_lateralFrictionDir1);
+    add(contact.m_lateralFrictionDir2);
+    const Row &along = frictions.end()[-2], &across = frictions.back();
+    const float coupling = Sum(along.arms[0] * across.turns[0] + along.arms[1] * across.turns[1]);
+    grips.push_back(
+        { float(contact.m_combinedFriction), coupling, 1 / (along.mobility * across.mobility - coupling * coupling) });
+}
+
 void IslandSolver::TakeRows()
 {
     speeds.clear();
@@ -220,17 +295,6 @@ void IslandSolver::TakeRows()
     };
     take(m_tmpSolverNonContactConstraintPool, joints);
     take(m_tmpSolverContactConstraintPool, loads);
-    take(m_tmpSolverContactFrictionConstraintPool, frictions);
-    grips.clear();
-    for (size_t n = 0; n < frictions.size(); n += 2)
-    {
-        const btSolverConstraint& row = m_tmpSolverContactFrictionConstraintPool[n];
-        const Row &along = frictions[n], &across = frictions[n + 1];
-        const float p = along.mobility, q = across.mobility;
-        const float coupling = Sum(along.arms[0] * across.turns[0] + along.arms[1] * across.turns[1]);
-        grips.push_back(
-            { &loads[row.m_frictionIndex], float(row.m_friction), coupling, 1 / (p * q - coupling * coupling) });
-    }
 }
 
 void IslandSolver::ReturnRows()
@@ -240,10 +304,14 @@ void IslandSolver::ReturnRows()
         m_tmpSolverBodyPool[n].m_deltaLinearVelocity = ToBullet(speeds[n].linear);
         m_tmpSolverBodyPool[n].m_deltaAngularVelocity = ToBullet(speeds[n].angular);
     }
-    for (const auto& [to, rows] : { std::pair(&m_tmpSolverNonContactConstraintPool, &joints),
-                                    { &m_tmpSolverContactConstraintPool, &loads },
-                                    { &m_tmpSolverContactFrictionConstraintPool, &frictions } })
-        for (int n = 0; n < to->size(); ++n) (*to)[n].m_appliedImpulse = (*rows)[n].impulse;
+    for (size_t n = 0; n < joints.size(); ++n)
+        m_tmpSolverNonContactConstraintPool[n].m_appliedImpulse = joints[n].impulse;
+    for (size_t n = 0; n < loads.size(); ++n)
+    {
+        void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
+        static_cast<btManifoldPoint*>(contact)->m_appliedImpulse = loads[n].impulse;
+    }
+    m_tmpSolverContactConstraintPool.resizeNoInitialize(0); // Bullet would look for its own rows of friction
 }
 
 /// What the rounds have added to the speed along a row.
@@ -414,8 +482,8 @@ float IslandSolver::SolveFriction(size_t row, Vec2 slip)
 {
     constexpr float MOST_RESISTANCE = 1e6f; // for the mobility; more changes nothing
     Row &along = frictions[row], &across = frictions[row + 1];
-    const auto& [load, friction, coupling, scale] = grips[row / 2];
-    const float limit = friction * load->impulse, p = along.mobility, q = across.mobility;
+    const auto& [friction, coupling, scale] = grips[row / 2];
+    const float limit = friction * loads[row / 2].impulse, p = along.mobility, q = across.mobility;
     if (!(limit > 0))
     {
         DropIdleFriction(along);

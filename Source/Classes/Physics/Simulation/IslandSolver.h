@@ -72,18 +72,29 @@ private:
         std::array<int, 2> bodies;
         float mobility, inertia; // the speed that an impulse of 1 gives, and the other way round
         float goal;              // the speed that is missing before the first round
-        float give;              // so much speed an impulse of 1 leaves missing
-        float lower, upper;
-        float impulse;
+        float give = 0;          // so much speed an impulse of 1 leaves missing
+        float lower = 0, upper = 0;
+        float impulse = 0;
     };
 
     /// What the two rows of a contact's friction have in common.
     struct Grip
     {
-        const Row* load;
         float friction;
         float coupling; // the speed that an impulse of 1 along one gives along the other
         float scale;    // of the inverse of that matrix
+    };
+
+    /// What friction has to know of a body.
+    struct Side
+    {
+        /// What an impulse along an arm adds to its spin. The matrix is symmetric.
+        Lanes Turn(const Lanes& arm) const { return inertia[0] * arm[0] + inertia[1] * arm[1] + inertia[2] * arm[2]; }
+
+        int id;
+        float lightness;
+        Lanes linear, angular;        // speed
+        std::array<Lanes, 3> inertia; // inverted
     };
 
     struct RowTrend
@@ -109,9 +120,14 @@ private:
                                                btTypedConstraint** joints, int jointcount,
                                                const btContactSolverInfo& info, btIDebugDraw*) override;
 
+    void convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) override;
+
     static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count, btTypedConstraint** joints,
                                            int jointcount);
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
+    Side GetSide(const btRigidBody& body, int id) const;
+    void AddFriction(const btManifoldPoint& contact, const std::array<Side, 2>& sides,
+                     const std::array<Lanes, 2>& arms);
     void TakeRows();
     void ReturnRows();
     void SoftenJoints();

@@ -77,8 +77,6 @@ void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old,
     const auto heir = std::ranges::min_element(contacts, {}, distance);
     if (heir == contacts.end() || distance(*heir) > 4 * spacing) return;
     heir->m_appliedImpulse += old.m_appliedImpulse;
-    heir->m_appliedImpulseLateral1 += old.m_appliedImpulseLateral1;
-    heir->m_appliedImpulseLateral2 += old.m_appliedImpulseLateral2;
 }
 
 using PlacedPart = std::pair<const Part*, btTransform>;
