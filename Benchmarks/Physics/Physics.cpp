@@ -145,7 +145,21 @@ double TimeRow(const std::vector<int>& places, bool atonce, size_t length)
     return time + yard.Run(3);
 }
 
-/// All in one step, by turns from both ends too, over many steps, and as a road that is taken away behind.
+/// Of boxes that are all in one collider.
+double TimeParts(const std::vector<int>& places)
+{
+    Yard yard;
+    const auto build = [&]
+    {
+        std::vector<std::shared_ptr<Collider>> parts;
+        for (const int place : places) parts.push_back(CreateBoxCollider({ 1, 1, 1 }, { place * 2.f, 5, 0 }));
+        yard.Add(CreateCompoundCollider(parts), 0, {});
+        yard.Run(2);
+    };
+    return Time(build);
+}
+
+/// All in one step, by turns from both ends too, over many steps, as a road that is taken away behind, in one collider.
 void RowInOrderAgainstShuffled(benchmark::State& state)
 {
     const bool fromends = state.range(0) == 1, atonce = state.range(0) < 2;
@@ -155,13 +169,15 @@ void RowInOrderAgainstShuffled(benchmark::State& state)
     std::vector<int> shuffled = row;
     std::shuffle(shuffled.begin(), shuffled.end(), std::minstd_rand());
     for (int n = 0; fromends && n < std::ssize(row); ++n) row[n] = n % 2 ? std::ssize(row) - 1 - n / 2 : n / 2;
+    const auto time = [&](const std::vector<int>& places)
+    { return state.range(0) == 4 ? TimeParts(places) : TimeRow(places, atonce, length); };
     for (auto _ : state)
     {
         double ordered = INFINITY, mixed = INFINITY; // memory comes slowly at first
         for (int round = 0; round < 3; ++round)
         {
-            ordered = std::min(ordered, TimeRow(row, atonce, length));
-            mixed = std::min(mixed, TimeRow(shuffled, atonce, length));
+            ordered = std::min(ordered, time(row));
+            mixed = std::min(mixed, time(shuffled));
         }
         Report(state, ordered, mixed, 2);
     }
@@ -306,7 +322,7 @@ void SharedMeshMemoryAgainstBox(benchmark::State& state)
 BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
-BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 3)->Iterations(1);
+BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 4)->Iterations(1);
 BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
 BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);

@@ -87,6 +87,28 @@ struct PairCache : btHashedOverlappingPairCache
 
 }
 
+void Flatten(btDbvt& tree, btDbvtNode* leaf)
+{
+    int depth = 0;
+    for (const btDbvtNode* node = leaf; node->parent; node = node->parent) ++depth;
+    if (!IsTooHigh(depth, tree.m_leaves)) return;
+
+    btDbvtNode* branch = leaf;
+    for (int height = 0, count = 1; branch->parent && !IsTooHigh(height, count); ++height)
+    {
+        btDbvtNode* const fork = branch->parent;
+        count += btDbvt::countLeaves(fork->childs[fork->childs[0] == branch]);
+        branch = fork;
+    }
+    std::vector<btDbvtNode*> leaves, forks;
+    btDbvtNode* const parent = branch->parent;
+    const bool side = parent && parent->childs[1] == branch;
+    Collect(branch, leaves, forks);
+    branch = Join(leaves.data(), leaves.data() + leaves.size(), forks);
+    branch->parent = parent;
+    (parent ? parent->childs[side] : tree.m_root) = branch;
+}
+
 BroadPhase::BroadPhase() : btDbvtBroadphase(new PairCache)
 {
     m_releasepaircache = true;
@@ -97,7 +119,7 @@ btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3
 {
     static_cast<btCollisionObject*>(object)->setUserIndex3(0);
     btBroadphaseProxy* proxy = btDbvtBroadphase::createProxy(low, high, shape, object, group, mask, dispatcher);
-    Flatten(static_cast<btDbvtProxy*>(proxy)->leaf);
+    Flatten(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(proxy)->leaf);
     return proxy;
 }
 
@@ -122,7 +144,7 @@ void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const b
 {
     const unsigned before = m_updates_done;
     btDbvtBroadphase::setAabb(proxy, low, high, dispatcher);
-    if (m_updates_done != before) Flatten(static_cast<btDbvtProxy*>(proxy)->leaf);
+    if (m_updates_done != before) Flatten(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(proxy)->leaf);
 }
 
 /// What rests would go to a second tree, in a row once more.
@@ -130,30 +152,6 @@ void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher)
 {
     btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
     m_stageCurrent = 0;
-}
-
-/// If a leaf has come to lie too deep, builds the smallest branch around it anew that is to blame.
-void BroadPhase::Flatten(btDbvtNode* leaf)
-{
-    btDbvt& tree = m_sets[DYNAMIC_SET];
-    int depth = 0;
-    for (const btDbvtNode* node = leaf; node->parent; node = node->parent) ++depth;
-    if (!IsTooHigh(depth, tree.m_leaves)) return;
-
-    btDbvtNode* branch = leaf;
-    for (int height = 0, count = 1; branch->parent && !IsTooHigh(height, count); ++height)
-    {
-        btDbvtNode* const fork = branch->parent;
-        count += btDbvt::countLeaves(fork->childs[fork->childs[0] == branch]);
-        branch = fork;
-    }
-    std::vector<btDbvtNode*> leaves, forks;
-    btDbvtNode* const parent = branch->parent;
-    const bool side = parent && parent->childs[1] == branch;
-    Collect(branch, leaves, forks);
-    branch = Join(leaves.data(), leaves.data() + leaves.size(), forks);
-    branch->parent = parent;
-    (parent ? parent->childs[side] : tree.m_root) = branch;
 }
 
 }

@@ -5,8 +5,11 @@
 namespace Corvane::Physics
 {
 
-/// Bullet's tree of the boxes around bodies, kept flat. A row of them that came, or moved, one after the other would
-/// make it as deep as the row is long.
+/// A row of leaves that come one after the other makes Bullet's trees as deep as it is long. If this one has come to
+/// lie too deep, builds the smallest branch around it anew that is to blame.
+void Flatten(btDbvt& tree, btDbvtNode* leaf);
+
+/// Bullet's tree of the boxes around bodies, kept flat in whatever order they come and move.
 class BroadPhase : public btDbvtBroadphase
 {
 public:
@@ -18,9 +21,6 @@ public:
     void setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
                  btDispatcher* dispatcher) override;
     void calculateOverlappingPairs(btDispatcher* dispatcher) override;
-
-private:
-    void Flatten(btDbvtNode* leaf);
 };
 
 }

@@ -2,6 +2,7 @@
 
 #include "Math/Math.h"
 #include "Physics/HeightField.h"
+#include "Physics/Simulation/BroadPhase.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 
 #include <BulletCollision/CollisionShapes/btScaledBvhTriangleMeshShape.h>
@@ -347,7 +348,11 @@ void Solid::Assemble()
     }
 
     auto compound = std::make_unique<btCompoundShape>(true, static_cast<int>(parts.size()));
-    for (const auto& part : parts) compound->addChildShape(frame.inverseTimes(part->place), part->shape.get());
+    for (const auto& part : parts)
+    {
+        compound->addChildShape(frame.inverseTimes(part->place), part->shape.get());
+        Flatten(*compound->getDynamicAabbTree(), compound->getChildList()[compound->getNumChildShapes() - 1].m_node);
+    }
     if (parts.empty())
         assembly = std::make_unique<btSphereShape>(0); // it has bounds, and nothing is ever tested against it
     else
