@@ -125,6 +125,7 @@ finish() {
         chown -hR 0:0 .
         chmod -R u=rwX,go=rX .
     fi
+    sync -f . || : # or a power failure soon afterwards would leave empty files
     trap '' HUP INT TERM PIPE
     perl -e "$EXCHANGE" place "$INSTALLPATH" "$WORKPATH"
 }

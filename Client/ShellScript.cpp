@@ -19,6 +19,7 @@ int LockPatience = 60;
 // was killed.
 constexpr char EXCHANGE[] = R"perl(
 use strict;
+use IO::Handle;
 use POSIX ();
 my ($task, $install, $work) = @ARGV;
 my ($new, $old) = ("$work/new", "$work/old");
@@ -60,7 +61,7 @@ sub place {
     mkdir $old;
     open my $list, ">", "$work/list" or die "$work: $!\n";
     print $list map { "$_\0" } @steps;
-    close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
+    $list->flush && $list->sync && close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
     for my $i (0 .. $#steps) {
         my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         my ($path, $kept) = ("$install/$name", "$old/$i");

@@ -255,6 +255,19 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
 }
 
+/// Else a power failure soon afterwards would leave empty files.
+TEST_F(ScriptTest, AllIsOnTheDiskBeforeItReplacesTheOldBuild)
+{
+    Put(plan.installpath + "/a", "old");
+    Download("a", "new");
+    Put("bin/sync", "#!/bin/sh\ncat a " + QuoteForShell(plan.installpath + "/a") + " >'" + (folder / "seen").string() +
+                        "'\nexit 1\n");
+    fs::permissions("bin/sync", fs::perms::owner_all);
+    EXPECT_EQ(Run(String("PATH='" + folder.string() + "/bin':$PATH\n") + plan.WriteScript()), 0);
+    EXPECT_EQ(Get("seen"), "newold");
+    EXPECT_EQ(GetTree(), Tree({ { "a", "new" } }));
+}
+
 TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
 {
     const std::string install = plan.installpath;
