@@ -32,11 +32,6 @@ Lanes ToLanes(const btVector3& v)
     return Lanes{ float(v.x()), float(v.y()), float(v.z()), 0 };
 }
 
-btVector3 ToBullet(const Lanes& v)
-{
-    return { v[0], v[1], v[2] };
-}
-
 Lanes Cross(const Lanes& a, const Lanes& b)
 {
     constexpr Lane NEXT{ 1, 2, 0, 3 }, LAST{ 2, 0, 1, 3 };
@@ -169,8 +164,11 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
                                                          btTypedConstraint** joints, int jointcount,
                                                          const btContactSolverInfo& info, btIDebugDraw*)
 {
-    solveGroupCacheFriendlySplitImpulseIterations(bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info,
-                                                  nullptr);
+    if (jointcount > 0)
+        SetApart(info);
+    else
+        solveGroupCacheFriendlySplitImpulseIterations(bodies, bodycount, manifolds, manifoldcount, joints, jointcount,
+                                                      info, nullptr);
     const int rounds = CountRounds(manifoldcount + jointcount, info);
     const int fewrounds = std::min(rounds, std::max(info.m_numIterations, ROUNDS_WITH_MEMBERS));
     const int shares = bodycount > 1 ? std::max(bodycount, FEWEST_SHARES) : LONE_SHARES;
@@ -178,8 +176,19 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     TakeRows();
     SoftenJoints();
     RecallJoints();
+    Settle(rounds, fewrounds, settled);
+    if (StopBounces()) Settle(rounds, fewrounds, settled);
+    ForEachJointRow([](const Row& row, float& last) { last = std::isfinite(row.impulse) ? row.impulse : 0; });
+    ReturnRows();
+    return 0;
+}
+
+/// Until no round changes a speed by more than that any longer.
+void IslandSolver::Settle(int rounds, int fewrounds, float settled)
+{
     factor.clear();
     factorings = 0;
+    DropSurplus();
     BeginTrends();
     for (int round = 1;; ++round)
     {
@@ -188,9 +197,7 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
         if (round + 1 < rounds) FollowTrends();
     }
     SolveMembers(); // joints hold, and friction gives way to them
-    ForEachJointRow([](const Row& row, float& last) { last = std::isfinite(row.impulse) ? row.impulse : 0; });
-    ReturnRows();
-    return 0;
+    DropSurplus();
 }
 
 /// Bullet's rows are exact enough for places, and take long to fill in. No speed needs that, and most rows are

@@ -10,12 +10,19 @@ namespace Corvane::Physics
 
 using Lanes = float __attribute__((vector_size(16))); ///< x, y, z and 0, which the processor works on at once
 
+inline btVector3 ToBullet(const Lanes& v)
+{
+    return { v[0], v[1], v[2] };
+}
+
 /// Bullet's solver for one island of bodies at a time. It goes on until that island has settled, so a lone crate takes
 /// a few rounds and leaves the time to a tall stack, whatever else is awake.
 ///
 /// Plain rounds hand a load down by one body each, and need hundreds for a weight on a light chain. These also carry
 /// on along the way that the impulses have been going (nonsmooth conjugate gradients, after Silcowitz-Hansen et al.).
 /// What hangs together by joints, as a car does, has its loads and joints solved at once in each round.
+///
+/// An island gains no energy by being solved: that comes from forces, motors and what somebody moves.
 /// For the source files of `Physics` only.
 class IslandSolver : public btSequentialImpulseConstraintSolver
 {
@@ -131,6 +138,13 @@ private:
     void TakeRows();
     void ReturnRows();
     void SoftenJoints();
+    btScalar GetStartSpeed(const btSolverConstraint& row) const; ///< without any impulses
+    void SetApart(const btContactSolverInfo& info);
+    std::vector<btSolverConstraint*> FindGaps();
+    double GetWork(bool fromrest) const;
+    void DropSurplus();
+    bool StopBounces();
+    void Settle(int rounds, int fewrounds, float settled);
     void RecallJoints();
     template<class Visit>
     void ForEachJointRow(Visit visit);

@@ -1,0 +1,169 @@
+#include "Physics/Simulation/IslandSolver.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+/// Whether a joint's row is neither a motor nor a spring.
+bool Holds(const btSolverConstraint& row)
+{
+    return row.m_cfm == 0 && row.m_upperLimit >= SIMD_INFINITY;
+}
+
+/// Along a row, of the velocities of that kind.
+template<btVector3 btSolverBody::*linear, btVector3 btSolverBody::*angular>
+btScalar FindSpeed(const btSolverConstraint& row, const btSolverBody& a, const btSolverBody& b)
+{
+    return row.m_contactNormal1.dot(a.*linear) + row.m_relpos1CrossNormal.dot(a.*angular) +
+           row.m_contactNormal2.dot(b.*linear) + row.m_relpos2CrossNormal.dot(b.*angular);
+}
+
+}
+
+btScalar IslandSolver::GetStartSpeed(const btSolverConstraint& row) const
+{
+    const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+    return FindSpeed<&btSolverBody::m_linearVelocity, &btSolverBody::m_angularVelocity>(row, a, b) +
+           FindSpeed<&btSolverBody::m_externalForceImpulse, &btSolverBody::m_externalTorqueImpulse>(row, a, b);
+}
+
+/// What overlaps by far is set apart by place, which gives no speed. Bullet knows only contacts there. That would tear
+/// joints, and these would shoot their bodies together again. So joints hold meanwhile, and close wide gaps in the same
+/// way.
+void IslandSolver::SetApart(const btContactSolverInfo& info)
+{
+    constexpr int MOST_ROUNDS = 40;
+    constexpr float SLIGHT_SPEED = 1e-3f;
+    const std::vector<btSolverConstraint*> gaps = FindGaps();
+    const auto solve = [&](const btSolverConstraint& row)
+    {
+        btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+        const float speed = FindSpeed<&btSolverBody::m_pushVelocity, &btSolverBody::m_turnVelocity>(row, a, b);
+        const float last = row.m_appliedPushImpulse, next = last + row.m_rhsPenetration - speed * row.m_jacDiagABInv;
+        const float step = std::min(std::max(next, float(row.m_lowerLimit)), float(row.m_upperLimit)) - last;
+        a.internalApplyPushImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, step);
+        b.internalApplyPushImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, step);
+        row.m_appliedPushImpulse = last + step;
+        return std::abs(step) / row.m_jacDiagABInv;
+    };
+    float change = SLIGHT_SPEED;
+    for (int round = 0; round < MOST_ROUNDS && change >= SLIGHT_SPEED; ++round)
+    {
+        change = 0;
+        for (size_t n = 0; n < gaps.size(); ++n) change = std::max<btScalar>(change, solve(*gaps[n]));
+        for (size_t n = gaps.size(); n-- > 0;) change = std::max<btScalar>(change, solve(*gaps[n])); // a chain hears of both ends
+    }
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n) // Bullet takes less of a turn, and that would tear them, too
+        m_tmpSolverBodyPool[n].m_turnVelocity /= info.m_splitImpulseTurnErp;
+}
+
+/// Joints close slight gaps by speed, as friction answers that.
+std::vector<btSolverConstraint*> IslandSolver::FindGaps()
+{
+    constexpr float SLIGHT_SPEED = 0.05f, SLIGHT_SPIN = 0.9f;
+    std::vector<btSolverConstraint*> gaps;
+    bool any = false;
+    for (int n = 0; n < m_tmpSolverNonContactConstraintPool.size(); ++n)
+    {
+        btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
+        if (!Holds(row) || !(row.m_jacDiagABInv > 0)) continue;
+        const float closing = row.m_rhs + GetStartSpeed(row) * row.m_jacDiagABInv;
+        const float slight = (row.m_contactNormal1.isZero() ? SLIGHT_SPIN : SLIGHT_SPEED) * row.m_jacDiagABInv;
+        const bool isroom = closing < 0 && row.m_lowerLimit == 0; // before a limit
+        row.m_rhsPenetration = isroom ? closing : closing - std::clamp(closing, -slight, slight);
+        if (!isroom) row.m_rhs -= row.m_rhsPenetration;
+        any |= !isroom && row.m_rhsPenetration != 0;
+        gaps.push_back(&row);
+    }
+    for (int n = 0; n < m_tmpSolverContactConstraintPool.size(); ++n)
+        if (btSolverConstraint& row = m_tmpSolverContactConstraintPool[n]; row.m_rhsPenetration != 0)
+        {
+            gaps.push_back(&row);
+            any = true;
+        }
+    if (!any) gaps.clear();
+    return gaps;
+}
+
+/// The energy that all impulses give to the bodies as they move, or would give if these rested.
+double IslandSolver::GetWork(bool fromrest) const
+{
+    double work = 0;
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+    {
+        const btSolverBody& body = m_tmpSolverBodyPool[n];
+        if (!body.m_originalBody || body.m_originalBody->getInvMass() == 0) continue;
+        const btMatrix3x3& axes = body.m_worldTransform.getBasis();
+        const btVector3 gain = ToBullet(speeds[n].linear), turn = ToBullet(speeds[n].angular);
+        btVector3 velocity = gain / 2, spin = turn / 2;
+        if (!fromrest)
+        {
+            velocity += body.m_linearVelocity + body.m_externalForceImpulse;
+            spin += body.m_angularVelocity + body.m_externalTorqueImpulse;
+        }
+        work += velocity.dot(gain) * body.m_originalBody->getMass() +
+                ((spin * axes) * (turn * axes)).dot(body.m_originalBody->getLocalInertia());
+    }
+    return work;
+}
+
+/// Impulses of the last step, and such as have not settled, may give more energy than they should. Of those only the
+/// share is kept that leaves the least.
+void IslandSolver::DropSurplus()
+{
+    double asked = 0, given = 2 * GetWork(true);
+    for (const std::vector<Row>* rows : { &joints, &loads, &frictions })
+        for (const Row& row : *rows)
+        {
+            asked += double(row.impulse) * row.goal;
+            given += double(row.impulse) * row.impulse * row.give;
+        }
+    if (given <= 2 * asked || !(given > 0)) return;
+    const float share = static_cast<float>(std::max(asked / given, 0.));
+    for (std::vector<Row>* rows : { &joints, &loads, &frictions })
+        for (Row& row : *rows) row.impulse *= share;
+    for (Speed& speed : speeds)
+    {
+        speed.linear *= share;
+        speed.angular *= share;
+    }
+}
+
+/// Each contact bounces by itself. What hits several things, or a joint, could leave them with more energy than there
+/// was. Then it only stops. Returns whether that is so.
+bool IslandSolver::StopBounces()
+{
+    constexpr double SLIGHT_SHARE = 0.02;
+    const auto bounces = [&](size_t n)
+    {
+        const void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
+        return static_cast<const btManifoldPoint*>(contact)->m_combinedRestitution > 0;
+    };
+    double struck = 0;
+    for (size_t n = 0; n < loads.size(); ++n)
+        if (loads[n].impulse > 0 && bounces(n))
+            struck += loads[n].impulse * std::abs(GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
+    if (struck == 0) return false;
+
+    const auto getgain = [&](const btSolverConstraint& row)
+    {
+        const Speed &a = speeds[row.m_solverBodyIdA], &b = speeds[row.m_solverBodyIdB];
+        return row.m_contactNormal1.dot(ToBullet(a.linear)) + row.m_relpos1CrossNormal.dot(ToBullet(a.angular)) +
+               row.m_contactNormal2.dot(ToBullet(b.linear)) + row.m_relpos2CrossNormal.dot(ToBullet(b.angular));
+    };
+    double gained = GetWork(false);
+    for (size_t n = 0; n < joints.size(); ++n) // motors and springs may
+        if (const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n]; !Holds(row))
+            gained -= joints[n].impulse * (GetStartSpeed(row) + getgain(row) / 2);
+    if (gained <= SLIGHT_SHARE * struck) return false;
+    for (size_t n = 0; n < loads.size(); ++n)
+        if (bounces(n)) loads[n].goal = -GetStartSpeed(m_tmpSolverContactConstraintPool[n]);
+    return true;
+}
+
+}

@@ -1,0 +1,80 @@
+#include "Physics/Joint.h"
+#include "Tests/Physics/Simulation.h"
+
+#include <random>
+
+using namespace Corvane;
+
+namespace
+{
+
+/// A seesaw that its stand wedges in, with boxes of any weight on it, and others that fall there.
+struct Seesaw : Simulation
+{
+    Seesaw(int seed, int frequency) : Simulation(frequency), random(seed)
+    {
+        for (int n = 0; n < 10; ++n) random();
+        AddFloor();
+        Add(CreateBoxCollider(2, 1, 0.3f), 0, { 0, 0.5f, 0 });
+        const float length = Between(3, 8), offset = Between(-0.3f, 0.3f) * length;
+        const Body arm = AddBox({ Between(0.3f, 2), 0.15f, length }, { 0, 1.1f, offset });
+        joint = CreateHingeJoint({ 0, 1.1f, 0 }, { 1, 0, 0 }, nullptr, arm);
+        for (int n = random() % 3; n >= 0; --n)
+        {
+            const float size = Between(0.2f, 0.6f);
+            AddBox(Vec3(size), { 0, 1.18f + size / 2, offset + (n - 1) * length * 0.3f });
+        }
+        for (int n = seed % 3; n >= 0; --n)
+            AddBox(Vec3(Between(0.3f, 1.2f)), { Between(-0.6f, 0.6f), 6 + n * 1.6f, Between(-2, 2) });
+    }
+
+    float Between(float low, float high) { return low + (high - low) * (random() % 10000) / 10000; }
+    float AnyMass() { return std::pow(10.f, Between(0, 3)); }
+
+    Body AddBox(const Vec3& size, const Vec3& position)
+    {
+        const Body body = Add(CreateBoxCollider(size), AnyMass(), position);
+        body->SetElasticity(0.4f);
+        boxes.emplace_back(body, size);
+        return body;
+    }
+
+    float GetEnergy() const
+    {
+        float energy = 0;
+        for (const auto& [body, size] : boxes)
+        {
+            const Vec3 spin = body->GetAngularVelocity(false), s = size * size;
+            const float turning = Vec3(s.y + s.z, s.z + s.x, s.x + s.y).Dot(spin * spin) / 12;
+            const float moving = body->GetVelocity().Dot(body->GetVelocity());
+            energy += body->GetMass() * ((moving + turning) / 2 + GRAVITY * body->GetPosition().y);
+        }
+        return energy;
+    }
+
+    std::minstd_rand random;
+    std::vector<std::pair<Body, Vec3>> boxes;
+    std::shared_ptr<Joint> joint;
+};
+
+}
+
+TEST(Energy, NoSeesawGainsAnyByItself)
+{
+    for (const int rate : { 20, 30, 60, 240 })
+        for (int seed = 1; seed <= 40; ++seed)
+        {
+            Seesaw seesaw(seed, rate);
+            seesaw.Pass(0.1f);
+            const float start = seesaw.GetEnergy();
+            float least = start, gain = 0;
+            const auto measure = [&]
+            {
+                const float energy = seesaw.GetEnergy();
+                gain = std::max(gain, energy - least);
+                least = std::min(least, energy);
+            };
+            seesaw.Pass(2, measure);
+            EXPECT_LT(gain, start * 0.05f) << seed << " at " << rate;
+        }
+}
