@@ -7,6 +7,7 @@
 #include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Core/Thread.h"
+#include "Files/Path.h"
 #include "Files/System.h"
 
 #include <nlohmann/json.hpp>
@@ -98,7 +99,8 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
     const auto isinstalled = [name = GetInstalledChannel()](const Channel& channel) { return channel.name == name; };
     const auto installed = std::find_if(channels.rbegin(), channels.rend(), isinstalled);
     if (installed == channels.rend()) return UpdateLayout();
-    updateavailable = IsInstalled() && installed->time > GetInstalledTime();
+    const bool iswaiting = FileType(InstallRecord::GetNextPath(), 0) == 1; // for the user to run the script
+    updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || iswaiting);
     ShowIdle(updateavailable);
     if (updateavailable) ShowMarker();
 }

@@ -478,6 +478,16 @@ TEST_F(InstallTest, ByHandTheUserRunsTheScript)
         EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "x" }, { "b/c", "c" } }));
     }
     EXPECT_TRUE(Until([] { return GetStatus() == "Application is up to date"; }));
+
+    SetBuild(3000, { { "common/Editor.exe", Text("new"), 2500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "An update is available") << "until the user runs the script";
+    EXPECT_EQ(RunProgram({ update + u"/patch.bat" }), 0);
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    EXPECT_EQ(LoadString(folder + "/Editor.exe"), "new");
 }
 
 TEST_F(InstallTest, AKilledClientLeavesNoFalseReport)
