@@ -233,7 +233,6 @@ bool Installer::LoadList()
         return Fail(message.empty() ? WString(u"Failed to retrieve file info.") : WString(message));
     }
     if (!ReadFileList(*list, files, job->message)) return false;
-    for (const ListedFile& file : files) job->newesttime = std::max(job->newesttime, file.time);
     if (job->record->KnowsTimes()) unchanged = job->record->GetNames();
     std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;

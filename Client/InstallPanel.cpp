@@ -202,6 +202,8 @@ void InstallPanel::StartJob()
     job->installpath = IsInstalled() ? GetInstallFolder() : CurrentDir();
     job->formerfolder = ReadText(ClientSettings, "editorInstallPath").value_or("");
     job->lastupdatetime = GetInstalledTime();
+    for (const Channel& channel : channels)
+        if (channel.name == job->channel) job->buildtime = channel.time;
     job->token = GetStoredToken();
     job->script = CreateBufferStream();
     RunJob();

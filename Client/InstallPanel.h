@@ -66,7 +66,7 @@ public:
         std::atomic<bool> cancel = false;
         std::atomic<bool> waiting = false; // for a program that has locked the folder
         std::weak_ptr<InstallPanel> panel;
-        uint64_t newesttime = 0;                // of the files in the service's list
+        uint64_t buildtime = 0;                 // of the channel's newest build
         uint64_t lastupdatetime = 0;            // of the installed build; 0 when files of it may be missing
         std::shared_ptr<Thread> predecessor;    // a cancelled job that may still run: the worker waits for it
         std::shared_ptr<InstallRecord> record;  // of what was installed when the worker began

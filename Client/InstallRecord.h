@@ -40,7 +40,7 @@ public:
     std::optional<uint64_t> FindArchive(const String& name) const;
 
     /// Writes the record of an install that adds files to what is there. Those that the user has changed are his own
-    /// now. The time is that of the newest file in the service's list, in seconds since 1970 UTC.
+    /// now. The time is the build's, in seconds since 1970 UTC.
     bool SaveNext(const std::set<String>& added, const std::map<std::string, uint64_t>& archives, const WString& folder,
                   const WString& channel, uint64_t time) const;
 

@@ -108,7 +108,7 @@ WString InstallPanel::PutInPlace()
     SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
                        "of this folder as-is to minimize redundant downloads.");
     job->script->Seek(0);
-    if (!job->record->SaveNext(job->files, job->archives, job->installpath, job->channel, job->newesttime) ||
+    if (!job->record->SaveNext(job->files, job->archives, job->installpath, job->channel, job->buildtime) ||
         !SaveScript(job->script->ReadString() + (job->byhand ? WritePause() : ""), path))
         return unsaved;
     if (job->byhand)
@@ -148,8 +148,7 @@ void InstallPanel::ShowInstalled()
     if (!job->byhand) // else nothing is there yet
         changes = { { "installChannel", std::string(job->channel.ToUtf8()) },
                     { "editorInstallPath", std::string(job->installpath.ToUtf8()) } };
-    for (const Channel& channel : channels)
-        if (channel.name == job->channel) changes["lastUpdateTime"] = channel.time;
+    if (job->buildtime != 0) changes["lastUpdateTime"] = job->buildtime;
     ChangeClientSettings(changes);
     CreateShortcuts(job->installpath);
     if (job->byhand)

@@ -311,7 +311,8 @@ TEST_F(InstallTest, ANewerFileIsReplacedUnlessItIsTheUsers)
 {
     SetBuild(2000, { { "common/A.zip", Archive({ { "unpacked", "old" } }), 1500 },
                      { "common/back", Text("old"), 1900 },
-                     { "common/changed", Text("old"), 1900 } });
+                     { "common/changed", Text("old"), 1900 },
+                     { "common/from the future", Text("x"), 4'000'000'000 } }); // does not count
     ASSERT_TRUE(OpenPage());
     EXPECT_THAT(Install(), IsEmpty());
     Put("changed", "mine");
@@ -321,7 +322,8 @@ TEST_F(InstallTest, ANewerFileIsReplacedUnlessItIsTheUsers)
                      { "common/changed", Text("new"), 2500 } });
     page()->StartChannelsRequest();
     EXPECT_THAT(Update(), IsEmpty());
-    EXPECT_EQ(GetTree(), Tree({ { "back", "new" }, { "changed", "mine" }, { "unpacked", "new" } }));
+    EXPECT_EQ(GetTree(),
+              Tree({ { "back", "new" }, { "changed", "mine" }, { "from the future", "x" }, { "unpacked", "new" } }));
 }
 
 TEST_F(InstallTest, ABuildThatAnotherClientRemovesMeanwhileIsNotHalfReplaced)
