@@ -78,3 +78,22 @@ TEST(Energy, NoSeesawGainsAnyByItself)
             EXPECT_LT(gain, start * 0.05f) << seed << " at " << rate;
         }
 }
+
+TEST(Energy, WhatAScriptHoldsInAPlaceGainsNone)
+{
+    Simulation hall;
+    const auto door = hall.AddCube(10, {});
+    const auto hold = [&]
+    {
+        EXPECT_LT(door->GetVelocity().Length(), 1);
+        door->SetPosition(0, 0, 0);
+    };
+    hall.Pass(1, hold);
+
+    door->SetVelocity(0, 0, 9); // this stays, and so does what has been gained by falling to a gate
+    door->SetPosition(0, 0, 0);
+    hall.Pass(1);
+    door->SetPosition(0, 0, 0);
+    hall.Pass(0.1f);
+    EXPECT_TRUE(Near(door->GetVelocity(), { 0, -1.1f * GRAVITY, 9 }, 0.4f));
+}

@@ -202,6 +202,19 @@ void ResistRolling(const btPersistentManifold& manifold, btRigidBody& first, btR
     second.applyTorqueImpulse(impulse);
 }
 
+/// What a script holds in a place, step after step, loses the speed with which it has left that. Else a door with a
+/// mass would fall faster and faster, and drag along what it touches.
+void DropLostWay(btRigidBody& body, const btVector3& shift, const btVector3& turn)
+{
+    const auto slow = [](const btVector3& speed, const btVector3& back)
+    {
+        const float undone = -speed.dot(back), length = back.length2();
+        return undone > 0 ? speed + back * std::min(undone / length, 1.f) : speed;
+    };
+    body.setLinearVelocity(slow(body.getLinearVelocity(), shift));
+    body.setAngularVelocity(slow(body.getAngularVelocity(), turn));
+}
+
 }
 
 DynamicsWorld::DynamicsWorld(PhysicsWorld& owner)
@@ -432,6 +445,8 @@ void DynamicsWorld::StartCarriers(float seconds)
         }
         PlatformMotion& platform = *node->platform;
         if (way.isZero() && turn.isZero() && node->GetStepsAhead() > 0 && !node->IsDynamic()) halted.push_back(node);
+        if (node->IsDynamic() && platform.MovesAgain() && !node->sped)
+            DropLostWay(*node->body, way / seconds, turn / seconds);
         const bool moves = platform.Advance(ToVec3(way), ToVec3(turn), seconds), carries = platform.Carries();
         const btVector3 velocity = ToBullet(platform.GetVelocity()), spin = ToBullet(platform.GetOmega());
         if (!node->IsDynamic() && carries) // its riders are still where it was
@@ -506,7 +521,7 @@ void DynamicsWorld::predictUnconstraintMotion(btScalar seconds)
         [=](btRigidBody& body)
         {
             PhysicsNode& node = NodeOf(&body);
-            node.bounces = node.pushed = node.sunk = false;
+            node.bounces = node.pushed = node.sunk = node.sped = false;
             node.body->stepstart = body.getWorldTransform(); // holds for a sleeper too, which a hit wakes in mid-step
             if (!node.joints.empty()) node.SteadyAgainstJoints(seconds);
             body.applyDamping(seconds);

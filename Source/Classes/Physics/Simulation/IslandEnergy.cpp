@@ -134,6 +134,24 @@ void IslandSolver::DropSurplus()
     }
 }
 
+/// What those give that are moved, and yield to nothing.
+double IslandSolver::GetPushersWork() const
+{
+    double work = 0;
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+    {
+        const btSolverBody& body = m_tmpSolverBodyPool[n];
+        if (!body.m_invMass.isZero() || (body.m_linearVelocity.isZero() && body.m_angularVelocity.isZero())) continue;
+        for (const std::vector<Row>* rows : { &joints, &loads, &frictions })
+            for (const Row& row : *rows)
+                for (int k = 0; k < 2; ++k)
+                    if (row.bodies[k] == n)
+                        work -= row.impulse * (ToBullet(row.way).dot(body.m_linearVelocity) * (k == 0 ? 1 : -1) +
+                                               ToBullet(row.arms[k]).dot(body.m_angularVelocity));
+    }
+    return work;
+}
+
 /// Each contact bounces by itself. What hits several things, or a joint, could leave them with more energy than there
 /// was. Then it only stops. Returns whether that is so.
 bool IslandSolver::StopBounces()
@@ -156,7 +174,7 @@ bool IslandSolver::StopBounces()
         return row.m_contactNormal1.dot(ToBullet(a.linear)) + row.m_relpos1CrossNormal.dot(ToBullet(a.angular)) +
                row.m_contactNormal2.dot(ToBullet(b.linear)) + row.m_relpos2CrossNormal.dot(ToBullet(b.angular));
     };
-    double gained = GetWork(false);
+    double gained = GetWork(false) - GetPushersWork();
     for (size_t n = 0; n < joints.size(); ++n) // motors and springs may
         if (const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n]; !Holds(row))
             gained -= joints[n].impulse * (GetStartSpeed(row) + getgain(row) / 2);

@@ -142,6 +142,7 @@ private:
     void SetApart(const btContactSolverInfo& info);
     std::vector<btSolverConstraint*> FindGaps();
     double GetWork(bool fromrest) const;
+    double GetPushersWork() const;
     void DropSurplus();
     bool StopBounces();
     void Settle(int rounds, int fewrounds, float settled);

@@ -311,6 +311,7 @@ void PhysicsNode::SetVelocity(const Vec3& velocity)
 {
     if (!body || !IsUsable(velocity)) return;
     known.velocity = velocity;
+    sped = true;
     SetSpeeds(ToBullet(velocity), body->getAngularVelocity());
     IsDynamic() ? Wake() : WakeNeighbours();
 }
@@ -319,6 +320,7 @@ void PhysicsNode::SetOmega(const Vec3& omega)
 {
     if (!body || !IsUsable(omega) || IsCharacter()) return;
     known.omega = omega;
+    sped = true;
     SetSpeeds(body->getLinearVelocity(), ToBullet(omega));
     IsDynamic() ? Wake() : WakeNeighbours();
 }

@@ -195,6 +195,7 @@ private:
     bool led = false;                         // since the last step somebody has moved it, or what pushes it
     bool bounces = false, pushed = false;     // in this step, or is deep in something; by what moves
     bool sunk = false;                        // in this step, deep into what does not yield
+    bool sped = false;                        // by somebody since the last step
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     std::weak_ptr<PhysicsNode> bearer;
     std::vector<PhysicsJoint*> joints; // they leave before the body does
