@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 #include <vector>
 
 namespace Corvane::Physics
@@ -131,9 +132,9 @@ void BroadPhase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher
         void Process(const btDbvtNode* leaf) override { found.push_back(static_cast<btDbvtProxy*>(leaf->data)); }
         std::vector<btDbvtProxy*> found;
     } neighbours;
-    const btDbvt& tree = m_sets[DYNAMIC_SET];
-    if (BodyOf(proxy).getUserIndex3() > 0)
-        tree.collideTV(tree.m_root, static_cast<btDbvtProxy*>(proxy)->leaf->volume, neighbours);
+    for (const btDbvt& tree : m_sets)
+        if (BodyOf(proxy).getUserIndex3() > 0)
+            tree.collideTV(tree.m_root, static_cast<btDbvtProxy*>(proxy)->leaf->volume, neighbours);
     for (btDbvtProxy* other : neighbours.found)
         if (other != proxy) m_paircache->removeOverlappingPair(proxy, other, dispatcher);
     btDbvtBroadphase::destroyProxy(proxy, dispatcher);
@@ -142,16 +143,31 @@ void BroadPhase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher
 void BroadPhase::setAabb(btBroadphaseProxy* proxy, const btVector3& low, const btVector3& high,
                          btDispatcher* dispatcher)
 {
+    auto& own = *static_cast<btDbvtProxy*>(proxy);
+    const bool rested = own.stage == STAGECOUNT;
     const unsigned before = m_updates_done;
     btDbvtBroadphase::setAabb(proxy, low, high, dispatcher);
-    if (m_updates_done != before) Flatten(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(proxy)->leaf);
+    if (rested || m_updates_done != before) Flatten(m_sets[DYNAMIC_SET], own.leaf);
 }
 
-/// What rests would go to a second tree, in a row once more.
+/// What has come to rest goes to a tree of its own. Bullet would do that too, but then spend many steps on its depth.
 void BroadPhase::calculateOverlappingPairs(btDispatcher* dispatcher)
 {
+    btDbvtProxy*& resting = m_stageRoots[STAGECOUNT];
+    btDbvtProxy* next = std::exchange(m_stageRoots[(m_stageCurrent + 1) % STAGECOUNT], nullptr);
+    m_needcleanup |= next != nullptr;
+    while (btDbvtProxy* const proxy = next)
+    {
+        m_sets[DYNAMIC_SET].remove(proxy->leaf);
+        proxy->leaf = m_sets[FIXED_SET].insert(btDbvtVolume::FromMM(proxy->m_aabbMin, proxy->m_aabbMax), proxy);
+        Flatten(m_sets[FIXED_SET], proxy->leaf);
+        proxy->stage = STAGECOUNT;
+        next = proxy->links[1];
+        proxy->links[0] = nullptr;
+        proxy->links[1] = std::exchange(resting, proxy);
+        if (proxy->links[1]) proxy->links[1]->links[0] = proxy;
+    }
     btDbvtBroadphase::calculateOverlappingPairs(dispatcher);
-    m_stageCurrent = 0;
 }
 
 }

@@ -9,7 +9,7 @@ namespace Corvane::Physics
 /// lie too deep, builds the smallest branch around it anew that is to blame.
 void Flatten(btDbvt& tree, btDbvtNode* leaf);
 
-/// Bullet's tree of the boxes around bodies, kept flat in whatever order they come and move.
+/// Bullet's two trees of the boxes around bodies, kept flat in whatever order these come, move and rest.
 class BroadPhase : public btDbvtBroadphase
 {
 public:
