@@ -126,6 +126,7 @@ private:
     bool LoadList();
     bool PrepareFolder();
     void RemoveLinks() const;
+    bool IsUsers(const ListedFile& file) const;
     bool IsCurrent(const ListedFile& file) const;
     bool IsFetched(const ListedFile& file) const;
     bool Fetch(const ListedFile& file);
@@ -234,6 +235,8 @@ bool Installer::LoadList()
     }
     if (!ReadFileList(*list, files, job->message)) return false;
     if (job->record->KnowsTimes()) unchanged = job->record->GetNames();
+    for (const ListedFile& file : files)
+        if (IsUsers(file)) job->users.insert(file.localname);
     std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;
@@ -273,14 +276,20 @@ void Installer::RemoveLinks() const
         if (fs::is_symlink(path, error)) fs::remove(path, error);
 }
 
-/// A newer file is the user's own version, unless an earlier build has put it there. One of the right time but another
-/// size was cut off by a crash.
+/// A newer file is the user's own version, unless an earlier build has put it there.
+bool Installer::IsUsers(const ListedFile& file) const
+{
+    const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
+    return info.kind == Platform::FileKind::FILE && info.time / SECOND > static_cast<int64_t>(file.time) &&
+           !unchanged.contains(file.localname);
+}
+
+/// A file of the right time but another size was cut off by a crash.
 bool Installer::IsCurrent(const ListedFile& file) const
 {
     const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
-    const int64_t time = info.time / SECOND, listed = static_cast<int64_t>(file.time);
-    return info.kind == Platform::FileKind::FILE &&
-           ((time > listed && !unchanged.contains(file.localname)) || (time == listed && info.size == file.size));
+    const bool iswhole = info.time / SECOND == static_cast<int64_t>(file.time) && info.size == file.size;
+    return info.kind == Platform::FileKind::FILE && (iswhole || job->users.contains(file.localname));
 }
 
 /// What an earlier job has left counts only with exactly the listed time and size: it may belong to another channel.

@@ -54,6 +54,7 @@ public:
     struct DownloadInfo : public Object
     {
         std::set<String> files;                   // that it installs, below the install folder
+        std::set<String> users;                   // that the build has too, but the user has a newer version of
         std::map<std::string, uint64_t> archives; // of the build, with their times
         WString message;                          // why it failed
         std::shared_ptr<BufferStream> script;

@@ -99,13 +99,14 @@ std::optional<uint64_t> InstallRecord::FindArchive(const String& name) const
     return archives ? ReadUnsigned(*archives, name.c_str()) : std::nullopt;
 }
 
-bool InstallRecord::SaveNext(const std::set<String>& added, const std::map<std::string, uint64_t>& archives,
-                             const WString& folder, const WString& channel, uint64_t time) const
+bool InstallRecord::SaveNext(const std::set<String>& added, const std::set<String>& users,
+                             const std::map<std::string, uint64_t>& archives, const WString& folder,
+                             const WString& channel, uint64_t time) const
 {
     std::set<std::string> names(added.begin(), added.end());
     const std::string former = Core::GetDiskPath(GetFolder());
     for (const json& file : former.empty() ? json() : GetFiles()) // a folder that is gone has kept its files
-        if (file.is_string() && !IsChanged(former + "/" + file.get<std::string>()))
+        if (file.is_string() && !IsChanged(former + "/" + file.get<std::string>()) && !users.contains(String(file)))
             names.insert(file.get<std::string>());
     json document = ParseJson(text);
     if (!document.is_object()) document = json::object();

@@ -39,10 +39,11 @@ public:
     /// The time of an archive whose files are in place, as the service has listed it. Nothing for one that is new.
     std::optional<uint64_t> FindArchive(const String& name) const;
 
-    /// Writes the record of an install that adds files to what is there. Those that the user has changed are his own
-    /// now. The time is the build's, in seconds since 1970 UTC.
-    bool SaveNext(const std::set<String>& added, const std::map<std::string, uint64_t>& archives, const WString& folder,
-                  const WString& channel, uint64_t time) const;
+    /// Writes the record of an install that adds files to what is there. Those of the user, and what he has changed,
+    /// are not listed any more. The time is the build's, in seconds since 1970 UTC.
+    bool SaveNext(const std::set<String>& added, const std::set<String>& users,
+                  const std::map<std::string, uint64_t>& archives, const WString& folder, const WString& channel,
+                  uint64_t time) const;
 
 private:
     const WString formerfolder;

@@ -108,7 +108,7 @@ WString InstallPanel::PutInPlace()
     SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
                        "of this folder as-is to minimize redundant downloads.");
     job->script->Seek(0);
-    if (!job->record->SaveNext(job->files, job->archives, job->installpath, job->channel, job->buildtime) ||
+    if (!job->record->SaveNext(job->files, job->users, job->archives, job->installpath, job->channel, job->buildtime) ||
         !SaveScript(job->script->ReadString() + (job->byhand ? WritePause() : ""), path))
         return unsaved;
     if (job->byhand)

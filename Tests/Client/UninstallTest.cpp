@@ -86,6 +86,25 @@ TEST_F(UninstallTest, WhatTheUserHasChangedStays)
                                 { "Sounds/a b.wav", "months of work" } }));
 }
 
+/// It has no times. What an update leaves as newer is the user's from then on.
+TEST_F(UninstallTest, WhatTheUserHasChangedStaysAlsoWithAnEarlierClientsRecord)
+{
+    Prepare();
+    json record = LoadJson(InstallRecord::GetPath());
+    for (const char* key : { "archives", "time" }) record.erase(key);
+    SaveJson(record, InstallRecord::GetPath());
+    Put("Scripts/Start/a.lua", "months of work");
+    for (const int time : { 3000, 4000 })
+    {
+        SetBuild(time, { { "common/Scripts/Start/a.lua", Text("new"), uint64_t(time) } });
+        page()->StartChannelsRequest();
+        EXPECT_THAT(Update(), IsEmpty());
+        SetFileTime(InstallRecord::GetPath(), std::time(nullptr) + 60); // later than the change
+    }
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/Start/a.lua", "months of work" }, { "Scripts/mine", "mine" } }));
+}
+
 TEST_F(UninstallTest, DeclinedOrFailedItKeepsTheRecord)
 {
     Prepare();
