@@ -1,6 +1,7 @@
 #include "Physics/Simulation/IslandSolver.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -295,8 +296,8 @@ void IslandSolver::TakeRows()
                   float(row.m_jacDiagABInv),
                   float(row.m_rhs * mobility),
                   float(row.m_cfm * mobility),
-                  float(row.m_lowerLimit),
-                  float(row.m_upperLimit),
+                  float(std::max<btScalar>(row.m_lowerLimit, -FLT_MAX)),
+                  float(std::min<btScalar>(row.m_upperLimit, FLT_MAX)),
                   float(row.m_appliedImpulse) });
         }
     };

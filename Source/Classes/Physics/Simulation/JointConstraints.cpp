@@ -1,7 +1,6 @@
 #include "Physics/Simulation/JointConstraints.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 
 namespace Corvane::Physics
@@ -82,7 +81,7 @@ void RowConstraint::SetRow(btConstraintInfo2& info, int row, const Push& push, f
 void RowConstraint::SetLimit(btConstraintInfo2& info, int row, const Push& push, std::optional<float> room) const
 {
     const float speed = room ? -*room * info.fps * (*room < 0 ? correction : 1) : 0;
-    SetRow(info, row, push, speed, 0, room ? FLT_MAX : 0);
+    SetRow(info, row, push, speed, 0, room ? INFINITY : 0);
 }
 
 float RowConstraint::GetMobility(const Push& push) const
@@ -144,7 +143,7 @@ void AxisDrive::getInfo2(btConstraintInfo2* info)
     const float swing = settings.stiffness * GetMobility(push) * seconds * seconds;
     const float late = std::clamp(swing * swing, 1e-4f, 1.f);
     const float resistance = settings.stiffness > 0 ? settings.stiffness * seconds * late + settings.damping : 0;
-    const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? FLT_MAX : 0;
+    const float give = resistance > WEAKEST_SPRING ? 1 / resistance : 0, pull = give > 0 ? INFINITY : 0;
     SetRow(*info, SPRING, push, -offset * (settings.stiffness * give), -pull, pull);
     info->cfm[SPRING * info->rowskip] = give * rate;
 
