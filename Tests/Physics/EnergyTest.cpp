@@ -97,3 +97,33 @@ TEST(Energy, WhatAScriptHoldsInAPlaceGainsNone)
     hall.Pass(0.1f);
     EXPECT_TRUE(Near(door->GetVelocity(), { 0, -1.1f * GRAVITY, 9 }, 0.4f));
 }
+
+TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)
+{
+    constexpr float SPEED = 12;
+    for (const int rate : { 30, 60, 120 })
+        for (unsigned seed = 1; seed <= 15; ++seed)
+        {
+            Simulation shaft(rate);
+            std::minstd_rand random(seed * 7919);
+            std::vector<std::shared_ptr<Joint>> joints;
+            Simulation::Body last;
+            for (int n = 0; n < 8; ++n)
+            {
+                const float mass = std::pow(10.f, random() % 1000 * 0.001f);
+                const auto link = shaft.Add(CreateCapsuleCollider(0.1f, 0.5f), mass, { 0, 0.25f + n * 0.5f, 0 });
+                if (last) joints.push_back(CreateBallAndSocketJoint({ 0, n * 0.5f, 0 }, last, link));
+                last = link;
+            }
+            shaft.Add(CreateBoxCollider(6, 1, 6), 0, { 0, 5.5f, 0 });
+            const auto lift = shaft.Add(CreateBoxCollider(5, 1, 5), 0, { 0, -0.5f, 0 });
+            float fastest = 0;
+            const auto rise = [&]
+            {
+                lift->Translate(0, SPEED / rate, 0);
+                for (const auto& body : shaft.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+            };
+            shaft.Pass(4 / SPEED, rise);
+            EXPECT_LT(fastest, 3 * SPEED) << seed << " at " << rate;
+        }
+}

@@ -51,42 +51,56 @@ btRigidBody& BodyOf(const btCollisionObject* object)
     return *btRigidBody::upcast(const_cast<btCollisionObject*>(object));
 }
 
-/// Shows in which ways those that yield to nothing push an island.
-template<class Visit>
-void ForEachPush(btPersistentManifold** manifolds, int count, Visit visit)
+/// How one that yields to nothing pushes an island.
+struct Push
 {
+    btVector3 way;
+    btScalar gap; // at the end of the step, if what it pushes stays
+};
+
+std::vector<Push> FindPushes(btPersistentManifold** manifolds, int count, float seconds)
+{
+    constexpr float TOUCH_GAP = 0.005f;
+    std::vector<Push> pushes;
     for (int n = 0; n < count; ++n)
     {
         const btPersistentManifold& manifold = *manifolds[n];
-        const bool byfirst = BodyOf(manifold.getBody0()).getInvMass() == 0;
-        if (!byfirst && BodyOf(manifold.getBody1()).getInvMass() > 0) continue;
+        const btRigidBody &a = BodyOf(manifold.getBody0()), &b = BodyOf(manifold.getBody1());
+        if (a.getInvMass() > 0 && b.getInvMass() > 0) continue;
+        const btRigidBody& pusher = a.getInvMass() > 0 ? b : a;
         for (int k = 0; k < manifold.getNumContacts(); ++k)
-            visit(manifold.getContactPoint(k).m_normalWorldOnB * (byfirst ? -1.f : 1.f),
-                  manifold.getContactPoint(k).getDistance());
+        {
+            const btManifoldPoint& contact = manifold.getContactPoint(k);
+            if (contact.getDistance() > TOUCH_GAP) continue;
+            const btVector3 arm = contact.getPositionWorldOnB() - pusher.getCenterOfMassPosition();
+            const btVector3 way = contact.m_normalWorldOnB * (&pusher == &a ? -1.f : 1.f);
+            const btScalar speed = pusher.getVelocityInLocalPoint(arm).dot(way);
+            pushes.push_back({ way, contact.getDistance() - speed * seconds });
+        }
     }
+    return pushes;
 }
 
-/// Whether two of them press on it from opposite sides, and it has got into one.
-bool IsSqueezed(btPersistentManifold** manifolds, int count)
+/// Whether two of them press on it from opposite sides, and get into it.
+bool IsSqueezed(btPersistentManifold** manifolds, int count, float seconds)
 {
     constexpr float ALIKE = 0.9f, AGAINST = -0.6f;
-    std::vector<btVector3> ways;
-    const auto findway = [&](const btVector3& way, float distance)
+    const std::vector<Push> pushes = FindPushes(manifolds, count, seconds);
+    std::vector<Push> hardest; // of those that push the same way
+    for (const Push& push : pushes)
     {
-        const auto isalike = [&](const btVector3& other) { return other.dot(way) > ALIKE; };
-        if (distance < -SQUEEZED_DEPTH && std::ranges::none_of(ways, isalike)) ways.push_back(way);
-    };
-    ForEachPush(manifolds, count, findway);
-    if (ways.empty()) return false;
-
-    bool squeezed = false;
-    const auto meetway = [&](const btVector3& way, float distance)
+        const auto found = std::ranges::find_if(hardest, [&](const Push& p) { return p.way.dot(push.way) > ALIKE; });
+        if (found == hardest.end())
+            hardest.push_back(push);
+        else
+            found->gap = std::min(found->gap, push.gap);
+    }
+    const auto meets = [&](const Push& a)
     {
-        const auto isagainst = [&](const btVector3& other) { return other.dot(way) < AGAINST; };
-        squeezed |= distance < 0 && std::ranges::any_of(ways, isagainst);
+        return std::ranges::any_of(hardest, [&](const Push& b)
+                                   { return a.way.dot(b.way) < AGAINST && a.gap + b.gap < -SQUEEZED_DEPTH; });
     };
-    ForEachPush(manifolds, count, meetway);
-    return squeezed;
+    return std::ranges::any_of(hardest, meets);
 }
 
 /// Bullet's order of an island's contacts hangs on all others in the world, so a lone crate would take another way
@@ -108,7 +122,7 @@ btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btP
                                   const btContactSolverInfo& info, btIDebugDraw* drawer, btDispatcher* dispatcher)
 {
     SortManifolds(manifolds, manifoldcount);
-    const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount, joints, jointcount);
+    const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount, joints, jointcount, info.m_timeStep);
     const btScalar result = btSequentialImpulseConstraintSolver::solveGroup(
         bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, drawer, dispatcher);
     for (const auto& [body, place, velocity, spin, flags] : yielders)
@@ -127,14 +141,14 @@ btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btP
 /// lifts yield to walls then. They go on all the same, and it gets into them for a while. A chain that hangs from a
 /// fixed place would snap aside, so they push what is tied to one with no more than ten times its weight.
 std::vector<IslandSolver::Yielder> IslandSolver::LendWeight(btPersistentManifold** manifolds, int count,
-                                                            btTypedConstraint** joints, int jointcount)
+                                                            btTypedConstraint** joints, int jointcount, float seconds)
 {
     constexpr float STRONG_PUSH = 10;
     const auto stays = [](const btRigidBody& body)
     { return body.getInvMass() == 0 && body.getUserIndex2() != HAS_MOVED; };
     const auto isfixed = [&](const btTypedConstraint* joint)
     { return stays(joint->getRigidBodyA()) || stays(joint->getRigidBodyB()); };
-    const bool squeezed = IsSqueezed(manifolds, count);
+    const bool squeezed = IsSqueezed(manifolds, count, seconds);
     if (!squeezed && std::none_of(joints, joints + jointcount, isfixed)) return {};
     std::map<btRigidBody*, float> weights; // as much as the heaviest that each touches
     for (int n = 0; n < count; ++n)

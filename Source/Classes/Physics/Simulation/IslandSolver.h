@@ -130,7 +130,7 @@ private:
     void convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) override;
 
     static std::vector<Yielder> LendWeight(btPersistentManifold** manifolds, int count, btTypedConstraint** joints,
-                                           int jointcount);
+                                           int jointcount, float seconds);
     int CountRounds(int pairs, const btContactSolverInfo& info) const; ///< at the most
     Side GetSide(const btRigidBody& body, int id) const;
     void AddFriction(const btManifoldPoint& contact, const std::array<Side, 2>& sides,
