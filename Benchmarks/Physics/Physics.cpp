@@ -214,10 +214,16 @@ void CratesBesideClosedDoorsAgainstNone(benchmark::State& state)
     for (auto _ : state) Report(state, TimeCrates(2000), TimeCrates(0), 2);
 }
 
-double TimeCharacters(int boxes)
+double TimeCharacters(int boxes, bool inone)
 {
     Yard yard;
-    for (int n = 0; n < boxes; ++n) yard.Add(yard.cube, 0, InGrid(n, 0.5f));
+    std::vector<std::shared_ptr<Collider>> parts;
+    for (int n = 0; n < boxes; ++n)
+        if (inone)
+            parts.push_back(CreateBoxCollider({ 1, 1, 1 }, InGrid(n, 0.5f)));
+        else
+            yard.Add(yard.cube, 0, InGrid(n, 0.5f));
+    if (inone) yard.Add(CreateCompoundCollider(parts), 0, {});
     for (int n = 0; n < 100; ++n)
     {
         const auto player = yard.Add(nullptr, 70, InGrid(n, 0) + Vec3(1.5f, 0, 0));
@@ -229,9 +235,11 @@ double TimeCharacters(int boxes)
     return yard.Run(120);
 }
 
+/// With the argument 1, all boxes are in one collider.
 void CharactersAmongManyAgainstFew(benchmark::State& state)
 {
-    for (auto _ : state) Report(state, TimeCharacters(10000), TimeCharacters(100), 1.5);
+    const bool inone = state.range(0);
+    for (auto _ : state) Report(state, TimeCharacters(10000, inone), TimeCharacters(100, inone), 1.5);
 }
 
 /// Hills of 100,000 triangles, 100 units wide.
@@ -325,6 +333,6 @@ BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 4)->Iterations(1);
 BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
 BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
-BENCHMARK(CharactersAmongManyAgainstFew)->Iterations(1);
+BENCHMARK(CharactersAmongManyAgainstFew)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

@@ -328,15 +328,12 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
     std::vector<std::pair<const Part*, btTransform>> parts;
     const auto add = [&](const PhysicsNode& node)
     {
-        const btTransform pose = node.body->getWorldTransform() * node.solid->frame.inverse();
-        btVector3 partlow, parthigh;
-        for (const auto& part : node.solid->parts)
+        const auto addpart = [&](const Part& part, const btTransform& place)
         {
-            if (node.IsDynamic() && !part->IsPlain()) continue; // no surface to anything
-            const btTransform place = pose * part->place;
-            part->shape->getAabb(place, partlow, parthigh);
-            if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) parts.emplace_back(part.get(), place);
-        }
+            if (!node.IsDynamic() || part.IsPlain()) parts.emplace_back(&part, place); // others are no surface then
+        };
+        const btTransform pose = node.body->getWorldTransform() * node.solid->frame.inverse();
+        node.solid->ForEachPartIn(low, high, pose, addpart);
     };
     const bool passes = Passes(body);
     const auto addground = [&](const PhysicsNode& node)

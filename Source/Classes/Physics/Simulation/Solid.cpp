@@ -328,6 +328,23 @@ Solid::Solid(Parts list, const btVector3& center, const btVector3& moments) : So
     Assemble();
 }
 
+/// Those of many, by their tree. In their own order, as the first of several counts.
+std::vector<int> Solid::FindPartsAround(const btVector3& low, const btVector3& high, const btTransform& pose) const
+{
+    struct Finder : btDbvt::ICollide
+    {
+        void Process(const btDbvtNode* leaf) override { found.push_back(leaf->dataAsInt); }
+        std::vector<int> found;
+    } finder;
+    constexpr float ROUNDING = 0.05f;
+    btVector3 ownlow, ownhigh;
+    btTransformAabb(low, high, ROUNDING, (pose * frame).inverse(), ownlow, ownhigh);
+    const btDbvt& tree = *static_cast<const btCompoundShape&>(*shape).getDynamicAabbTree();
+    tree.collideTV(tree.m_root, btDbvtVolume::FromMM(ownlow, ownhigh), finder);
+    std::ranges::sort(finder.found);
+    return finder.found;
+}
+
 void Solid::FindCore()
 {
     for (const auto& part : parts)

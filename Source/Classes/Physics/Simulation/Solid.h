@@ -4,6 +4,7 @@
 #include "Physics/Simulation/PhysicsShape.h"
 
 #include <utility>
+#include <vector>
 
 namespace Corvane::Physics
 {
@@ -56,6 +57,24 @@ struct Solid
 
     bool HasFaces() const { return hastriangles || (core && core->IsPlain()); }
 
+    /// Shows at least the parts that reach into the box when the node has this pose, with their places.
+    template<class Visit>
+    void ForEachPartIn(const btVector3& low, const btVector3& high, const btTransform& pose, Visit visit) const
+    {
+        constexpr size_t FEW = 16;
+        const auto test = [&](const Part& part)
+        {
+            const btTransform place = pose * part.place;
+            btVector3 partlow, parthigh;
+            part.shape->getAabb(place, partlow, parthigh);
+            if (TestAabbAgainstAabb2(low, high, partlow, parthigh)) visit(part, place);
+        };
+        if (parts.size() <= FEW)
+            for (const auto& part : parts) test(*part);
+        else
+            for (const int n : FindPartsAround(low, high, pose)) test(*parts[n]);
+    }
+
     Parts parts;
     btCollisionShape* shape = nullptr;              // of all parts, around the frame
     btTransform frame = btTransform::getIdentity(); // the centre of mass and the axes of inertia, in the node's space
@@ -65,6 +84,7 @@ struct Solid
     bool hastriangles = false;
 
 private:
+    std::vector<int> FindPartsAround(const btVector3& low, const btVector3& high, const btTransform& pose) const;
     void FindCore();
     void FindFrame();
     void Assemble();

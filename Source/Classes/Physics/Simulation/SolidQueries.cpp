@@ -129,25 +129,19 @@ void VisitAlong(const Part& part, const Swath& swath, btTriangleCallback& visito
 template<class Visit>
 void ForEachPiece(const Placed& placed, const Swath& swath, Visit visit)
 {
-    btVector3 low, high, partlow, parthigh;
-    swath.GetBounds(low, high);
-    for (const auto& part : placed.solid.parts)
+    const auto visitpart = [&](const Part& part, const btTransform& place)
     {
-        const btTransform place = placed.pose * part->place;
-        part->shape->getAabb(place, partlow, parthigh);
-        if (!TestAabbAgainstAabb2(low, high, partlow, parthigh)) continue;
-        if (part->shape->isConvex())
-        {
-            visit(Piece{ static_cast<const btConvexShape&>(*part->shape), *part, place });
-            continue;
-        }
+        if (part.shape->isConvex()) return visit(Piece{ static_cast<const btConvexShape&>(*part.shape), part, place });
         const Swath local = swath.Into(place);
-        TriangleVisitor visitor(*part, place, local, visit);
-        if ((part->triangles || part->unscaled) && local.from.distance2(local.to) > local.reach.length2())
-            VisitAlong(*part, local, visitor);
+        TriangleVisitor visitor(part, place, local, visit);
+        if ((part.triangles || part.unscaled) && local.from.distance2(local.to) > local.reach.length2())
+            VisitAlong(part, local, visitor);
         else
-            static_cast<const btConcaveShape&>(*part->shape).processAllTriangles(&visitor, visitor.low, visitor.high);
-    }
+            static_cast<const btConcaveShape&>(*part.shape).processAllTriangles(&visitor, visitor.low, visitor.high);
+    };
+    btVector3 low, high;
+    swath.GetBounds(low, high);
+    placed.solid.ForEachPartIn(low, high, placed.pose, visitpart);
 }
 
 /// A convex shape that goes along with a pose.
