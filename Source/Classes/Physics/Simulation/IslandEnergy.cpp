@@ -165,7 +165,10 @@ bool IslandSolver::StopBounces()
     double struck = 0;
     for (size_t n = 0; n < loads.size(); ++n)
         if (loads[n].impulse > 0 && bounces(n))
-            struck += loads[n].impulse * std::abs(GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
+        {
+            const double speed = std::abs(GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
+            struck += speed * std::min<double>(loads[n].impulse, speed * loads[n].inertia); // a joint may push against it
+        }
     if (struck == 0) return false;
 
     const auto getgain = [&](const btSolverConstraint& row)
