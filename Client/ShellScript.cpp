@@ -61,7 +61,9 @@ sub place {
     mkdir $old;
     open my $list, ">", "$work/list" or die "$work: $!\n";
     print $list map { "$_\0" } @steps;
-    $list->flush && $list->sync && close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
+    $list->flush or die "$work: $!\n";
+    $list->sync; # where the disk can
+    close $list && rename "$work/list", "$work/steps" or die "$work: $!\n";
     for my $i (0 .. $#steps) {
         my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         my ($path, $kept) = ("$install/$name", "$old/$i");
