@@ -89,7 +89,7 @@ public:
     // Appearance.
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
     std::shared_ptr<Material> GetMaterial() const override; ///< of all its faces; empty when they differ
-    void FitTo(const Material& material); ///< whose texture has another size now
+    void FitTo(const Material& material);                   ///< whose texture has another size now
     void SetFaceScaleValue(float value);
     void ResetTextureMapping(); ///< the next update chooses all base planes anew
     void TransformMappingPlanes(const Mat4& from, const Mat4& to);
@@ -176,8 +176,8 @@ private:
     bool PickFaces(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius);
     std::shared_ptr<Entity> Duplicate(std::shared_ptr<World> world, CopyMode mode, bool recursive, bool start);
 
-    // Where it stood when its texture coordinates were made. Those also depend on its vertices and on the mapping of its
-    // faces, which `Build` follows, and on the size of their textures, which they follow at once.
+    // Where it stood when its texture coordinates were made. Those also depend on its vertices and on its faces'
+    // mapping, both of which `Build` follows, and on the size of the faces' textures, which they follow at once.
     Mat4 mappedmatrix;
     bool collideroutdated = false; // vertices have changed since it was made
 };
