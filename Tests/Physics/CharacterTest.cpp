@@ -932,6 +932,31 @@ TEST(Character, PushesACrateUpToTheWall)
     EXPECT_NEAR(course.Where().x, 3.6f, 0.15f);
 }
 
+TEST(Character, PressesNoCrateIntoTheWall)
+{
+    for (const int frequency : { 20, 30, 60 })
+        for (const float size : { 0.9f, 1.5f })
+            for (const float mass : { 5.f, 300.f })
+                for (const float speed : { 4.f, 8.f })
+                {
+                    Course course(BOXES, frequency);
+                    const auto crate = course.Add(CreateBoxCollider(Vec3(size)), mass, { 2, size / 2, 0.37f });
+                    course.AddBlock({ 1, 4, 10 }, { 4.5f, 2, 0 });
+                    course.Walk(2, speed);
+                    float farthest = 0;
+                    course.Pass(6,
+                                [&]
+                                {
+                                    const Mat4 matrix = crate->GetMatrix();
+                                    const float reach =
+                                        std::abs(matrix.i.x) + std::abs(matrix.j.x) + std::abs(matrix.k.x);
+                                    if (std::abs(crate->GetPosition().z) < 4)
+                                        farthest = std::max(farthest, crate->GetPosition().x + reach * size / 2);
+                                });
+                    EXPECT_LT(farthest, 4.05f) << size << " of " << mass << ", " << frequency << " at " << speed;
+                }
+}
+
 TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
 {
     for (const int frequency : RATES)

@@ -36,6 +36,7 @@ constexpr float HELD_CORE = 0.95f;     // of the inner sphere: what is stopped i
 constexpr float FASTEST_START = 40;    // of what is moved, and not put elsewhere
 constexpr float SLIGHT_WAY = 0.25f;    // of its radius: such a step gets nothing through a wall
 constexpr float PUSHING_WEIGHT = 100;  // of a character, for each unit of the heaviest thing that it pushes
+constexpr float BACKED_SHARE = 0.1f;   // of a thing that it presses to a wall
 constexpr float SLOWEST_STRIKE = 1;    // of what takes a character along
 constexpr int WAS_AWAKE = 1;           // a body's user index
 
@@ -695,28 +696,57 @@ void DynamicsWorld::SolveIslands(const btContactSolverInfo& info)
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. While impulses are found it
 /// has a weight, though: if it yielded to nothing, what is wedged between two, or at a wall, would be shot away. What
-/// strikes it meets its true weight, and takes it along.
+/// strikes it meets its true weight, and takes it along. What has a wall behind it wins.
 std::vector<DynamicsWorld::Lender> DynamicsWorld::LendMass()
 {
-    std::vector<Lender> lenders;
-    const auto lend =
-        [&](const btPersistentManifold& manifold, const btCollisionObject* object, const btCollisionObject* pushed)
+    struct Push
     {
-        const PhysicsNode &node = NodeOf(object), &other = NodeOf(pushed);
-        btRigidBody& body = *node.body;
-        if (!node.IsCharacter() || !(node.mass > 0) || !other.IsDynamic()) return;
-        const bool givesway = node.GivesWay() && Strikes(manifold, other, node);
-        const float weight = givesway ? node.mass : PUSHING_WEIGHT * other.body->getMass();
-        if (weight <= body.getMass()) return;
+        btPersistentManifold& manifold;
+        const PhysicsNode &character, &thing;
+        btVector3 way;
+        bool backed = false; // the thing
+    };
+    std::vector<Push> pushes;
+    const auto foreachside = [&](const auto& visit)
+    {
+        for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
+        {
+            btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
+            if (manifold.getNumContacts() == 0) continue;
+            const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
+            const btVector3& normal = manifold.getContactPoint(0).m_normalWorldOnB;
+            visit(manifold, a, b, normal);
+            visit(manifold, b, a, -normal);
+        }
+    };
+    const auto findpush =
+        [&](btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other, const btVector3& normal)
+    {
+        if (node.IsCharacter() && node.mass > 0 && other.IsDynamic())
+            pushes.push_back({ manifold, node, other, -normal });
+    };
+    const auto findwall =
+        [&](const btPersistentManifold&, const PhysicsNode& node, const PhysicsNode& other, const btVector3& normal)
+    {
+        if (!node.IsDynamic() || other.IsDynamic() || other.IsCharacter()) return;
+        for (Push& push : pushes) push.backed |= &push.thing == &node && push.way.dot(normal) < -0.5f;
+    };
+    foreachside(findpush);
+    if (!pushes.empty()) foreachside(findwall);
+
+    std::vector<Lender> lenders;
+    for (const auto& [manifold, character, thing, way, backed] : pushes)
+    {
+        btRigidBody& body = *character.body;
+        const bool givesway = character.GivesWay() && Strikes(manifold, thing, character);
+        const float weight =
+            givesway ? character.mass : thing.body->getMass() * (backed ? BACKED_SHARE : PUSHING_WEIGHT);
+        const bool alone = std::ranges::count(pushes, &thing, [](const Push& push) { return &push.thing; }) == 1;
+        for (int n = 0; alone && n < manifold.getNumContacts(); ++n)
+            manifold.getContactPoint(n).m_combinedFriction = 0; // or a crate would hang at the edge of a hole
+        if (weight <= body.getMass()) continue;
         if (body.getInvMass() == 0) lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity() });
         body.setMassProps(weight, { 0, 0, 0 });
-    };
-    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
-    {
-        const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
-        if (manifold.getNumContacts() == 0) continue;
-        lend(manifold, manifold.getBody0(), manifold.getBody1());
-        lend(manifold, manifold.getBody1(), manifold.getBody0());
     }
     return lenders;
 }
