@@ -14,6 +14,8 @@
 #include <utility>
 #include <vector>
 
+extern bool gContactCalcArea3Points; // Bullet's, which no header of it declares
+
 namespace Corvane::Physics
 {
 
@@ -488,6 +490,8 @@ struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
 
 void UseSurfaceContacts(btCollisionDispatcher& dispatcher)
 {
+    // Of more than four points Bullet would keep some by a rough guess, and a thin plate would tip over the others.
+    [[maybe_unused]] static const bool guessed = std::exchange(gContactCalcArea3Points, false);
     static auto* const factory = new SurfaceAlgorithmFactory; // worlds may still step while the program ends
     for (int convex = 0; btBroadphaseProxy::isConvex(convex); ++convex)
     {
