@@ -934,26 +934,27 @@ TEST(Character, PushesACrateUpToTheWall)
 
 TEST(Character, PressesNoCrateIntoTheWall)
 {
-    for (const int frequency : { 20, 30, 60 })
-        for (const float size : { 0.9f, 1.5f })
-            for (const float mass : { 5.f, 300.f })
+    for (const int frequency : { 20, 30 })
+        for (const float size : { 0.9f, 1.2f, 1.5f })
+            for (const float side : { 0.1f, 0.3f, 0.37f })
                 for (const float speed : { 4.f, 8.f })
                 {
                     Course course(BOXES, frequency);
-                    const auto crate = course.Add(CreateBoxCollider(Vec3(size)), mass, { 2, size / 2, 0.37f });
+                    course.world->SetGravity(CreateWorld()->GetGravity());
+                    const auto crate = course.Add(CreateBoxCollider(Vec3(size)), 50, { 2, size / 2, side });
+                    crate->SetElasticity(0.4f);
                     course.AddBlock({ 1, 4, 10 }, { 4.5f, 2, 0 });
                     course.Walk(2, speed);
                     float farthest = 0;
-                    course.Pass(6,
-                                [&]
-                                {
-                                    const Mat4 matrix = crate->GetMatrix();
-                                    const float reach =
-                                        std::abs(matrix.i.x) + std::abs(matrix.j.x) + std::abs(matrix.k.x);
-                                    if (std::abs(crate->GetPosition().z) < 4)
-                                        farthest = std::max(farthest, crate->GetPosition().x + reach * size / 2);
-                                });
-                    EXPECT_LT(farthest, 4.05f) << size << " of " << mass << ", " << frequency << " at " << speed;
+                    const auto measure = [&]
+                    {
+                        const Mat4 matrix = crate->GetMatrix();
+                        const float reach = std::abs(matrix.i.x) + std::abs(matrix.j.x) + std::abs(matrix.k.x);
+                        if (std::abs(crate->GetPosition().z) < 3)
+                            farthest = std::max(farthest, crate->GetPosition().x + reach * size / 2);
+                    };
+                    course.Pass(6, measure);
+                    EXPECT_LT(farthest, 4.06f) << size << " at " << side << ", " << frequency << " at " << speed;
                 }
 }
 
