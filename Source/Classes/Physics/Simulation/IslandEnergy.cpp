@@ -117,6 +117,7 @@ double IslandSolver::GetWork(bool fromrest) const
 void IslandSolver::DropSurplus()
 {
     double asked = 0, given = 2 * GetWork(true);
+    if (given == 0) return;
     for (const std::vector<Row>* rows : { &joints, &loads, &frictions })
         for (const Row& row : *rows)
         {
@@ -152,39 +153,60 @@ double IslandSolver::GetPushersWork() const
     return work;
 }
 
-/// Each contact bounces by itself. What hits several things, or a joint, could leave them with more energy than there
-/// was. Then it only stops. Returns whether that is so.
-bool IslandSolver::StopBounces()
+/// Each contact bounces by itself, and each joint closes its gap. What hits several things, or is wedged in beside its
+/// hinge, could so get more energy than there was. Then it only stops. Returns whether that is so.
+bool IslandSolver::StopGain()
 {
-    constexpr double SLIGHT_SHARE = 0.02;
+    constexpr double SLIGHT_SHARE = 0.02, USUAL_LEVER = 2;
     const auto bounces = [&](size_t n)
     {
         const void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
         return static_cast<const btManifoldPoint*>(contact)->m_combinedRestitution > 0;
     };
-    double struck = 0;
+    double struck = 0, closing = 0; // energy and speed
     for (size_t n = 0; n < loads.size(); ++n)
-        if (loads[n].impulse > 0 && bounces(n))
-        {
-            const double speed = std::abs(GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
-            struck += speed * std::min<double>(loads[n].impulse, speed * loads[n].inertia); // a joint may push against it
-        }
-    if (struck == 0) return false;
-
-    const auto getgain = [&](const btSolverConstraint& row)
     {
-        const Speed &a = speeds[row.m_solverBodyIdA], &b = speeds[row.m_solverBodyIdB];
-        return row.m_contactNormal1.dot(ToBullet(a.linear)) + row.m_relpos1CrossNormal.dot(ToBullet(a.angular)) +
-               row.m_contactNormal2.dot(ToBullet(b.linear)) + row.m_relpos2CrossNormal.dot(ToBullet(b.angular));
-    };
+        if (!(loads[n].impulse > 0)) continue;
+        const double speed = GetStartSpeed(m_tmpSolverContactConstraintPool[n]);
+        if (bounces(n)) // a joint may push against it
+            struck += std::abs(speed) * std::min<double>(loads[n].impulse, std::abs(speed) * loads[n].inertia);
+        else
+            closing = std::max(closing, loads[n].goal + speed);
+    }
+    if (struck == 0 && joints.empty()) return false;
+
     double gained = GetWork(false) - GetPushersWork();
-    for (size_t n = 0; n < joints.size(); ++n) // motors and springs may
-        if (const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n]; !Holds(row))
-            gained -= joints[n].impulse * (GetStartSpeed(row) + getgain(row) / 2);
-    if (gained <= SLIGHT_SHARE * struck) return false;
+    for (size_t n = 0; n < joints.size(); ++n)
+    {
+        const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
+        if (Holds(row))
+            closing = std::max(closing, std::abs(joints[n].goal + GetStartSpeed(row)));
+        else // motors and springs may
+            gained -= joints[n].impulse * (GetStartSpeed(row) + GetGain(row) / 2);
+    }
+    double mass = 0;
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+        if (const btRigidBody* const body = m_tmpSolverBodyPool[n].m_originalBody) mass += body->getMass();
+    const double speed = USUAL_LEVER * closing;
+    if (gained <= SLIGHT_SHARE * struck + mass * speed * speed / 2) return false;
+
     for (size_t n = 0; n < loads.size(); ++n)
         if (bounces(n)) loads[n].goal = -GetStartSpeed(m_tmpSolverContactConstraintPool[n]);
+    for (size_t n = 0; n < joints.size(); ++n)
+    {
+        const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
+        const float hold = -GetStartSpeed(row);
+        if (Holds(row) && (row.m_lowerLimit < 0 || joints[n].goal > hold)) joints[n].goal = hold;
+    }
     return true;
+}
+
+/// What all impulses add to the speed along a row.
+btScalar IslandSolver::GetGain(const btSolverConstraint& row) const
+{
+    const Speed &a = speeds[row.m_solverBodyIdA], &b = speeds[row.m_solverBodyIdB];
+    return row.m_contactNormal1.dot(ToBullet(a.linear)) + row.m_relpos1CrossNormal.dot(ToBullet(a.angular)) +
+           row.m_contactNormal2.dot(ToBullet(b.linear)) + row.m_relpos2CrossNormal.dot(ToBullet(b.angular));
 }
 
 }

@@ -192,7 +192,7 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     SoftenJoints();
     RecallJoints();
     Settle(rounds, fewrounds, settled);
-    if (StopBounces()) Settle(rounds, fewrounds, settled);
+    if (StopGain()) Settle(rounds, fewrounds, settled);
     ForEachJointRow([](const Row& row, float& last) { last = std::isfinite(row.impulse) ? row.impulse : 0; });
     ReturnRows();
     return 0;
@@ -205,14 +205,14 @@ void IslandSolver::Settle(int rounds, int fewrounds, float settled)
     factorings = 0;
     DropSurplus();
     BeginTrends();
-    for (int round = 1;; ++round)
+    float change = SolveRound();
+    for (int round = 1; round < (factor.empty() ? rounds : fewrounds) && change >= settled * settled; ++round)
     {
-        const float change = SolveRound();
-        if (round >= (factor.empty() ? rounds : fewrounds) || change < settled * settled) break;
         if (round + 1 < rounds) FollowTrends();
+        change = SolveRound();
     }
     SolveMembers(); // joints hold, and friction gives way to them
-    DropSurplus();
+    if (change >= settled * settled) DropSurplus();
 }
 
 /// Bullet's rows are exact enough for places, and take long to fill in. No speed needs that, and most rows are

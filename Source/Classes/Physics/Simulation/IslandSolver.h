@@ -139,12 +139,13 @@ private:
     void ReturnRows();
     void SoftenJoints();
     btScalar GetStartSpeed(const btSolverConstraint& row) const; ///< without any impulses
+    btScalar GetGain(const btSolverConstraint& row) const;
     void SetApart(const btContactSolverInfo& info);
     std::vector<btSolverConstraint*> FindGaps();
     double GetWork(bool fromrest) const;
     double GetPushersWork() const;
     void DropSurplus();
-    bool StopBounces();
+    bool StopGain();
     void Settle(int rounds, int fewrounds, float settled);
     void RecallJoints();
     template<class Visit>
