@@ -61,8 +61,10 @@ struct Seesaw : Simulation
 
 TEST(Energy, NoSeesawGainsAnyByItself)
 {
+    std::vector<int> seeds{ 55, 123, 140, 336, 393 }; // of which the stand wedges in badly
+    for (int seed = 1; seed <= 40; ++seed) seeds.push_back(seed);
     for (const int rate : { 20, 30, 60, 240 })
-        for (int seed = 1; seed <= 40; ++seed)
+        for (const int seed : seeds)
         {
             Seesaw seesaw(seed, rate);
             seesaw.Pass(0.1f);

@@ -191,7 +191,7 @@ bool IslandSolver::StopGain()
     if (gained <= SLIGHT_SHARE * struck + mass * speed * speed / 2) return false;
 
     for (size_t n = 0; n < loads.size(); ++n)
-        if (bounces(n)) loads[n].goal = -GetStartSpeed(m_tmpSolverContactConstraintPool[n]);
+        loads[n].goal = std::min<float>(loads[n].goal, -GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
     for (size_t n = 0; n < joints.size(); ++n)
     {
         const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
