@@ -186,6 +186,24 @@ TEST_F(Joints, ATautBridgeComesToRest)
     EXPECT_GT(bodies[10]->GetPosition().y, -0.6f);
 }
 
+TEST(SlowJoints, HoldALongBridgeOfHeavyBoards)
+{
+    for (const int rate : { 20, 30 })
+    {
+        Simulation simulation(rate);
+        std::vector<std::shared_ptr<Joint>> hinges;
+        Simulation::Body last;
+        for (int n = 0; n < 20; ++n)
+        {
+            const auto board = simulation.Add(CreateBoxCollider(4, 0.15f, 0.98f), 60, { 0, 0, n + 0.5f });
+            hinges.push_back(CreateHingeJoint({ 0, 0, float(n) }, { 1, 0, 0 }, std::exchange(last, board), board));
+        }
+        hinges.push_back(CreateHingeJoint({ 0, 0, 20 }, { 1, 0, 0 }, nullptr, last));
+        EXPECT_TRUE(simulation.FallsAsleep(10)) << rate;
+        EXPECT_GT(simulation.bodies[10]->GetPosition().y, -0.4f) << rate;
+    }
+}
+
 TEST_F(Joints, ASpringIsAsStiffOnALightWheelThatStandsOnTheGround)
 {
     AddFloor();

@@ -154,10 +154,11 @@ double IslandSolver::GetPushersWork() const
 }
 
 /// Each contact bounces by itself, and each joint closes its gap. What hits several things, or is wedged in beside its
-/// hinge, could so get more energy than there was. Then it only stops. Returns whether that is so.
+/// hinge, could so get more energy than there was. Then it only stops. A taut bridge rises far for a slight gap, and may
+/// get back what it falls in a step. Returns whether anything has to stop.
 bool IslandSolver::StopGain()
 {
-    constexpr double SLIGHT_SHARE = 0.02, USUAL_LEVER = 2;
+    constexpr double SLIGHT_SHARE = 0.02, USUAL_LEVER = 2, USUAL_RISE = 2;
     const auto bounces = [&](size_t n)
     {
         const void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
@@ -184,10 +185,14 @@ bool IslandSolver::StopGain()
         else // motors and springs may
             gained -= joints[n].impulse * (GetStartSpeed(row) + GetGain(row) / 2);
     }
-    double mass = 0;
+    double mass = 0, fall = 0;
     for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
-        if (const btRigidBody* const body = m_tmpSolverBodyPool[n].m_originalBody) mass += body->getMass();
-    const double speed = USUAL_LEVER * closing;
+    {
+        const btSolverBody& body = m_tmpSolverBodyPool[n];
+        if (body.m_originalBody) mass += body.m_originalBody->getMass();
+        fall = std::max<double>(fall, body.m_externalForceImpulse.length());
+    }
+    const double speed = std::max(USUAL_LEVER * closing, joints.empty() ? 0 : USUAL_RISE * fall);
     if (gained <= SLIGHT_SHARE * struck + mass * speed * speed / 2) return false;
 
     for (size_t n = 0; n < loads.size(); ++n)
