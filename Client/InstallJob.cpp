@@ -81,15 +81,16 @@ String GetEntryName(const Archive& archive, zip_uint64_t entry)
 std::optional<uint64_t> GetUnpackedSize(const Archive& archive)
 {
     constexpr zip_uint64_t LIMIT = 1ull << 50;
+    if (!archive) return std::nullopt;
     uint64_t size = 0;
-    for (zip_int64_t i = 0; archive && i < zip_get_num_entries(archive.get(), 0); ++i)
+    for (zip_int64_t i = 0; i < zip_get_num_entries(archive.get(), 0); ++i)
     {
         zip_stat_t status;
         if (zip_stat_index(archive.get(), i, 0, &status) != 0 || status.encryption_method != ZIP_EM_NONE)
             return std::nullopt;
         size = std::min(size + std::min(status.size, LIMIT), LIMIT);
     }
-    return archive ? std::optional(size) : std::nullopt;
+    return size;
 }
 
 /// Those made on other systems do not say what can be run.

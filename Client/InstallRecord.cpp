@@ -74,7 +74,7 @@ json InstallRecord::GetFiles() const
 std::set<String> InstallRecord::GetNames() const
 {
     std::set<String> names;
-    const std::string folder = Core::GetDiskPath(GetFolder());
+    const String folder = Core::GetDiskPath(GetFolder());
     for (const json& file : folder.empty() ? json() : GetFiles())
         if (const String name = SimplifyName(file.is_string() ? String(file) : String());
             IsSafeName(name) && !IsChanged(folder + "/" + name))
