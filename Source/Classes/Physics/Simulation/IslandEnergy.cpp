@@ -56,7 +56,8 @@ void IslandSolver::SetApart(const btContactSolverInfo& info)
     {
         change = 0;
         for (size_t n = 0; n < gaps.size(); ++n) change = std::max<btScalar>(change, solve(*gaps[n]));
-        for (size_t n = gaps.size(); n-- > 0;) change = std::max<btScalar>(change, solve(*gaps[n])); // a chain hears of both ends
+        for (size_t n = gaps.size(); n-- > 0;) // a chain hears of both ends
+            change = std::max<btScalar>(change, solve(*gaps[n]));
     }
     for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n) // Bullet takes less of a turn, and that would tear them, too
         m_tmpSolverBodyPool[n].m_turnVelocity /= info.m_splitImpulseTurnErp;
@@ -153,9 +154,9 @@ double IslandSolver::GetPushersWork() const
     return work;
 }
 
-/// Each contact bounces by itself, and each joint closes its gap. What hits several things, or is wedged in beside its
-/// hinge, could so get more energy than there was. Then it only stops. A taut bridge rises far for a slight gap, and may
-/// get back what it falls in a step. Returns whether anything has to stop.
+/// Each contact bounces and ends its overlap by itself, and each joint closes its gap. What hits several things, or is
+/// wedged in beside its hinge, could so get more energy than there was. Then it only stops. A taut bridge rises far for
+/// a slight gap, and may get back what it falls in a step. Returns whether anything has to stop.
 bool IslandSolver::StopGain()
 {
     constexpr double SLIGHT_SHARE = 0.02, USUAL_LEVER = 2, USUAL_RISE = 2;

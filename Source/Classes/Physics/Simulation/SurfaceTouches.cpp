@@ -333,6 +333,7 @@ private:
         const btVector3 normal = ToBullet(nearest->normal), point = face.PullIn(ToBullet(nearest->point));
         const std::optional<btVector3> seam = FindSeamNormal(face, FindBorder(face, point, normal), normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
+        // A beam that lies across a wall is near its sides, too, but nothing pushes it along its whole length.
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
