@@ -566,6 +566,24 @@ TEST(Character, RidesPlatforms)
     }
 }
 
+TEST(Character, FollowsALiftThatGoesDownAtOnce)
+{
+    for (const int rate : { 20, 30, 60 })
+        for (const float pause : { 0.3f, 3.f }) // the lift still wakes, or sleeps
+        {
+            Simulation shaft(rate);
+            const auto lift = shaft.Add(CreateBoxCollider(3, 0.2f, 3), 200, { 0, -0.1f, 0 });
+            const auto slider = CreateSliderJoint({}, { 0, 1, 0 }, nullptr, lift);
+            slider->SetMaxForce(20000);
+            slider->SetMotorSpeed(5);
+            const auto player = shaft.AddPlayer({});
+            shaft.Pass(pause);
+            slider->SetPose(-6);
+            shaft.Pass(2);
+            EXPECT_NEAR(player->GetPosition().y, -6, 0.05f) << rate << " after " << pause;
+        }
+}
+
 TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
 {
     for (const float speed : { 8.f, 3.f, -3.f })

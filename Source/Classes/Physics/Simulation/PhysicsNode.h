@@ -150,6 +150,7 @@ public:
     bool sweptcollision = false;
     bool recordcollisions = false;
     bool hidden = false;
+    bool carries = false; ///< a character that may rest, and then looks for no ground
 
 protected:
     void NoteMove();                                               ///< before somebody puts it elsewhere

@@ -627,6 +627,7 @@ void PhysicsPlayer::Land(const Hit& floor)
     const Contact& contact = floor.contact;
     airborne = glides = false;
     footing = &node;
+    node.carries = true;
     restless |= node.IsCharacter();
     groundnormal = contact.face;
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim

@@ -69,9 +69,14 @@ void PhysicsWorld::AddCollision(const PhysicsNode& a, const PhysicsNode& b, cons
 
 void PhysicsWorld::AddMovedNode(PhysicsNode& node)
 {
+    constexpr float SLOWEST_WAKER = 0.01f;
     const BodyMotion motion{ node.matrix, node.GetVelocity(), node.GetOmega() };
     result->bodies.push_back(
         { motion, node.entity, std::exchange(node.known, motion), node.GetAirborne(), node.GetCrouched() });
+    if (!node.carries || motion.velocity.Length() + motion.omega.Length() <= SLOWEST_WAKER) return;
+    node.carries = false; // a lift that starts fast is out of reach before it meets them again
+    for (PhysicsPlayer* player : players)
+        if (player->StandsOn(node)) player->Wake();
 }
 
 /// To and fro, so that a chain is done soon, whichever end was made first. One between two posts may stay torn.
