@@ -4,6 +4,9 @@
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Tests/Physics/Simulation.h"
 
+#include <ctime>
+#include <limits>
+
 using namespace Corvane;
 
 namespace
@@ -1074,6 +1077,34 @@ TEST(Bodies, HiddenOnesStayWhereTheyAre)
     simulation.Pass(3);
     for (const Body& body : { lying, falling, moved, kid, thrown, made })
         EXPECT_NEAR(body->GetPosition().y, 0.5f, 0.02f) << body->GetPosition().x;
+}
+
+TEST(Bodies, HiddenOnesAreKeptInOnePlaceAtNoCost)
+{
+    constexpr int COUNT = 2000;
+    std::clock_t limit = std::numeric_limits<std::clock_t>::max();
+    for (const auto& [apart, hiddenfirst] : { std::pair(2.f, true), std::pair(0.f, true), std::pair(0.f, false) })
+    {
+        Simulation simulation;
+        for (int n = 0; n < COUNT; ++n) simulation.AddCube(1, { n * 2.f, 0, 0 });
+        simulation.Pass(0.1f);
+        for (int n = 0; n < COUNT; ++n)
+        {
+            if (hiddenfirst) simulation.bodies[n]->SetHidden(true);
+            simulation.bodies[n]->SetPosition(n * apart, -50, 0);
+            simulation.bodies[n]->SetHidden(true);
+        }
+        const Body falling = simulation.AddCube(1, { 0, 50, 0 });
+        simulation.Pass(0.1f);
+        const std::clock_t start = std::clock();
+        simulation.Pass(1);
+        const std::clock_t spent = std::clock() - start;
+        EXPECT_LT(spent, limit) << hiddenfirst;
+        limit = std::min(limit, 10 * spent); // the same is usual. With each pair looked at, it would be 50 times as much
+        simulation.bodies[COUNT / 2]->SetHidden(false);
+        simulation.Pass(0.5f);
+        EXPECT_LT(simulation.bodies[COUNT / 2]->GetPosition().y, -50.5f) << "it falls once it is taken out";
+    }
 }
 
 TEST(Bodies, WhatLandsFlatStaysWhereItLands)

@@ -154,6 +154,7 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     const bool rescaled = std::exchange(scale, signedscale) != signedscale;
     if (!body) return;
     WakeNeighbours();
+    if (hidden) world->dynamics->SetMovable(*this, false); // in a store all are in one place, and would meet each other
     if (rescaled) UpdateSolid();
     world->dynamics->NoteMove(*this);
     PlaceBody(GetPlace());
@@ -426,6 +427,7 @@ void PhysicsNode::SetHidden(bool value)
     for (PhysicsJoint* joint : joints)
         if (hidden) joint->Remember();
     if (body) UpdateMass();
+    if (body && hidden && led) world->dynamics->SetMovable(*this, false); // it has been put into the store before
     if (IsDynamic()) // it is shown at rest, or with the speed that it has been given since
     {
         world->dynamics->ForgetMoves(*this);
