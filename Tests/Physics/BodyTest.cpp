@@ -1100,7 +1100,7 @@ TEST(Bodies, HiddenOnesAreKeptInOnePlaceAtNoCost)
         simulation.Pass(1);
         const std::clock_t spent = std::clock() - start;
         EXPECT_LT(spent, limit) << hiddenfirst;
-        limit = std::min(limit, 10 * spent); // the same is usual. With each pair looked at, it would be 50 times as much
+        limit = std::min(limit, 10 * spent); // the same is usual; 50 times as much, if each pair were looked at
         simulation.bodies[COUNT / 2]->SetHidden(false);
         simulation.Pass(0.5f);
         EXPECT_LT(simulation.bodies[COUNT / 2]->GetPosition().y, -50.5f) << "it falls once it is taken out";

@@ -588,9 +588,8 @@ void DynamicsWorld::DetectPassers()
 {
     for (const auto& [a, b] : std::exchange(passers, {}))
     {
-        const auto getstart = [](const PhysicsNode& node) {
-            return node.IsDynamic() ? node.body->stepstart * node.solid->frame.inverse() : node.GetPose();
-        };
+        const auto getstart = [](const PhysicsNode& node)
+        { return node.IsDynamic() ? node.body->stepstart * node.solid->frame.inverse() : node.GetPose(); };
         const btTransform starta = getstart(*a), startb = getstart(*b);
         const btVector3 waya = a->GetPose().getOrigin() - starta.getOrigin();
         const btVector3 wayb = b->GetPose().getOrigin() - startb.getOrigin();

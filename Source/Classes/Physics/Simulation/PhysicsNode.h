@@ -125,7 +125,7 @@ public:
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
     virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
-    virtual bool GivesWay() const { return false; }                            ///< to what comes at it
+    virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
     std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
 
