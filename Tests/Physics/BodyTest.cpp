@@ -828,6 +828,20 @@ TEST(Bodies, WhatIsMovedTogetherPushesNoneOfItsParts)
         }
 }
 
+TEST(Bodies, HeavyOnesStandOnLightOnes)
+{
+    for (const int frequency : { 20, 60, 120 })
+        for (const float mass : { 200, 500, 1000 })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            simulation.AddCube(1, { 0, 0.5f, 0 });
+            const Body heavy = simulation.AddCube(mass, { 0, 1.5f, 0 });
+            simulation.Pass(5);
+            EXPECT_TRUE(Near(heavy->GetPosition(), { 0, 1.5f, 0 }, 0.05f)) << mass << " at " << frequency;
+        }
+}
+
 TEST(Bodies, HeavyOnesShootNoLightOneAway)
 {
     for (int n = 0; n < 8; ++n)

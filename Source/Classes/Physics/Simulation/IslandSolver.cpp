@@ -123,6 +123,12 @@ btScalar IslandSolver::solveGroup(btCollisionObject** bodies, int bodycount, btP
 {
     SortManifolds(manifolds, manifoldcount);
     const std::vector<Yielder> yielders = LendWeight(manifolds, manifoldcount, joints, jointcount, info.m_timeStep);
+    const auto ispushed = [](const btPersistentManifold* manifold)
+    {
+        return BodyOf(manifold->getBody0()).getUserIndex2() == HAS_MOVED ||
+               BodyOf(manifold->getBody1()).getUserIndex2() == HAS_MOVED;
+    };
+    mayovershoot = jointcount > 0 || std::any_of(manifolds, manifolds + manifoldcount, ispushed);
     const btScalar result = btSequentialImpulseConstraintSolver::solveGroup(
         bodies, bodycount, manifolds, manifoldcount, joints, jointcount, info, drawer, dispatcher);
     for (const auto& [body, place, velocity, spin, flags] : yielders)
@@ -203,7 +209,7 @@ void IslandSolver::Settle(int rounds, int fewrounds, float settled)
 {
     factor.clear();
     factorings = 0;
-    DropSurplus();
+    if (mayovershoot) DropSurplus();
     BeginTrends();
     float change = SolveRound();
     for (int round = 1; round < (factor.empty() ? rounds : fewrounds) && change >= settled * settled; ++round)
@@ -212,7 +218,7 @@ void IslandSolver::Settle(int rounds, int fewrounds, float settled)
         change = SolveRound();
     }
     SolveMembers(); // joints hold, and friction gives way to them
-    if (change >= settled * settled) DropSurplus();
+    if (mayovershoot && change >= settled * settled) DropSurplus();
 }
 
 /// Bullet's rows are exact enough for places, and take long to fill in. No speed needs that, and most rows are

@@ -177,6 +177,7 @@ private:
     std::vector<RowTrend> rowtrends;
     std::vector<SpeedTrend> speedtrends;
     float lastprogress = 0;
+    bool mayovershoot = false; // with old impulses. A heavy thing on a light one needs all of these, though
 };
 
 }
