@@ -204,6 +204,20 @@ TEST(SlowJoints, HoldALongBridgeOfHeavyBoards)
     }
 }
 
+TEST(SlowJoints, KeepAPendulumSwinging)
+{
+    for (const auto& [rate, way] : { std::pair(20, 2.75f), { 60, 2.99f } })
+    {
+        Simulation simulation(rate);
+        const auto weight = simulation.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), 10, { 3, 0, 0 });
+        const auto hinge = CreateHingeJoint({}, { 0, 0, 1 }, nullptr, weight);
+        simulation.Pass(6);
+        float farthest = 0;
+        simulation.Pass(4, [&] { farthest = std::max(farthest, weight->GetPosition().x); });
+        EXPECT_GT(farthest, way) << rate;
+    }
+}
+
 TEST_F(Joints, ASpringIsAsStiffOnALightWheelThatStandsOnTheGround)
 {
     AddFloor();

@@ -63,10 +63,17 @@ void IslandSolver::SetApart(const btContactSolverInfo& info)
         m_tmpSolverBodyPool[n].m_turnVelocity /= info.m_splitImpulseTurnErp;
 }
 
-/// Joints close slight gaps by speed, as friction answers that.
+/// Joints close slight gaps by speed, as friction answers that. A pendulum needs it too, to keep its swing.
 std::vector<btSolverConstraint*> IslandSolver::FindGaps()
 {
-    constexpr float SLIGHT_SPEED = 0.05f, SLIGHT_SPIN = 0.9f;
+    constexpr float SLIGHT_SPEED = 0.05f, SLIGHT_SPIN = 0.9f, SWING_SHARE = 0.04f;
+    const auto getslight = [&](const btSolverConstraint& row)
+    {
+        if (row.m_contactNormal1.isZero()) return SLIGHT_SPIN;
+        const btScalar first = m_tmpSolverBodyPool[row.m_solverBodyIdA].m_linearVelocity.length(),
+                       second = m_tmpSolverBodyPool[row.m_solverBodyIdB].m_linearVelocity.length();
+        return std::max(SLIGHT_SPEED, SWING_SHARE * static_cast<float>(std::max(first, second)));
+    };
     std::vector<btSolverConstraint*> gaps;
     bool any = false;
     for (int n = 0; n < m_tmpSolverNonContactConstraintPool.size(); ++n)
@@ -74,7 +81,7 @@ std::vector<btSolverConstraint*> IslandSolver::FindGaps()
         btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
         if (!Holds(row) || !(row.m_jacDiagABInv > 0)) continue;
         const float closing = row.m_rhs + GetStartSpeed(row) * row.m_jacDiagABInv;
-        const float slight = (row.m_contactNormal1.isZero() ? SLIGHT_SPIN : SLIGHT_SPEED) * row.m_jacDiagABInv;
+        const float slight = getslight(row) * row.m_jacDiagABInv;
         const bool isroom = closing < 0 && row.m_lowerLimit == 0; // before a limit
         row.m_rhsPenetration = isroom ? closing : closing - std::clamp(closing, -slight, slight);
         if (!isroom) row.m_rhs -= row.m_rhsPenetration;
