@@ -1027,6 +1027,26 @@ TEST(Bodies, OnlySweptOnesStopAtAThinThingThatCanMove)
     EXPECT_LT(simulation.bodies[2]->GetPosition().x, 5);
 }
 
+TEST(Bodies, SweptOnesHandOnTheirSpeed)
+{
+    for (const int rate : { 30, 60, 240 })
+    {
+        Simulation simulation(rate);
+        simulation.world->SetGravity(0, 0, 0);
+        for (const Vec3& place : { Vec3(-1, 0, 0), Vec3(0, 0, 0), Vec3(0.05f, 0, 0.029f), Vec3(0.05f, 0, -0.029f) })
+        {
+            const Body ball = simulation.Add(CreateSphereCollider(0.0286f), 0.17f, place);
+            ball->SetSweptCollision(true);
+            ball->SetElasticity(0.9f);
+        }
+        simulation.bodies[0]->SetVelocity(7, 0, 0);
+        simulation.Pass(0.5f);
+        float sum = 0;
+        for (const Body& ball : simulation.bodies) sum += ball->GetVelocity().x;
+        EXPECT_NEAR(sum, 7, 0.1f) << rate;
+    }
+}
+
 TEST(Bodies, WheelsStayInFrontOfTheWallThatACarHits)
 {
     for (const int rate : { 20, 30, 60 })

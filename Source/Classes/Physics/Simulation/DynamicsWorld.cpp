@@ -901,14 +901,15 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
 }
 
 /// The next contacts answer the speed with which a body arrives, but not what it has gained behind the barrier. If it
-/// was there already, they have had their chance.
+/// was there already, they have had their chance, unless the barrier shall gain what the body loses.
 void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds)
 {
     const btVector3 arm = barrier.point - body.getCenterOfMassPosition();
     const float speed = (barrier.shift / seconds - body.getVelocityInLocalPoint(arm)).dot(barrier.back);
     float impulse = speed / body.computeImpulseDenominator(barrier.point, barrier.back);
     const float reach = (1 - HELD_CORE + gContactBreakingThreshold) * NodeOf(&body).solid->core->innerradius;
-    if (barrier.way - barrier.depth > std::min(reach, TOUCH_GAP)) // small things have contacts across small gaps
+    const bool arrives = barrier.way - barrier.depth > std::min(reach, TOUCH_GAP); // contacts reach across small gaps
+    if (arrives || barrier.yields)
         impulse = std::min<btScalar>(impulse,
                                      -body.getTotalForce().dot(barrier.back) * seconds * barrier.depth / barrier.way);
     if (impulse > 0) body.applyImpulse(barrier.back * impulse, arm);
@@ -918,7 +919,8 @@ void DynamicsWorld::TakeSpeed(btRigidBody& body, const Barrier& barrier, float s
 /// the surface. What comes head on goes back as it came, or a ball on a peak would slip off. The first barrier counts:
 /// those behind it may be the ends of pieces that lie flush.
 void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
-                                 const btVector3& shift, const btVector3& normal, float time, float room, float radius)
+                                 const btVector3& shift, const btVector3& normal, float time, float room, float radius,
+                                 bool yields)
 {
     constexpr float HEAD_ON = 0.7f;
     const float length = way.length(), approach = -way.dot(normal);
@@ -927,9 +929,9 @@ void DynamicsWorld::OfferBarrier(std::optional<Barrier>& first, const btVector3&
     if (room > radius / 2 || depth < slight) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
-        first = { point, shift, -way / length, length, depth * length / approach, time };
+        first = { point, shift, -way / length, length, depth * length / approach, time, yields };
     else
-        first = { point, shift, normal, approach, depth, time };
+        first = { point, shift, normal, approach, depth, time, yields };
 }
 
 /// What is above a height field does not get below, nor out of a cave.
@@ -948,7 +950,8 @@ void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, c
         if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
         const btVector3 normal = ToBullet(hit->normal);
         const float time = std::max<btScalar>((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0);
-        OfferBarrier(first, from, own, shift, normal, time, (to - start - ToBullet(hit->point)).dot(normal), radius);
+        const float room = (to - start - ToBullet(hit->point)).dot(normal);
+        OfferBarrier(first, from, own, shift, normal, time, room, radius, false);
     }
 }
 
@@ -970,7 +973,7 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from,
         {
             const btVector3 normal = ToBullet(hit.normal);
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
-            OfferBarrier(first, from, own, shift, normal, hit.time, room, radius);
+            OfferBarrier(first, from, own, shift, normal, hit.time, room, radius, yields);
         }
     };
     ForEachNodeIn(middle - reach, middle + reach, meet);

@@ -137,6 +137,7 @@ private:
         float way;       // of the point against that in this step
         float depth;     // so much of it is one too many
         float time;      // when it is met, as a share of the way
+        bool yields;     // the barrier
     };
 
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
@@ -163,7 +164,8 @@ private:
     static void LimitBounce(const Bouncer& bouncer, float seconds);
     void ProcessContacts(btPersistentManifold& manifold, float seconds);
     static void OfferBarrier(std::optional<Barrier>& first, const btVector3& point, const btVector3& way,
-                             const btVector3& shift, const btVector3& normal, float time, float room, float radius);
+                             const btVector3& shift, const btVector3& normal, float time, float room, float radius,
+                             bool yields);
     static void TakeSpeed(btRigidBody& body, const Barrier& barrier, float seconds);
     bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
     void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
