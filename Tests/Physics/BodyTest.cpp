@@ -461,6 +461,36 @@ TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
     }
 }
 
+TEST(Bodies, KeepTheirPlaceOnARoundabout)
+{
+    constexpr float SPEED = 45, RADIUS = 4;
+    for (const int frequency : { 30, 60 })
+        for (const std::string how : { "moved", "a belt", "driven" })
+        {
+            Simulation simulation(frequency);
+            const Body disc = simulation.Add(CreateCylinderCollider(6, 0.4f), how == "driven" ? 500 : 0, {});
+            const Body crates[] = { simulation.AddCube(5, { RADIUS, 0.7f, 0 }),
+                                    simulation.AddCube(5, { RADIUS, 1.7f, 0 }),
+                                    simulation.AddCube(5, { 0, 0.7f, -RADIUS }) };
+            const auto axle = CreateHingeJoint({}, { 0, 1, 0 }, nullptr, disc);
+            axle->SetMaxTorque(1e5f);
+            axle->SetMotorSpeed(0);
+            axle->SetPose(1e7f);
+            float speed = 0;
+            const auto turn = [&]
+            {
+                speed = std::min(speed + 20.f / frequency, SPEED);
+                if (how == "moved") disc->Turn(0, speed / frequency, 0);
+                if (how == "a belt") disc->SetAngularVelocity(0, speed * RADIANS, 0);
+                if (how == "driven") axle->SetMotorSpeed(speed);
+            };
+            simulation.Pass(15, turn);
+            for (const Body& crate : crates)
+                EXPECT_NEAR(Vec3(crate->GetPosition().x, 0, crate->GetPosition().z).Length(), RADIUS, 0.1f)
+                    << how << ", " << frequency;
+        }
+}
+
 TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
 {
     for (const float speed : { 2.f, 5.f })

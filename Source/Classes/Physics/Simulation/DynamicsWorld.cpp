@@ -185,6 +185,17 @@ void SetFrictionAxes(btManifoldPoint& contact, const btVector3& motion)
     contact.m_contactPointFlags |= BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED;
 }
 
+/// What rides on something that turns goes round with it, and not straight on during each step, or it would slip
+/// outward little by little. So the speed below it is that of the point where it is in the middle of the step.
+void LeadRound(btManifoldPoint& contact, const btRigidBody& first, const btRigidBody& second, float seconds)
+{
+    const btVector3 way = (first.getLinearVelocity() - second.getLinearVelocity()) * (seconds / 2);
+    if (second.getInvMass() < first.getInvMass())
+        contact.m_positionWorldOnB += way;
+    else if (first.getInvMass() < second.getInvMass())
+        contact.m_positionWorldOnA -= way;
+}
+
 /// What rolls or spins on the spot meets a little resistance, or it would wander for a minute before it sleeps.
 void ResistRolling(const btPersistentManifold& manifold, btRigidBody& first, btRigidBody& second, float radius)
 {
@@ -842,6 +853,7 @@ void DynamicsWorld::ProcessContacts(btPersistentManifold& manifold, float second
         SetMaterial(contact, a, b, velocity, std::min(a.solid->radius, b.solid->radius),
                     first.getInvMass() + second.getInvMass(), seconds);
         SetFrictionAxes(contact, first.getLinearVelocity() - second.getLinearVelocity());
+        LeadRound(contact, first, second, seconds);
     }
 
     const auto moves = [](const btRigidBody& body) { return body.getInvMass() > 0 || body.isKinematicObject(); };
