@@ -164,3 +164,21 @@ TEST_F(Garbage, GivesWayWhereNothingIsLeft)
         EXPECT_TRUE(RunLua("assert(CreateFileSystemWatcher('.') and Take())")) << take;
     }
 }
+
+/// A long collection that helps does not keep the next one from being tried.
+TEST_F(Garbage, GivesWayAgainAndAgain)
+{
+    const FileLimit limit(CountEntries("/proc/self/fd") + 60);
+    const PrintLog log;
+    EXPECT_TRUE(RunLua(R"(
+        for round = 1, 4 do
+            local held = { setmetatable({}, { __gc = function() Sleep(150) end }) }
+            repeat held[#held + 1] = WriteFile("file") until #held > 50
+            held = nil
+            local files = {}
+            for i = 1, 50 do files[i] = assert(ReadFile("file"), round) end
+            files = nil
+            assert(CreateFileSystemWatcher("."), round)
+        end)"));
+    EXPECT_THAT(log.GetErrors(), testing::IsEmpty());
+}

@@ -81,6 +81,7 @@ void LuaMachine::CollectSome(lua_State* L)
 }
 
 /// What a dropped object has held of other script values is garbage only then, so one collection may not be enough.
+/// One that frees at least half pays for itself, however long it took.
 bool Core::Reclaim(Resource resource)
 {
     constexpr double SHARE = 20, BURST = 2000; // of the time that is left to others, but for the first milliseconds
@@ -94,7 +95,8 @@ bool Core::Reclaim(Resource resource)
         machine.finalized = false;
         lua_gc(machine.main, LUA_GCCOLLECT);
     } while (machine.finalized && Weight::GetSum(resource) >= before);
-    busyuntil = std::max(busyuntil, start) + SHARE * (PreciseMillisecs() - start);
+    if (Weight::GetSum(resource) > before / 2)
+        busyuntil = std::max(busyuntil, start) + SHARE * (PreciseMillisecs() - start);
     return true;
 }
 
