@@ -1,6 +1,7 @@
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Files/Dialogs.h"
+#include "GUI/Widgets/Button.h"
 #include "GUI/Widgets/TextArea.h"
 
 #include <random>
@@ -69,6 +70,23 @@ TEST_F(TextAreaTest, ShowsScrollbarsWhenTheTextNeedsThem)
                 area->SetParent(nullptr);
             }
         });
+}
+
+TEST_F(TextAreaTest, TheWholeFrameShowsTheFocusOfAScrollbar)
+{
+    const auto area = AddArea();
+    area->SetText(u"A line that is wider than the box\n2\n3\n4\n5\n6\n7\n8");
+    const auto button = CreateButton(u"a", 200, 10, 80, 30, gui->background);
+    const auto get = [&](int x, int y) { return Input::GetPixel(Locate(area, x, y).x, Locate(area, x, y).y).b; };
+    for (const auto& bar : { area->scrollbars.horizontal, area->scrollbars.vertical })
+    {
+        Click(bar, 5, 5);
+        EXPECT_GT(get(50, 0), 200) << "above";
+        EXPECT_GT(get(149, 50), 200) << "at the right";
+        Click(button, 5, 5);
+        EXPECT_LT(get(50, 0), 100) << "above";
+        EXPECT_LT(get(149, 50), 100) << "at the right";
+    }
 }
 
 TEST_F(TextAreaTest, BreaksLinesBetweenWords)

@@ -5,6 +5,8 @@
 #include "Core/Timer.h"
 #include "GUI/Display.h"
 #include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/Panel.h"
+#include "GUI/Widgets/Tabber.h"
 #include "GUI/Window.h"
 #include "Math/Math.h"
 
@@ -192,12 +194,13 @@ void Interface::Release(const Widget& widget)
 
 // Keyboard
 
-/// Lists, text areas and combo boxes share the look of the focus with their parts.
+/// Lists, text areas and combo boxes share the look of the focus with their parts; pages do not.
 static void RedrawFocus(Widget& widget)
 {
     widget.Redraw();
     widget.Invalidate(true);
-    if (const auto parent = widget.GetParent()) parent->Invalidate();
+    for (auto owner = widget.GetParent(); owner; owner = owner->GetParent())
+        if (!std::dynamic_pointer_cast<Panel>(owner) && !std::dynamic_pointer_cast<Tabber>(owner)) owner->Redraw();
 }
 
 void Interface::SetFocus(const std::shared_ptr<Widget>& widget)
