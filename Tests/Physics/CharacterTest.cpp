@@ -548,6 +548,32 @@ TEST(Character, IsToldWhatFallsOnItsHead)
         }
 }
 
+TEST(Character, IsAsFastOnASlopeAtAnyRate)
+{
+    const Vec3 along(0, 0, 1.5f);
+    for (const float pitch : { 20.f, -40.f })
+        for (const int rate : { 20, 60, 240 })
+            for (const std::string how : { "it walks", "on a belt", "on a ramp that is moved" })
+            {
+                Simulation simulation(rate);
+                const Simulation::Body ramp = simulation.Add(CreateBoxCollider(9, 1, 40), 0, {}, { pitch, 0, 0 });
+                const Simulation::Body player = simulation.AddPlayer({ 0, 0.5f / std::cos(pitch * RADIANS), 0 });
+                simulation.Pass(1);
+                if (how == "it walks") player->SetInput(0, along.z);
+                if (how == "on a belt") ramp->SetVelocity(along, false);
+                const auto move = [&]
+                {
+                    if (how == "on a ramp that is moved") ramp->Translate(0, 0, along.z / rate);
+                };
+                simulation.Pass(1, move);
+                const auto getplace = [&] { return TransformPoint(player->GetPosition(), nullptr, ramp).z; };
+                const float before = getplace();
+                simulation.Pass(2, move);
+                const float way = how == "on a ramp that is moved" ? 0 : 2 * along.z;
+                EXPECT_NEAR(getplace() - before, way, 0.02f) << how << ", " << pitch << ", " << rate;
+            }
+}
+
 TEST(Character, RidesPlatforms)
 {
     for (const Vec3 way : { Vec3(0, 1, 0), Vec3(1, 0, 0), Vec3(0, -1, 0) })

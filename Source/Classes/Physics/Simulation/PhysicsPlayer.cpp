@@ -356,8 +356,9 @@ void PhysicsPlayer::Steer(float timescale)
     const float sine = std::sin(input.angle * SIMD_RADS_PER_DEG), cosine = std::cos(input.angle * SIMD_RADS_PER_DEG);
     const bool rides = std::exchange(ridden, footing) == footing && footing;
     const Vec3 before = std::exchange(riddenvelocity, platformvelocity);
-    const Vec3 carried = rides ? Flat(platformvelocity) : Vec3();          // a wall on a train takes none of that
-    const Vec3 current = rides ? Flat(velocity - before) : Flat(velocity); // its feet stick
+    const Vec3 carried = rides ? Flat(platformvelocity) : Vec3(); // a wall on a train takes none of that
+    if (airborne) slopeshare = 1;
+    const Vec3 current = (rides ? Flat(velocity - before) : Flat(velocity)) / slopeshare; // its feet stick
     Vec3 desired(input.move * sine + input.strafe * cosine, 0, input.move * cosine - input.strafe * sine);
     desired += Flat(platformvelocity) - carried;
     if (airborne)
@@ -401,8 +402,10 @@ void PhysicsPlayer::FollowSlope()
 {
     if (airborne || groundnormal == Vec3()) return;
     const btQuaternion tilt = shortestArcQuat(ToBullet(UP), ToBullet(groundnormal.Normalize()));
-    const Vec3 tilted = ToVec3(quatRotate(tilt, ToBullet(Flat(velocity))));
-    velocity = { tilted.x, velocity.y + (follows ? 0 : std::max(tilted.y, 0.f)), tilted.z };
+    const Vec3 carried = Flat(platformvelocity), own = Flat(velocity) - carried;
+    const Vec3 tilted = ToVec3(quatRotate(tilt, ToBullet(own)));
+    slopeshare = own.Length() > RESTING_SPEED ? Flat(tilted).Length() / own.Length() : 1;
+    velocity = Flat(tilted) + carried + UP * (velocity.y + (follows ? 0 : std::max(tilted.y, 0.f)));
 }
 
 void PhysicsPlayer::Move(float timescale)

@@ -113,6 +113,7 @@ private:
     Vec3 velocity, platformvelocity;
     Vec3 thrust;                          // a horizontal speed that something heavy gives it
     Vec3 groundnormal;                    // upward; zero until ground was found
+    float slopeshare = 1;                 // of its own speed, that is horizontal there
     const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
