@@ -29,16 +29,13 @@ static Baselines PlaceLines(const TextStyle& style, TextMetrics metrics, size_t 
 {
     const float height = style.font->GetHeight(style.size), spacing = style.linespacing;
     const auto lines = static_cast<float>(linecount);
-    const bool bottom = style.alignment & TEXT_BOTTOM, middle = style.alignment & TEXT_MIDDLE;
-    if (metrics == TextMetrics::Sprite)
-    {
-        const float step = height * spacing;
-        const float half = linecount == 1 ? std::round(height * 0.5f) : std::round(step * lines) * 0.5f;
-        return { std::round(bottom ? step * lines : middle ? half : step - height) - step, step };
-    }
-    const float step = style.font->GetLineSpacing(style.size) * spacing;
-    const float half = (height + step * (lines - 1)) * 0.5f;
-    return { std::round(bottom ? height * lines * spacing : middle ? half : 0) - height, step };
+    const bool bottom = style.alignment & TEXT_BOTTOM, issprite = metrics == TextMetrics::Sprite;
+    const float step = (issprite ? height : style.font->GetLineSpacing(style.size)) * spacing;
+    // The spacing lies between lines: it moves none that stands alone.
+    if (!bottom && style.alignment & TEXT_MIDDLE)
+        return { std::round((height + step * (lines - 1)) * 0.5f) - height, step };
+    if (issprite) return { std::round(bottom ? step * lines : step - height) - step, step };
+    return { std::round(bottom ? height * lines * spacing : 0) - height, step };
 }
 
 static float GetLineStart(const WString& line, const TextStyle& style)
