@@ -698,3 +698,46 @@ TEST(Seams, ACarDrivesOverLooseBoards)
             }
         }
 }
+
+TEST(Seams, WhatFallsAcrossAGapStaysOnBothSides)
+{
+    const std::shared_ptr<Collider> planks[] = { CreateBoxCollider(3, 0.1f, 0.3f),
+                                                 CreateConvexHullCollider(BoxCorners({ 3, 0.1f, 0.3f })),
+                                                 CreateCylinderCollider(0.1f, 3, {}, { 0, 0, 90 }),
+                                                 CreateBoxCollider(3, 0.05f, 1) };
+    for (int kind = 0; kind < KINDS; ++kind)
+        for (const int rate : { 20, 30, 60 })
+        {
+            Ground ground({}, rate);
+            for (const float x : { -2.f, 2.f }) ground.Lay(kind, { 2, 0.1f, 24 }, { x, 0, 0 });
+            std::vector<Simulation::Body> fallen;
+            for (int n = 0; n < 12; ++n)
+            {
+                fallen.push_back(ground.Place(planks[n % 4], 10, { 0, 1 + n * 0.13f, n * 1.7f - 9 }));
+                fallen.back()->SetVelocity(0, n / 4 * -10, 0);
+            }
+            ground.Pass(2);
+            for (size_t n = 0; n < fallen.size(); ++n)
+                EXPECT_GT(fallen[n]->GetPosition().y, 0) << n << " on " << NAMES[kind] << " at " << rate;
+        }
+}
+
+TEST(Seams, LooseBoardsBearACarOverAGap)
+{
+    for (const int rate : { 20, 30, 60 })
+    {
+        Ground ground({}, rate);
+        ground.Lay(BOX, { 20, 2, 40 }, { 0, 0, -20 });
+        ground.Lay(BOX, { 20, 2, 100 }, { 0, 0, 56 });
+        for (const float x : { -1.5f, 1.5f }) ground.Lay(BOX, { 0.4f, 0.3f, 7 }, { x, -0.2f, 3 });
+        std::vector<Simulation::Body> boards;
+        for (int n = 0; n < 12; ++n)
+            boards.push_back(ground.Place(CreateBoxCollider(4.4f, 0.2f, 0.48f), 30, { 0, -0.1f, 0.25f + n * 0.5f }));
+        Car car(ground, CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), 150, 600, -10);
+        ground.Pass(1);
+        for (const auto& joint : car.joints) joint->SetPose(1e7f);
+        ground.Pass(8);
+        EXPECT_GT(car.body->GetPosition().z, 2) << "at " << rate;
+        for (size_t n = 0; n < boards.size(); ++n) EXPECT_GT(boards[n]->GetPosition().y, -0.3f) << n << " at " << rate;
+    }
+}

@@ -901,7 +901,7 @@ bool DynamicsWorld::HoldBack(const PhysicsNode& node, btTransform& end, float se
             const btVector3 from = node.body->stepstart(middle), way = end(middle) - from;
             FindGround(node, from, way, part->innerradius, seconds, first);
             if (SinksSlowly(node) || way.length() > SLIGHT_WAY * part->innerradius)
-                FindObstacle(node, from, way, part->innerradius, seconds, first);
+                FindObstacle(node, *part, from, way, seconds, first);
         }
         if (!first) return round > 0;
         end.getOrigin() += first->back * first->depth;
@@ -967,28 +967,33 @@ void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, c
     }
 }
 
-/// Bullet sweeps no compounds and knows nothing of the response table.
-void DynamicsWorld::FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius,
+/// Bullet sweeps no compounds and knows nothing of the response table. The middle of a plank may be over a gap, so its
+/// ends are held, too. Not with joints: they would pull it back there, and it would gain energy.
+void DynamicsWorld::FindObstacle(const PhysicsNode& node, const Part& part, const btVector3& from, const btVector3& way,
                                  float seconds, std::optional<Barrier>& first)
 {
-    std::optional<Solid> sphere;
-    const btVector3 middle = from + way / 2, reach = way.absolute() / 2 + btVector3(radius, radius, radius);
+    const float radius = part.innerradius;
+    const btTransform start = node.body->stepstart * node.solid->frame.inverse();
+    std::optional<Solid> middle;
+    btVector3 low, high;
+    part.shape->getAabb(start * part.place, low, high);
+    low.setMin(low + way);
+    high.setMax(high + way);
     const auto meet = [&](const PhysicsNode& other)
     {
         const bool yields = other.IsDynamic() || other.IsCharacter();
         if (&other == &node || other.IsHeightField() || (yields && !node.sweptcollision)) return;
         if (node.GetResponse(other) != COLLISION_COLLIDE || !node.body->checkCollideWith(other.body.get())) return;
         const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
-        if (!sphere) sphere = BuildSphere(radius / 2);
-        for (const Contact& hit :
-             Sweep({ *sphere, Translation(from) }, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX))
+        if (!middle) middle = BuildMiddle(part, node.joints.empty());
+        for (const Contact& hit : Sweep({ *middle, start }, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX))
         {
             const btVector3 normal = ToBullet(hit.normal);
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
             OfferBarrier(first, from, own, shift, normal, hit.time, room, radius, yields);
         }
     };
-    ForEachNodeIn(middle - reach, middle + reach, meet);
+    ForEachNodeIn(low, high, meet);
 }
 
 }

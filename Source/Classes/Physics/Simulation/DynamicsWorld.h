@@ -170,8 +170,8 @@ private:
     bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
     void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
                     std::optional<Barrier>& first);
-    void FindObstacle(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
-                      std::optional<Barrier>& first);
+    void FindObstacle(const PhysicsNode& node, const Part& part, const btVector3& from, const btVector3& way,
+                      float seconds, std::optional<Barrier>& first);
     void AdmitArrivals();
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);

@@ -307,6 +307,26 @@ Solid BuildSphere(float radius)
     return Solid({ BuildPrimitive({ COLLIDER_SPHERE, Vec3(2 * radius), {} }) });
 }
 
+Solid BuildMiddle(const Part& part, bool whole)
+{
+    const auto& shape = static_cast<const btConvexShape&>(*part.shape);
+    const float radius = part.innerradius;
+    std::vector<btVector3> balls{ part.center };
+    for (int n = 0; whole && n < 8; ++n)
+    {
+        const btVector3 corner(n & 1 ? 1 : -1, n & 2 ? 1 : -1, n & 4 ? 1 : -1);
+        btVector3 way = shape.localGetSupportingVertex(corner) - part.center;
+        for (int axis = 0; axis < 3; ++axis) way[axis] -= std::clamp<btScalar>(way[axis], -radius, radius);
+        if (way.length() > radius / 100) balls.push_back(part.center + way);
+    }
+    const std::vector<btScalar> radii(balls.size(), radius / 2);
+    auto middle = std::make_shared<Part>();
+    middle->shape = std::make_unique<btMultiSphereShape>(balls.data(), radii.data(), static_cast<int>(balls.size()));
+    middle->shape->setMargin(radius / 2);
+    middle->place = part.place;
+    return Solid({ middle });
+}
+
 Solid::Solid(Parts list) : parts(std::move(list))
 {
     FindCore();

@@ -95,6 +95,10 @@ private:
 Solid::Parts BuildParts(PhysicsShape& shape, const Vec3& scale);
 Solid BuildSphere(float radius);
 
+/// What is left of a convex part without half of its inner radius all around, with round edges. If not the whole, then
+/// only a ball in its middle.
+Solid BuildMiddle(const Part& part, bool whole);
+
 /// While one lives, a `TriangleSource` that is asked on this thread learns that it is tested against that node.
 class TestedNode
 {

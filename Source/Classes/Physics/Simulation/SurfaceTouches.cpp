@@ -325,8 +325,10 @@ private:
         triangle.setMargin(0);
         const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), triangle, btTransform::getIdentity());
-        // What is deep inside may be nearer to the other side, but it must not get there.
-        const bool across = nearest && nearest->depth > 0 && ToBullet(nearest->normal).dot(face.normal) < 0;
+        // What is deep inside may be nearer to the other side, but it must not get there. A board that lies across the
+        // upper edge leans to neither side.
+        const float lean = nearest ? nearest->normal.Dot(ToVec3(face.normal)) : 0;
+        const bool across = nearest && nearest->depth > 0 && lean < -EDGE_ON_COSINE;
         if (!nearest || across) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
