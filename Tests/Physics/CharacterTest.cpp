@@ -652,6 +652,27 @@ TEST(Character, StaysWhereAWallIsPutFromOneSideOfItToTheOther)
     }
 }
 
+TEST(Character, LeavesADoorThatIsShownWhereItStands)
+{
+    for (const float thickness : { 0.1f, 0.4f, 0.8f })
+        for (const auto& collider :
+             { CreateBoxCollider(1, 2.1f, thickness), CreateConvexHullCollider(BoxCorners({ 1, 2.1f, thickness })) })
+            for (const bool walks : { false, true })
+            {
+                Simulation simulation;
+                simulation.AddFloor();
+                for (const float x : { -2.5f, 2.5f }) simulation.Add(CreateBoxCollider(4, 3, 1), 0, { x, 1.5f, 0 });
+                const auto door = simulation.Add(collider, 0, { 0, 1.05f, 0 });
+                door->SetHidden(true);
+                const auto player = simulation.AddPlayer({});
+                simulation.Pass(0.5f);
+                door->SetHidden(false);
+                simulation.Pass(1, [&] { player->SetInput(0, walks ? 4 : 0); });
+                EXPECT_GT(std::abs(player->GetPosition().z), thickness / 2 + 0.35f) << thickness << walks;
+                EXPECT_NEAR(player->GetPosition().y, 0, 0.01f);
+            }
+}
+
 TEST(Character, StaysOnAFastLiftThatStartsAndStopsAtOnce)
 {
     for (const int frequency : { 20, 30, 60 })

@@ -478,7 +478,8 @@ std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) co
     std::optional<Hit> first;
     const auto offer = [&](const Obstacle& obstacle, const Contact& contact)
     {
-        const bool faces = way.y > 0 ? IsWalkable(-contact.normal) : !IsWalkable(contact.normal);
+        const bool surrounds = contact.depth >= radius; // it has been put there, and would never let go
+        const bool faces = way.y > 0 ? IsWalkable(-contact.normal) : !IsWalkable(contact.normal) && !surrounds;
         if (faces && contact.normal.Dot(way) < -0.01f * way.Length() && (!first || contact.time < first->contact.time))
             first = { &obstacle, contact };
     };
@@ -720,8 +721,10 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     const Vec3& point = contact.point;
     if ((push.center - point).Dot(contact.normal) < 0)
     {
-        if (!node.IsCharacter()) return;
-        contact.normal = GetWayOut(obstacle);
+        if (node.IsCharacter())
+            contact.normal = GetWayOut(obstacle);
+        else if (contact.face != Vec3() || HasInput())
+            return; // a triangle does not tell which way is out, and who walks finds his own
     }
 
     // Up to the height of a step, everything is either floor or wall.
