@@ -1190,6 +1190,35 @@ TEST(Bodies, WhatLandsFlatStaysWhereItLands)
     }
 }
 
+TEST(Bodies, BallsStayOnTopOfTheLowestRidge)
+{
+    constexpr float RADIUS = 0.25f;
+    for (const float angle : { 0.f, 0.5f, 1.f, 2.f, 4.f, 10.f }) // of each side
+    {
+        Simulation simulation;
+        const float low = -5 * std::tan(angle * RADIANS);
+        simulation.Add(CreateMeshCollider({ { { -5, low, -5 }, { -5, low, 5 }, { 0, 0, 5 }, { 0, 0, -5 } },
+                                            { { 0, 0, -5 }, { 0, 0, 5 }, { 5, low, 5 }, { 5, low, -5 } } }),
+                       0, {});
+        const Body ball = simulation.Add(CreateSphereCollider(RADIUS), 1, { 0, RADIUS + 0.1f, 0.3f });
+        simulation.Pass(1);
+        EXPECT_GT(ball->GetPosition().y, RADIUS - 0.01f - std::abs(ball->GetPosition().x) * std::tan(angle * RADIANS))
+            << angle;
+    }
+
+    Simulation simulation;
+    simulation.AddField([](float x, float z) { return 10 - 0.6f * std::hypot(x, z); });
+    for (const float x : { -9.f, -4.75f, 0.f, 3.f, 6.f })
+        for (const float z : { -9.f, -4.75f, 0.f, 3.f, 6.f })
+        {
+            if (x == 0 && z == 0) continue;
+            const Vec3 place(x, 10.5f - 0.6f * std::hypot(x, z), z);
+            const Body ball = simulation.Add(CreateSphereCollider(RADIUS), 1, place);
+            simulation.Pass(1);
+            EXPECT_GT(ball->GetPosition().DistanceToPoint(place), 1.5f) << x << ", " << z;
+        }
+}
+
 TEST(Bodies, NothingStumblesOverSeams)
 {
     constexpr int FIELD = 0, HULLS = 1, MESH = 2;

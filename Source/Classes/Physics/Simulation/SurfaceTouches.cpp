@@ -287,6 +287,9 @@ private:
         return carrier = found != faces.end() ? &*found : FindOther(lowest + line, lowest - line, carries);
     }
 
+    /// Whether the shape needs no other face. On a low ridge, a ball has its lowest point for each side over the other.
+    bool Bears(const Face* face) const { return face && face->LiesUnder(GetLowest(face->normal), -SEAM_WIDTH / 10); }
+
     void Meet(const Face& face)
     {
         const btVector3 lowest = GetLowest(face.normal);
@@ -316,7 +319,7 @@ private:
         if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep && !IsBeside(face, height))
         {
             // By rounding, a point right on a border may lie over none of the faces there.
-            if (!AddUnderside(face, face.normal, height) && ground == &face)
+            if (!AddUnderside(face, face.normal, height) && (ground == &face || !Bears(ground)))
                 touches.push_back({ GetLowest(face.normal), face.normal, height, face.attribute });
             return;
         }
@@ -340,7 +343,7 @@ private:
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
         const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
-        if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !FindCarrier(up)))
+        if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
 
