@@ -981,6 +981,25 @@ TEST(Bodies, RoundOnesComeToRest)
     }
 }
 
+TEST(Bodies, LandGentlyOnEveryKindOfBoulder)
+{
+    const std::shared_ptr<Collider> boulders[] = { CreateSphereCollider(1), CreateConeCollider(1, 2),
+                                                   CreateCapsuleCollider(1, 3), CreateCylinderCollider(1, 2) };
+    const std::shared_ptr<Collider> things[] = { CreateBoxCollider(0.5f, 0.5f, 0.5f), CreateSphereCollider(0.25f),
+                                                 CreateCylinderCollider(0.25f, 0.5f), CreateConeCollider(0.25f, 0.5f) };
+    for (const auto& boulder : boulders)
+        for (const auto& thing : things)
+        {
+            Simulation simulation;
+            simulation.Add(boulder, 0, {});
+            const Body body = simulation.Add(thing, 1, { 0.001f, 2.3f, 0 });
+            float fastest = 0;
+            simulation.Pass(0.8f, [&] { fastest = std::max(fastest, body->GetVelocity().Length()); });
+            EXPECT_LT(fastest, 8) << &boulder - boulders << ", " << &thing - things;
+            EXPECT_LT(body->GetPosition().y, 2.4f) << &boulder - boulders << ", " << &thing - things;
+        }
+}
+
 TEST(Bodies, WhatTakesTheGroundAwayWakes)
 {
     using Change = void (*)(World & world, Entity & floor, Entity & box);

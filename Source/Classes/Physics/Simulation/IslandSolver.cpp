@@ -306,8 +306,9 @@ void IslandSolver::TakeRows()
             const btSolverConstraint& row = from[n];
             const int a = row.m_solverBodyIdA, b = row.m_solverBodyIdB;
             const btScalar mobility = row.m_jacDiagABInv > 0 ? 1 / row.m_jacDiagABInv : 0;
+            const bool isfixed = row.m_contactNormal1.isZero(); // Bullet gives the ground no way of its own
             rows.push_back(
-                { ToLanes(row.m_contactNormal1),
+                { ToLanes(isfixed ? -row.m_contactNormal2 : row.m_contactNormal1),
                   { ToLanes(row.m_relpos1CrossNormal), ToLanes(row.m_relpos2CrossNormal) },
                   { ToLanes(row.m_angularComponentA), ToLanes(row.m_angularComponentB) },
                   { float(m_tmpSolverBodyPool[a].m_invMass.x()), float(m_tmpSolverBodyPool[b].m_invMass.x()) },
