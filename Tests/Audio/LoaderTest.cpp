@@ -151,12 +151,17 @@ TEST_F(SoundFiles, AreSharedCopiedAndReloadedUnderTheirSpeakers)
     const uint32_t old = sound->GetBuffer();
     Put("Tone.wav", "RIFF");
     EXPECT_TRUE(!sound->Reload() && sound->GetBuffer() == old && sound->Length() > 0);
-    Put("Tone.wav", MakeWav(MakeFormat() + MakeChunk("data", MakeTone(1, 1, 16, RATE, 882))));
-    ASSERT_TRUE(sound->Reload());
-    EXPECT_NEAR(Hear().hertz, 441, 11);
-    speaker->SetSound(sound);
-    speaker->Play();
-    EXPECT_NEAR(Hear().hertz, 882, 11);
+    float heard = 441;
+    for (const auto& [start, hertz] : { std::pair(&Speaker::Play, 882.0f), std::pair(&Speaker::Resume, 1764.0f) })
+    {
+        Put("Tone.wav", MakeWav(MakeFormat() + MakeChunk("data", MakeTone(1, 1, 16, RATE, hertz))));
+        ASSERT_TRUE(sound->Reload());
+        EXPECT_NEAR(Hear().hertz, heard, 11);
+        speaker->Stop();
+        (*speaker.*start)();
+        heard = hertz;
+        EXPECT_NEAR(Hear().hertz, heard, 11);
+    }
     speaker->SetSound(copy);
     speaker->Play();
     EXPECT_NEAR(Hear().hertz, 441, 11);

@@ -61,6 +61,7 @@ void Speaker::SetSound(const std::shared_ptr<Sound>& newsound)
 void Speaker::Play()
 {
     if (!sound) return;
+    SetSound(sound); // its samples are others when it was read again
     SaveState();
     alSourcePlay(source);
 }
@@ -74,7 +75,9 @@ void Speaker::Pause()
 
 void Speaker::Resume()
 {
-    if (!sound || GetState() == SPEAKER_PLAYING) return;
+    const int state = GetState();
+    if (!sound || state == SPEAKER_PLAYING) return;
+    if (state == SPEAKER_STOPPED) SetSound(sound);
     paused = false;
     alSourcePlay(source);
 }
