@@ -854,6 +854,20 @@ TEST(Character, ADenseCrowdEntersNoWallAndParts)
     }
 }
 
+TEST(Character, ACrowdFallsAsleepInATightHall)
+{
+    for (const int rate : { 20, 60, 120 })
+        for (const float overlap : { 1e-5f, 1e-3f, 5e-3f })
+        {
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            for (const float side : { -1.f, 1.f })
+                simulation.Add(CreateBoxCollider(1, 3, 6), 0, { side * (1.7f - overlap), 1.5f, 0 });
+            for (const float x : { -0.8f, 0.f, 0.8f }) simulation.AddPlayer({ x, 0, 0 });
+            EXPECT_TRUE(simulation.FallsAsleep()) << overlap << " at " << rate;
+        }
+}
+
 TEST(Character, ACrowdShootsNoCrateAway)
 {
     std::vector<float> runs;

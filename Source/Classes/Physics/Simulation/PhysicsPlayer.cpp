@@ -731,7 +731,8 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
-    if (node.Yields()) node.PushAt(normal * (-depth * node.GetMass()), GetGlobal(point));
+    const bool grazes = node.IsCharacter() && depth < GRAZE && topspeed < RESTING_SPEED; // a crowd would never sleep
+    if (node.Yields() && !grazes) node.PushAt(normal * (-depth * node.GetMass()), GetGlobal(point));
     if (walkable) return; // that is for the feet
 
     if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
