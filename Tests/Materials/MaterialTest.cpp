@@ -353,6 +353,12 @@ TEST_F(Materials, ScriptsCountFromOne)
         material:SetTexture(cube)
         material:SetTexture(cube, TEXTURE_OPACITY)
         assert(material:GetTexture(1) == cube and material.textures[6] == cube and material.texture[2] == nil)
+        other = CreateMaterial()
+        other.texture[2], other.texture[5] = cube, cube
+        assert(#other.texture == 32 and other:GetTexture(2) == cube and not pcall(function() other.texture[33] = cube end))
+        third = CreateMaterial()
+        third.texture = other.texture
+        other.texture[2] = nil
         material:SetTexture(material, 1)
         assert(material:GetTexture() == nil and Texture(material) == nil and Texture(cube) == cube)
         material:SetColor(1, 0, 0, 0.5)
@@ -367,4 +373,13 @@ TEST_F(Materials, ScriptsCountFromOne)
     const auto cube = GetLuaGlobal<std::shared_ptr<Texture>>("cube");
     EXPECT_EQ(ReadBack(cube, 1, 5), "abcd");
     EXPECT_EQ(ReadBack(cube, 1, 2), "abcd");
+    const std::pair<const char*, std::shared_ptr<Render::RenderTexture>> cases[] = { { "other", nullptr },
+                                                                                     { "third", cube->render } };
+    for (const auto& [name, normal] : cases)
+    {
+        const auto material = GetLuaGlobal<std::shared_ptr<Material>>(name);
+        EXPECT_EQ(material->render->textures[SLOT_NORMAL], normal) << name;
+        EXPECT_EQ(material->render->textures[SLOT_EMISSION], cube->render) << name;
+        EXPECT_EQ(material->GetEmission(), Vec3(1)) << name; // as by `SetTexture`
+    }
 }

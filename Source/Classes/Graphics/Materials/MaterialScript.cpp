@@ -11,6 +11,36 @@
 namespace Corvane
 {
 
+/// A view of a material's slots through which no write gets past `SetTexture`.
+constexpr LuaListType SLOT_VIEW{
+    .size = [](const void*) -> size_t { return Material::TEXTURE_SLOTS; },
+    .push = [](lua_State* L, void* material, size_t slot)
+    { return LuaConvert<std::shared_ptr<Texture>>::Push(L, static_cast<Material*>(material)->textures[slot]); },
+    .set =
+        [](lua_State* L, void* material, size_t slot, int value)
+    {
+        if (slot >= Material::TEXTURE_SLOTS) return false;
+        LuaCheck(L, value, LuaConvert<std::shared_ptr<Texture>>::Parameter());
+        const auto texture = LuaConvert<std::shared_ptr<Texture>>::Get(L, value);
+        static_cast<Material*>(material)->SetTexture(texture, static_cast<int>(slot));
+        return true;
+    },
+    .list = [](const void* material, Holdings& holdings)
+    { holdings.objects.push_back(static_cast<const Material*>(material)); },
+};
+
+static LuaObject ViewSlots(std::shared_ptr<Material> material, lua_State* L)
+{
+    const LuaStack stack(L);
+    LuaPushList(L, SLOT_VIEW, material.get(), true, material);
+    return LuaObject(L, -1);
+}
+
+static void SetSlots(Material& material, const std::array<std::shared_ptr<Texture>, Material::TEXTURE_SLOTS>& textures)
+{
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++) material.SetTexture(textures[slot], slot);
+}
+
 static std::vector<std::shared_ptr<Texture>> CopyTextures(const Material& material)
 {
     return { material.textures.begin(), material.textures.end() };
@@ -46,7 +76,7 @@ void Material::BindClass(lua_State* L)
         .Overload("SetTexture", LuaDefaults(settexture, 1))
         .Property("textures", &CopyTextures)
         .Method("Copy", [](Material& material) { return std::static_pointer_cast<Material>(material.Copy()); })
-        .Field("texture", &Material::textures)
+        .Property("texture", &ViewSlots, &SetSlots)
         .Method("SetShaderFamily",
                 [](Material& material, LuaCast<ShaderFamily> family) { material.SetShaderFamily(family.object); })
         .Method("GetShaderFamily", &Material::GetShaderFamily)
