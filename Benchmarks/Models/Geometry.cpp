@@ -1,5 +1,6 @@
 #include "Benchmarks/Compare.h"
 #include "Core/GameEngine.h"
+#include "Graphics/Materials/Material.h"
 #include "Models/Primitives.h"
 #include "Rendering/Mirror.h"
 
@@ -137,10 +138,35 @@ void HardEdgesOfTenTimesTheCylinders(benchmark::State& state)
         state, 15, [&] { large->UpdateHardEdges(0.001f, 0.01f); }, [&] { small->UpdateHardEdges(0.001f, 0.01f); });
 }
 
+void MaterialsForTenTimesTheInstances(benchmark::State& state)
+{
+    KeepFreedMemory();
+    using Instances = std::vector<std::shared_ptr<Entity>>;
+    const auto gather = [](int count)
+    {
+        Instances instances{ CreateBox(nullptr) };
+        while (std::ssize(instances) < count) instances.push_back(instances[0]->Instantiate());
+        return instances;
+    };
+    const Instances large = gather(10000), small = gather(1000);
+    const auto paint = [materials = std::array{ CreateMaterial(), CreateMaterial() }](const Instances& instances)
+    {
+        for (size_t i = 0; i < instances.size(); i++) instances[i]->SetMaterial(materials[i % 2]);
+    };
+    const auto finishframe = [&]
+    {
+        for (const auto& mesh : GameEngine::Get()->modifiedmeshes.Take()) mesh->SendChanges();
+        Drain();
+    };
+    Compare(
+        state, 15, [&] { paint(large); }, [&] { paint(small); }, finishframe);
+}
+
 BENCHMARK(BuildingAgainstVectors)->Iterations(2);
 BENCHMARK(SubmitAgainstACopy)->Iterations(3);
 BENCHMARK(InstancesOfAMillionVerticesAgainst24)->Iterations(20);
 BENCHMARK(CollapseOfTenTimesTheKids)->Iterations(12);
 BENCHMARK(HardEdgesOfTenTimesTheCylinders)->Iterations(10);
+BENCHMARK(MaterialsForTenTimesTheInstances)->Iterations(20);
 
 }

@@ -120,6 +120,13 @@ void Mesh::RefreshShadows()
     }
 }
 
+/// Thousands of instances may share the mesh, and each be given a material: the next frame tells them all, once.
+void Mesh::LookChanged()
+{
+    if (std::exchange(lookchanged, true)) return;
+    GameEngine::Get()->modifiedmeshes.Insert(std::static_pointer_cast<Mesh>(Self()));
+}
+
 void Mesh::GeometryChanged()
 {
     ClearCollider();
@@ -420,7 +427,7 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
     if (materials[slot] && materials[slot]->GetRelief() > 0)
         for (const auto& user : users.Lock())
             if (const auto model = std::dynamic_pointer_cast<Model>(user)) model->DrawnShapeChanged();
-    RefreshShadows();
+    LookChanged();
 }
 
 std::shared_ptr<Material> Mesh::GetMaterial(int slot) const
@@ -434,7 +441,7 @@ void Mesh::SetRenderLayers(int layers)
     if (renderlayers == layers) return;
     renderlayers = layers;
     Post(rendermesh, &RenderMesh::SetRenderLayers, layers);
-    RefreshShadows();
+    LookChanged();
 }
 
 void Mesh::SetSkinned(bool mode)
@@ -450,7 +457,7 @@ void Mesh::SetTessellation(bool mode)
     if (tessellation == mode) return;
     tessellation = mode;
     Post(rendermesh, &RenderMesh::SetTessellated, mode);
-    RefreshShadows();
+    LookChanged();
 }
 
 }

@@ -138,6 +138,7 @@ public:
     void MarkModified();
     void ShareWithEqual(); ///< for one that may well have a twin: they are one in memory and on the card until an edit
     void Submit(); ///< sends the mesh to the renderer now, with fresh bounds and tangents; it is unmarked afterwards
+    void SendChanges(); ///< since the last frame
 
     // What follows from the geometry.
     Aabb GetBounds() const { return bounds; }
@@ -204,6 +205,7 @@ public:
     std::shared_ptr<Render::RenderMesh> rendermesh;
     Core::WeakSet<Entity> users; // the models and sprites that draw it
     bool submitted = false;      // ever
+    bool lent = false;           // perhaps one of those has only borrowed it
 
 private:
     size_t CountCorners() const { return indices.empty() ? vertices.size() : indices.size(); }
@@ -212,6 +214,7 @@ private:
     void Weigh();
     void GeometryChanged();
     void RefreshShadows();
+    void LookChanged();
     void ComputeBounds();
     void ComputeTangents();
     void ReverseCorners(size_t firstprimitive);
@@ -224,7 +227,8 @@ private:
     int renderlayers = -1;
     bool skinned = false;
     bool tessellation = false;
-    bool modified = false;     // it waits in the engine's set
+    bool modified = false;     // it waits in the engine's set, as with the next one
+    bool lookchanged = false;  // in a way that its users' shadows show
     bool collidergaps = false; // the pick structure lacks some primitives
 };
 

@@ -98,10 +98,16 @@ void Mesh::ShareWithEqual()
     indices.Unite();
 }
 
+void Mesh::SendChanges()
+{
+    if (std::exchange(lookchanged, false)) RefreshShadows();
+    if (modified) Submit();
+}
+
 void Mesh::Submit()
 {
     const bool first = !std::exchange(submitted, true);
-    if (std::exchange(modified, false)) GameEngine::Get()->modifiedmeshes.Erase(this);
+    if (std::exchange(modified, false) && !lookchanged) GameEngine::Get()->modifiedmeshes.Erase(this);
     ComputeBounds();
     ComputeTangents();
     if (!edgeflags.empty()) edgeflags.resize(CountPrimitives(), static_cast<uint8_t>(EdgeFlags::ALL));

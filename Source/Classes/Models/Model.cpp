@@ -102,6 +102,7 @@ void Model::AppendMesh(std::shared_ptr<Mesh> mesh, int lod)
     while (std::ssize(lods) <= lod) AddLod();
     if (lod < MAX_LODS) Post(GetRenderModel(), &RenderModel::AddMesh, mesh->rendermesh, lod);
     mesh->users.Insert(GetSelf());
+    mesh->lent |= borrowing;
     QueueShadowUpdate();
     lods[lod]->meshes.push_back(std::move(mesh));
 }

@@ -79,6 +79,8 @@ public:
 
     // Geometry. `recursive` reaches kids that are models, and theirs.
 
+    void BorrowMeshes(); ///< of a prefab that it leaves, until somebody changes them
+
     /// Merges the meshes of this model and all below it into as few new ones as can be, and lets the kids go.
     void Collapse();
     void RecurseKids(std::shared_ptr<Object> target) override;
@@ -146,7 +148,6 @@ public:
     std::shared_ptr<ModelBase> base;        // the file that it is an instance of
     int limbindex = 0;                      // of a limb: its place among its parent's kids in that file
     bool collapsedbrush = false;            // made of an old map's brushes: contacts take their material from it
-    bool borrowing = false;                 // the meshes of a prefab that it has left, until somebody changes them
 
 private:
     std::shared_ptr<Render::RenderModel> GetRenderModel() const;
@@ -167,6 +168,7 @@ private:
     bool IsProvidedByFile() const;
     void RestoreMaterials(const nlohmann::json& levels, const Scene& scene);
 
+    bool borrowing = false; // its meshes
     Vec3 loddistance{ 16, 32, 64 };
     // Of the first level's meshes. What changes those, the skeleton or a material's relief calls `DrawnShapeChanged`.
     std::optional<Aabb> posebounds;

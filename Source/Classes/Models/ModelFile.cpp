@@ -111,7 +111,7 @@ bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         SetLodDistance(distance[0], distance[1], distance[2]); // for the limbs too, which load theirs later
     if (scene && KindObject::RestoresStandards(object, flags) && !IsProvidedByFile())
         RestoreMaterials(KindObject::Member(member, "lods"), *scene);
-    if (KindObject::Member(member, "borrowing") == true) borrowing = true;
+    if (KindObject::Member(member, "borrowing") == true) BorrowMeshes();
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
     return loaded;

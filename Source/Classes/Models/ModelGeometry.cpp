@@ -127,6 +127,12 @@ void Model::ReplaceMeshes(const Function& replace)
     }
 }
 
+void Model::BorrowMeshes()
+{
+    borrowing = true;
+    for (Mesh* mesh : GetAllMeshes()) mesh->lent = true;
+}
+
 void Model::TakeOwnMeshes()
 {
     if (!borrowing || IsProvidedByFile()) return;
@@ -140,8 +146,16 @@ std::vector<Mesh*> Model::GetMeshesToChange()
     TakeOwnMeshes();
     const auto meshes = GetAllMeshes();
     for (Mesh* mesh : meshes)
+    {
+        if (!std::exchange(mesh->lent, false)) continue; // as all are that thousands of instances share
         for (const auto& user : mesh->users.Lock())
-            if (const auto model = std::dynamic_pointer_cast<Model>(user)) model->TakeOwnMeshes();
+        {
+            const auto model = std::dynamic_pointer_cast<Model>(user);
+            if (!model) continue;
+            model->TakeOwnMeshes();
+            mesh->lent |= model->borrowing;
+        }
+    }
     return meshes;
 }
 

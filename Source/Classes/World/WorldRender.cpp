@@ -52,7 +52,7 @@ void HandOverAnimationBuffer(GameEngine& engine)
 
 void SubmitMeshes(GameEngine& engine)
 {
-    for (const auto& mesh : engine.modifiedmeshes.Take()) mesh->Submit();
+    for (const auto& mesh : engine.modifiedmeshes.Take()) mesh->SendChanges();
 }
 
 bool IsOutOfSight(std::shared_ptr<Window> window)
@@ -103,9 +103,9 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     SyncCells();
     if (!framebuffer->render) return engine.renderingmanager->Submit();
 
+    SubmitMeshes(engine);
     UpdateMovedEntities();
     for (const auto& world : linkedworlds.Lock()) world->UpdateMovedEntities();
-    SubmitMeshes(engine);
     SyncTransforms();
     for (const auto& emitter : particleemitters.Lock()) emitter->SyncParticles();
     PostFrame(framebuffer, vsync && !engine.vractive, maxframerate);

@@ -60,7 +60,7 @@ void MakeOwn(Entity& part)
     part.prefabmember = false;
     part.prefabuuid.clear();
     part.prefabroot.reset();
-    if (auto* const model = dynamic_cast<Model*>(&part)) model->borrowing = true;
+    if (auto* const model = dynamic_cast<Model*>(&part)) model->BorrowMeshes();
 }
 
 /// Whether it can do without its instance. Of a missing model it knows the file, but what stands in for a part of
