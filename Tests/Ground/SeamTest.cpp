@@ -323,6 +323,24 @@ TEST(Seams, WhatIsPressedToTheWallOfAHoleFallsIn)
             }
 }
 
+TEST(Seams, ACrateFallsIntoAHoleThatBarelyFits)
+{
+    for (const int rate : { 30, 60, 120 })
+        for (const int kind : { BOX, HULL, MESH })
+            for (const float play : { 0.01f, 0.02f })
+            {
+                Ground ground({}, rate);
+                const float side = 2 + play / 2; // from the middle of the hole to that of what is around it
+                for (const float way : { -side, side }) ground.Lay(kind, { 3, 2, 9 }, { way, 0, 0 });
+                for (const float way : { -side, side }) ground.Lay(kind, { 1 + play, 2, 3 }, { 0, 0, way });
+                ground.Lay(kind, { 9, 1, 9 }, { 0, -2, 0 });
+                const auto crate = ground.Place(CreateBoxCollider(1, 1, 1), 100, { play / 4, 1, 0 });
+                crate->SetElasticity(0.4f);
+                ground.Pass(4);
+                EXPECT_NEAR(crate->GetPosition().y, -1.5f, 0.02f) << NAMES[kind] << " at " << rate << ", " << play;
+            }
+}
+
 TEST(Seams, RoundPiecesStopNothing)
 {
     std::vector<Vec3> rim;
