@@ -218,6 +218,23 @@ TEST_F(Grounds, WhatLiesOnACornerRisesWithTheTerrain)
     }
 }
 
+TEST_F(Grounds, WhatIsSetOnANewHillStaysThere)
+{
+    const auto terrain = AddTerrain([](float x, float z) { return 20 - 0.6f * std::hypot(x, z); });
+    std::vector<std::pair<Body, Vec3>> players;
+    for (int n = 0; n < 25; ++n)
+    {
+        const float x = n % 5 * 8 - 12, z = n / 5 * 3 - 12;
+        const Vec3 place(x, terrain->GetElevation(x, 0, z), z);
+        players.emplace_back(AddPlayer(place), place);
+    }
+    const auto look = [&]
+    {
+        for (const auto& [player, place] : players) EXPECT_NEAR(player->GetPosition().y, place.y, 0.3f) << place.x;
+    };
+    Pass(0.1f, look);
+}
+
 TEST_F(Grounds, WhatIsBelowATerrainStaysThere)
 {
     const auto terrain = AddTerrain([](float, float) { return 0; });

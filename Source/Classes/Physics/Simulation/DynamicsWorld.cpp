@@ -402,7 +402,8 @@ void DynamicsWorld::LiftNotedBodies(const PhysicsNode& ground)
         const std::optional<btScalar> height = FindGroundHeight({ *ground.solid, ground.GetPose() }, center);
         const float lowest = node->IsCharacter() ? pose.t.y : center.y(); // by itself, it comes up no more than a step
         if (!height || *height < lowest) continue;
-        pose.t.y += *height - before;
+        const float most = node->IsCharacter() ? 0 : node->solid->radius; // above it, or who is set on a new hill falls
+        pose.t.y += std::clamp<btScalar>(*height - before, 0, *height - lowest + most);
         const BodyMotion known = node->known;
         node->SetMatrix(pose, node->scale);
         node->known = known;
