@@ -50,3 +50,13 @@ static void PumpNothing(benchmark::State& state)
     for (auto _ : state) benchmark::DoNotOptimize(Pump(false));
 }
 BENCHMARK(PumpNothing);
+
+/// The same as `PeekEvent` does it, among timers that wait: ten times as many cost at most ten times as much.
+static void PumpAllAmongTimers(benchmark::State& state)
+{
+    constexpr int HOUR = 3600000;
+    for (int timer = 1; timer <= state.range(0); ++timer) StartTimer(timer, HOUR);
+    for (auto _ : state) PumpAll();
+    for (int timer = 1; timer <= state.range(0); ++timer) StopTimer(timer);
+}
+BENCHMARK(PumpAllAmongTimers)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMicrosecond);

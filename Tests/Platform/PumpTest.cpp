@@ -53,6 +53,26 @@ TEST_F(PumpTest, TicksWithoutDrift)
     EXPECT_EQ(Listen(), "");
 }
 
+TEST_F(PumpTest, TicksOnceForEachTimerWhateverTheTicksStopAndStart)
+{
+    for (int timer = 1; timer <= 7; ++timer) StartTimer(timer, timer == 4 ? 100000 : 10);
+    std::this_thread::sleep_for(15ms);
+    answer = [](const Message& message)
+    {
+        if (message.type != MessageType::TIMER) return;
+        if (message.code == 1) StopTimer(1);
+        if (message.code == 2) StopTimer(1), StopTimer(2), StopTimer(3);
+        if (message.code == 5) StartTimer(5, 100000), StartTimer(6, 100000), StartTimer(8, 100000);
+    };
+    PumpAll();
+    answer = nullptr;
+    for (int timer = 1; timer <= 8; ++timer) StopTimer(timer);
+
+    std::vector<int> ticks;
+    for (const Message& message : messages) ticks.push_back(message.code);
+    EXPECT_EQ(ticks, (std::vector{ 1, 2, 5, 7 }));
+}
+
 TEST_F(PumpTest, PutsInputBeforePaintsBeforeTimers)
 {
     const Id window = Open({ .frame = { 100, 100, 200, 200 }, .titled = true });

@@ -315,14 +315,19 @@ void PumpAll(bool input)
     const std::vector<Paint> paints = pump.paints;
     for (const Paint& paint : paints) SendPaint(paint.window);
 
-    const std::vector<Timer> timers = pump.timers;
-    for (const Timer& before : timers)
-        for (Timer& timer : pump.timers)
-            if (timer.id == before.id && timer.due <= GetMilliseconds())
-            {
-                SendTick(timer);
-                break; // the list may have changed
-            }
+    std::vector<Timer> due = pump.timers;
+    std::erase_if(due, [now = GetMilliseconds()](const Timer& timer) { return timer.due > now; });
+    size_t last = 0; // a tick may change the list, but mostly the next one still stands behind that
+    for (const Timer& before : due)
+    {
+        const auto isit = [&](const Timer& timer) { return timer.id == before.id; };
+        const auto begin = pump.timers.begin(), end = pump.timers.end();
+        auto timer = std::find_if(begin + std::min(last, pump.timers.size()), end, isit);
+        if (timer == end) timer = std::find_if(begin, end, isit);
+        if (timer == end || timer->due > GetMilliseconds()) continue;
+        last = timer - begin;
+        SendTick(*timer);
+    }
 }
 
 void Wake()
