@@ -7,13 +7,25 @@
 namespace Corvane
 {
 
+/// Scripts walk through long texts letter by letter, so the last one is not converted each time.
+static const WString& Widen(std::string text)
+{
+    static thread_local std::string last;
+    static thread_local WString wide;
+    if (text == last) return wide;
+    wide = WString(text);
+    last = std::move(text);
+    return wide;
+}
+
 /// Text functions see the characters of a wide text: positions count its units from 0.
 void BindTextFunctions(lua_State* L)
 {
-    LuaGlobalOverload(L, "Len", &WString::GetSize);
-    LuaGlobalOverload(L, "Left", &WString::Left);
-    LuaGlobalOverload(L, "Right", &WString::Right);
-    LuaGlobalOverload(L, "Mid", &WString::Mid);
+    LuaGlobalOverload(L, "Len", [](std::string text) { return Widen(std::move(text)).GetSize(); });
+    LuaGlobalOverload(L, "Left", [](std::string text, int count) { return Widen(std::move(text)).Left(count); });
+    LuaGlobalOverload(L, "Right", [](std::string text, int count) { return Widen(std::move(text)).Right(count); });
+    LuaGlobalOverload(L, "Mid",
+                      [](std::string text, int start, int count) { return Widen(std::move(text)).Mid(start, count); });
     LuaGlobalOverload(L, "Find", [](const WString& text, const WString& what) { return text.Find(what); });
     LuaGlobalOverload(L, "StartsWith", &WString::StartsWith);
     LuaGlobalOverload(L, "Match", &WString::Match);
