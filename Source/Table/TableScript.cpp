@@ -1,6 +1,9 @@
 #include "Table/Table.h"
 
 #include "Entities/Entity.h"
+#include "Math/Vectors/dVec4.h"
+#include "Math/Vectors/iVec3.h"
+#include "Math/Vectors/iVec4.h"
 #include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -34,26 +37,66 @@ table* ToProxy(lua_State* L, int index)
     return static_cast<table*>(LuaToPointer(L, index, LuaTypeOf<table>()));
 }
 
-template<class Vector>
+table ToInteger(int64_t number)
+{
+    table value = number;
+    value.kind = table::INTEGER; // a double has no room for the last digits of a long one
+    value.integer = number;
+    return value;
+}
+
+template<class Vector, int SIZE>
 bool ReadVector(lua_State* L, int index, table& value)
 {
     const auto* const vector = static_cast<const Vector*>(LuaToPointer(L, index, LuaTypeOf<Vector>()));
     if (!vector) return false;
     value = table();
-    for (int i = 0; i < int(sizeof(Vector) / sizeof(float)); ++i) value[i] = (*vector)[i];
+    for (int i = 0; i < SIZE; ++i)
+        if constexpr (std::is_same_v<decltype((*vector)[i]), const int&>)
+            value[i] = ToInteger((*vector)[i]);
+        else
+            value[i] = (*vector)[i];
     return true;
 }
 
+bool ReadAnyVector(lua_State* L, int index, table& value)
+{
+    return ReadVector<Vec2, 2>(L, index, value) || ReadVector<Vec3, 3>(L, index, value) ||
+           ReadVector<Vec4, 4>(L, index, value) || ReadVector<iVec2, 2>(L, index, value) ||
+           ReadVector<iVec3, 3>(L, index, value) || ReadVector<iVec4, 4>(L, index, value) ||
+           ReadVector<dVec2, 2>(L, index, value) || ReadVector<dVec3, 3>(L, index, value) ||
+           ReadVector<dVec4, 4>(L, index, value);
+}
+
+bool ReadPlainValue(lua_State* L, int index, int depth, table& value);
+
+/// One of the engine's, such as the names that `LoadDir` gives. False when a table cannot hold its items.
+bool ReadList(lua_State* L, int index, int depth, table& value)
+{
+    if (!LuaFits(L, index, { LuaKind::LIST })) return false;
+    table::CheckDepth(depth);
+    if (!lua_checkstack(L, LUA_MINSTACK)) throw std::runtime_error("stack overflow");
+    value = table();
+    index = lua_absindex(L, index);
+    bool fits = true;
+    for (int i = 0, length = LuaListLength(L, index); fits && i < length; ++i)
+    {
+        lua_geti(L, index, i + 1);
+        fits = ReadPlainValue(L, -1, depth + 1, value[i]);
+        lua_pop(L, 1);
+    }
+    return fits;
+}
+
 /// Vectors become lists and entities their uuids, which the load of a component turns back.
-bool ReadUserdata(lua_State* L, int index, table& value)
+bool ReadUserdata(lua_State* L, int index, int depth, table& value)
 {
     if (const table* const proxy = ToProxy(L, index))
         value = *proxy;
     else if (Entity* const entity = LuaConvert<Entity*>::Get(L, index))
         value = static_cast<const std::string&>(entity->GetUuid());
     else
-        return ReadVector<Vec2>(L, index, value) || ReadVector<Vec3>(L, index, value) ||
-               ReadVector<Vec4>(L, index, value);
+        return ReadAnyVector(L, index, value) || ReadList(L, index, depth, value);
     return true;
 }
 
@@ -61,11 +104,7 @@ void StoreMember(lua_State* L, table& object, int depth);
 
 table ReadNumber(lua_State* L, int index)
 {
-    table value = lua_tonumber(L, index);
-    if (!lua_isinteger(L, index)) return value;
-    value.kind = table::INTEGER; // a double has no room for the last digits of a long one
-    value.integer = lua_tointeger(L, index);
-    return value;
+    return lua_isinteger(L, index) ? ToInteger(lua_tointeger(L, index)) : table(lua_tonumber(L, index));
 }
 
 /// False for values that a table cannot hold.
@@ -76,7 +115,7 @@ bool ReadPlainValue(lua_State* L, int index, int depth, table& value)
     case LUA_TBOOLEAN: value = lua_toboolean(L, index) != 0; return true;
     case LUA_TNUMBER: value = ReadNumber(L, index); return true;
     case LUA_TSTRING: value = LuaConvert<std::string>::Get(L, index); return true;
-    case LUA_TUSERDATA: return ReadUserdata(L, index, value);
+    case LUA_TUSERDATA: return ReadUserdata(L, index, depth, value);
     case LUA_TTABLE: break;
     default: return false;
     }

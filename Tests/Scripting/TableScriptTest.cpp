@@ -63,10 +63,21 @@ TEST_F(TableProxy, ServesAsAListWhereverScriptsUseOne)
     EXPECT_EQ(object["list"].members->size(), 1u);
 }
 
+/// A program's settings: where its window was, and what was open.
+TEST_F(TableProxy, TakesVectorsAndListsOfTheEngine)
+{
+    EXPECT_TRUE(Run("t.size = iVec2(640, 480) t.names = Split('a,b', ',') t.exact = dVec3(0.1, 2, 3) "
+                    "t.nested = { area = iVec4(1, 2, 3, 4), names = Split('c', ','), kids = CreatePivot(nil).kids } "
+                    "assert(t.size[2] == 480 and math.type(t.size[2]) == 'integer' and t.exact[1] == 0.1) "
+                    "assert(#t.names == 2 and t.names[2] == 'b') "
+                    "assert(t.nested.area[4] == 4 and t.nested.names[1] == 'c' and #t.nested.kids == 0)"));
+}
+
 TEST_F(TableProxy, Errors)
 {
     for (const auto& [code, message] : std::initializer_list<std::pair<const char*, const char*>>{
              { "t.x = io.stdout", "userdata must be a C++ table" },
+             { "t.x = GetDisplays()", "userdata must be a C++ table" },
              { "t.x = print", "assigning illegal type to C++ table" },
              { "t.x = coroutine.create(print)", "assigning illegal type to C++ table" },
              { "t[true] = 1", "keys" },
