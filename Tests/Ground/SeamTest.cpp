@@ -370,6 +370,27 @@ TEST(Seams, RoundPiecesStopNothing)
 }
 
 /// A piece that is turned ends a little beside where it should.
+TEST(Seams, ABarrelRestsInAHalfPipeOfManyStaves)
+{
+    for (const int count : { 32, 160, 256 })
+        for (const auto create : { +[](const Vec3& size) { return CreateBoxCollider(size); },
+                                   +[](const Vec3& size) { return CreateConvexHullCollider(BoxCorners(size)); } })
+        {
+            Simulation simulation;
+            const float step = 180.f / count;
+            const auto stave = create({ 2 * std::tan(step / 2 * RADIANS), 0.2f, 6 });
+            for (int n = 0; n < count; ++n)
+            {
+                const float angle = (n + 0.5f) * step - 90, radius = 1.1f;
+                const Vec3 place(std::sin(angle * RADIANS) * radius, 1 - std::cos(angle * RADIANS) * radius, 0);
+                simulation.Add(stave, 0, place, { 0, 0, angle });
+            }
+            const auto barrel = simulation.Add(CreateCylinderCollider(0.4f, 1), 50, { 0.02f, 0.5f, 0 }, { 90, 3, 0 });
+            simulation.Pass(5);
+            EXPECT_TRUE(Near(barrel->GetPosition(), { 0, 0.4f, 0 }, 0.1f)) << count;
+        }
+}
+
 TEST(Seams, ABallDoesNotFallBetweenTwoPieces)
 {
     for (const auto& [first, second] : { std::pair(0.f, 0.f), { 90, 180 }, { 180, 90 }, { 270, 90 } })

@@ -166,8 +166,11 @@ std::shared_ptr<Part> BuildHull(const PhysicsShape& shape, const Vec3& scale)
     for (auto& triangle : part->skin)
         for (Vec3& corner : triangle) corner = ToVec3(part->place.invXform(ToBullet(corner)));
 
-    // A hull's margin lies outside, so the points move in by as much.
-    const float margin = std::clamp(bounds.radius / 10, 0.0001f, MARGIN);
+    // A hull's margin lies outside, so the points move in by as much. What is all margin has no faces that others could
+    // lie on, so a thin one gets less. A flat one needs it for its thickness.
+    constexpr float FLAT = 0.001f;
+    const float inner = FindInnerRadius(part->skin), usual = std::clamp(bounds.radius / 10, 0.0001f, MARGIN);
+    const float margin = inner > FLAT ? std::min(inner / 2, usual) : usual;
     const Vec3 shrink = Max(bounds.size - 2 * margin, Vec3()) / Max(bounds.size, Vec3(margin));
     auto hull = std::make_unique<btConvexHullShape>();
     for (const Vec3& point : points)
@@ -175,7 +178,7 @@ std::shared_ptr<Part> BuildHull(const PhysicsShape& shape, const Vec3& scale)
     hull->setMargin(margin);
     hull->recalcLocalAabb();
     part->shape = std::move(hull);
-    part->innerradius = std::max(FindInnerRadius(part->skin), margin);
+    part->innerradius = std::max(inner, margin);
     if (part->skin.size() > MOST_SKIN_FACES) part->skin.clear(), part->skin.shrink_to_fit();
     return part;
 }
