@@ -308,6 +308,27 @@ TEST_F(Grounds, NothingSmallFallsThroughAFloor)
         }
 }
 
+TEST_F(Grounds, WhatIsPointedStaysOnAFloorHoweverItLands)
+{
+    const std::shared_ptr<Collider> pointed[] = {
+        CreateConeCollider(0.3f, 1.2f), CreateConeCollider(0.7f, 0.5f),
+        CreateConvexHullCollider({ { -0.6f, 0, -0.4f }, { 0.6f, 0, -0.4f }, { 0, 0, 0.5f }, { 0, 0.9f, 0 } })
+    };
+    for (const int rate : { 20, 30 })
+    {
+        Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 1, 1)), 0, {});
+        for (int n = 0; n < 300; ++n)
+        {
+            const Vec3 place(n % 20 * 3 - 28.5f, 1.5f + n % 10 * 0.1f, n / 20 * 3 - 22.5f);
+            Add(pointed[n % 3], 5, place, { n * 37.f, n * 71.f, n * 13.f })->SetVelocity(0, n % 12 - 19.f, 0);
+        }
+        for (int step = 0; step < rate; ++step) world->Update(rate);
+        for (; bodies.size() > 1; bodies.pop_back())
+            EXPECT_GT(bodies.back()->GetPosition().y, -0.1f) << bodies.size() << " at " << rate;
+        bodies.clear();
+    }
+}
+
 TEST_F(Grounds, DiscsThatWobbleDoNotSinkIn)
 {
     Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 1, 1)), 0, {});

@@ -144,12 +144,13 @@ void WeighHull(Part& part, const Aabb& bounds)
     part.volume = volume * unit * unit * unit;
 }
 
-float FindInnerRadius(const std::vector<std::array<Vec3, 3>>& skin)
+/// Of the sphere around a point that stays inside. The skin surrounds the origin.
+float FindInnerRadius(const std::vector<std::array<Vec3, 3>>& skin, const Vec3& point = {})
 {
     float radius = skin.empty() ? 0 : BT_LARGE_FLOAT;
     for (const auto& [a, b, c] : skin)
         if (const Vec3 normal = (b - a).Cross(c - a).Normalize(); normal != Vec3())
-            radius = std::min(radius, std::abs(normal.Dot(a)));
+            radius = std::min(radius, std::abs(normal.Dot(a)) - normal.Dot(point) * (normal.Dot(a) < 0 ? -1 : 1));
     return radius < BT_LARGE_FLOAT ? radius : 0;
 }
 
@@ -314,13 +315,17 @@ Solid BuildMiddle(const Part& part, bool whole)
 {
     const auto& shape = static_cast<const btConvexShape&>(*part.shape);
     const float radius = part.innerradius;
+    const int kind = shape.getShapeType();
+    const bool tapers = kind == CONE_SHAPE_PROXYTYPE || kind == CONVEX_HULL_SHAPE_PROXYTYPE; // there, it would stick out
+    const auto fits = [&](const btVector3& ball)
+    { return !tapers || FindInnerRadius(part.skin, ToVec3(ball)) > radius * 0.99f; };
     std::vector<btVector3> balls{ part.center };
     for (int n = 0; whole && n < 8; ++n)
     {
         const btVector3 corner(n & 1 ? 1 : -1, n & 2 ? 1 : -1, n & 4 ? 1 : -1);
         btVector3 way = shape.localGetSupportingVertex(corner) - part.center;
         for (int axis = 0; axis < 3; ++axis) way[axis] -= std::clamp<btScalar>(way[axis], -radius, radius);
-        if (way.length() > radius / 100) balls.push_back(part.center + way);
+        if (way.length() > radius / 100 && fits(part.center + way)) balls.push_back(part.center + way);
     }
     const std::vector<btScalar> radii(balls.size(), radius / 2);
     auto middle = std::make_shared<Part>();
