@@ -89,6 +89,29 @@ TEST_F(TextAreaTest, TheWholeFrameShowsTheFocusOfAScrollbar)
     }
 }
 
+/// They reach into the lines around theirs, whichever of those is painted.
+TEST_F(TextAreaTest, StackedSignsStayWhole)
+{
+    const auto area = AddArea();
+    area->SetText(u"A\na\u0323\u0323\u0302\u0302\u0302\nA");
+    const auto grab = [&]
+    {
+        std::vector<int> pixels;
+        Settle();
+        for (int y = 0; y < 50; ++y)
+            for (int x = 4; x < 14; ++x)
+                pixels.push_back(Input::GetPixel(Locate(area, x, y).x, Locate(area, x, y).y).r);
+        return pixels;
+    };
+    const auto whole = grab();
+    for (int y = 0; y < 50; ++y)
+    {
+        area->Paint(0, y, 150, 1);
+        Settle();
+    }
+    EXPECT_EQ(grab(), whole);
+}
+
 TEST_F(TextAreaTest, BreaksLinesBetweenWords)
 {
     const auto area = AddArea(TEXTAREA_WORDWRAP);

@@ -280,8 +280,9 @@ void Window::Painter::DrawBlock(const Widget& widget, WidgetBlock& block, const 
     if (block.hidden) return;
 
     const iVec2 corner = origin + block.position;
-    if (corner.x >= clip.x + clip.z || corner.y >= clip.y + clip.w || corner.x + block.size.x < clip.x ||
-        corner.y + block.size.y < clip.y)
+    const int reach = block.istext ? block.size.y / 2 : 0; // signs above and below letters can leave the line
+    if (corner.x >= clip.x + clip.z || corner.y - reach >= clip.y + clip.w || corner.x + block.size.x < clip.x ||
+        corner.y + block.size.y + reach < clip.y)
         return;
 
     if (block.pixmap)

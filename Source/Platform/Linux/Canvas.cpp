@@ -304,6 +304,13 @@ static int AlignLines(const Rect& area, int height, int flags)
     return area.y + (flags & TEXTFLAG_MIDDLE ? space / 2 : flags & TEXTFLAG_BOTTOM ? space : 0);
 }
 
+/// Signs above and below letters can leave the line.
+static bool IsLineVisible(int y, int height, const Rect& visible)
+{
+    const int reach = height / 2;
+    return y + height + reach > visible.y && y - reach < visible.y + visible.height;
+}
+
 /// Draws the lines of a laid out text that lie in the visible part.
 static void DrawLayout(cairo_t* context, PangoFont& font, PangoLayout* layout, const Rect& area, const Rect& visible,
                        int flags)
@@ -312,7 +319,7 @@ static void DrawLayout(cairo_t* context, PangoFont& font, PangoLayout* layout, c
     int y = AlignLines(area, pango_layout_get_line_count(layout) * height, flags);
     for (GSList* next = pango_layout_get_lines_readonly(layout); next; next = next->next, y += height)
     {
-        if (y + height <= visible.y || y >= visible.y + visible.height) continue;
+        if (!IsLineVisible(y, height, visible)) continue;
         const auto line = static_cast<PangoLayoutLine*>(next->data);
         PangoRectangle extents;
         pango_layout_line_get_pixel_extents(line, nullptr, &extents);
@@ -327,11 +334,11 @@ static void DrawTextLines(cairo_t* context, PangoFont& font, Text text, const Re
 {
     const int height = font.GetHeight(), count = static_cast<int>(std::ranges::count(text, u'\n')) + 1;
     int y = AlignLines(area, count * height, flags);
-    for (int i = 0; i < count && y < visible.y + visible.height; i++, y += height)
+    for (int i = 0; i < count && y < visible.y + visible.height + height; i++, y += height)
     {
         const Text line = text.substr(0, text.find(u'\n'));
         text.remove_prefix(std::min(line.size() + 1, text.size()));
-        if (y + height <= visible.y) continue;
+        if (!IsLineVisible(y, height, visible)) continue;
         const int x = AlignLine(area, font.MeasureText(line), flags);
         if (font.DrawPlain(context, line, x, y + font.GetAscent())) continue;
         const Rect place = { area.x, y, area.width, height };
