@@ -63,6 +63,19 @@ TEST_F(Particles, AOneShotEmitsEachSlotOnce)
     }
 }
 
+TEST_F(Particles, AnExplosionGoesOffAtOnceAsDoItsCopies)
+{
+    emitter->SetEmissionQuantity(10);
+    emitter->SetEmissionFrequency(60000); // which no world's time here has reached
+    emitter->SetLooping(false);
+    emitter->Update(STEP);
+    EXPECT_EQ(CountAlive(), 10);
+
+    const auto copy = std::static_pointer_cast<ParticleEmitter>(emitter->Instantiate(world, false, false));
+    copy->Update(STEP);
+    EXPECT_TRUE(copy->GetParticles()[0].active);
+}
+
 TEST_F(Particles, RecordsHoldThisStepAndTheLast)
 {
     emitter->SetParticleTurbulence(0);

@@ -65,7 +65,7 @@ std::shared_ptr<RenderParticles> ParticleEmitter::GetRenderParticles() const
 void ParticleEmitter::SetParticleCount(int count)
 {
     if (count == CountParticles() || !AcceptCount(count)) return;
-    lastemission = 0;
+    lastemission.reset();
     next = 0;
     particles = std::vector<Particle>(count);
     update.Set(count / 10);
@@ -109,7 +109,7 @@ void ParticleEmitter::Play()
 
 void ParticleEmitter::Reset()
 {
-    lastemission = 0;
+    lastemission.reset();
     for (Particle& particle : particles) particle.age = particle.life = 0;
 }
 
@@ -174,7 +174,6 @@ std::shared_ptr<Entity> ParticleEmitter::Duplicate(const std::shared_ptr<World>&
     const auto copy = CreateParticleEmitter(world, CountParticles());
     copy->SetMaterial(mesh->materials[0]);
     copy->settings = settings;
-    copy->lastemission = lastemission;
     copy->SetParticleViewMode(viewmode);
     copy->SetLooping(looping);
     CopyProperties(copy);

@@ -166,9 +166,9 @@ private:
     std::vector<Particle> particles;
     Core::Weight update{ Core::Resource::CALLS };
     std::vector<Render::GPUParticle> records;
-    size_t next = 0;           // the slot that is emitted next
-    uint64_t lastemission = 0; // world time
-    std::optional<Aabb> cloud; // round the particles, when there last were any
+    size_t next = 0;                      // the slot that is emitted next
+    std::optional<uint64_t> lastemission; // world time; none: the next one is due at once
+    std::optional<Aabb> cloud;            // round the particles, when there last were any
 };
 
 /// Empty for a count below 1 and, with an error line, above `MAX_PARTICLES`.

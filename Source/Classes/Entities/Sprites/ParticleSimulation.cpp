@@ -78,8 +78,10 @@ void ParticleEmitter::Emit(float seconds)
 {
     const auto world = GetWorld();
     const uint64_t now = world ? world->GetTime() : 0;
-    if (world && world->GetPaused()) lastemission -= std::lround(seconds * 1000); // a fire burns on while time stands
-    if (settings.frequency > 0 && now - lastemission <= static_cast<uint64_t>(settings.frequency)) return;
+    if (lastemission && world && world->GetPaused())
+        *lastemission -= std::lround(seconds * 1000); // a fire burns on while time stands
+    if (settings.frequency > 0 && lastemission && now - *lastemission <= static_cast<uint64_t>(settings.frequency))
+        return;
     lastemission = now;
     if (!playing) return;
 
