@@ -61,7 +61,7 @@ struct Seesaw : Simulation
 
 TEST(Energy, NoSeesawGainsAnyByItself)
 {
-    std::vector<int> seeds{ 55, 123, 140, 170, 336, 546 }; // of which the stand wedges in badly
+    std::vector<int> seeds{ 55, 123, 140, 170, 191, 200, 231, 336, 393, 531, 546 }; // that wedge in badly
     for (int seed = 1; seed <= 40; ++seed) seeds.push_back(seed);
     for (const int rate : { 20, 30, 60, 240 })
         for (const int seed : seeds)

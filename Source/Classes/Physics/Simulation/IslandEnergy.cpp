@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace Corvane::Physics
 {
@@ -35,11 +36,13 @@ btScalar IslandSolver::GetStartSpeed(const btSolverConstraint& row) const
 /// What overlaps by far is set apart by place, which gives no speed. Bullet knows only contacts there. That would tear
 /// joints, and these would shoot their bodies together again. So joints hold meanwhile, and close wide gaps in the same
 /// way.
-void IslandSolver::SetApart(const btContactSolverInfo& info)
+void IslandSolver::SetApart(const std::vector<btSolverConstraint*>& gaps, const btContactSolverInfo& info)
 {
     constexpr int MOST_ROUNDS = 40;
     constexpr float SLIGHT_SPEED = 1e-3f;
-    const std::vector<btSolverConstraint*> gaps = FindGaps();
+    const auto isroom = [](const btSolverConstraint* gap) // before a limit, or none at all
+    { return gap->m_rhsPenetration == 0 || (gap->m_rhsPenetration < 0 && gap->m_lowerLimit == 0); };
+    if (std::ranges::all_of(gaps, isroom)) return;
     const auto solve = [&](const btSolverConstraint& row)
     {
         btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
@@ -75,7 +78,6 @@ std::vector<btSolverConstraint*> IslandSolver::FindGaps()
         return std::max(SLIGHT_SPEED, SWING_SHARE * static_cast<float>(std::max(first, second)));
     };
     std::vector<btSolverConstraint*> gaps;
-    bool any = false;
     for (int n = 0; n < m_tmpSolverNonContactConstraintPool.size(); ++n)
     {
         btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
@@ -85,20 +87,16 @@ std::vector<btSolverConstraint*> IslandSolver::FindGaps()
         const bool isroom = closing < 0 && row.m_lowerLimit == 0; // before a limit
         row.m_rhsPenetration = isroom ? closing : closing - std::clamp(closing, -slight, slight);
         if (!isroom) row.m_rhs -= row.m_rhsPenetration;
-        any |= !isroom && row.m_rhsPenetration != 0;
         gaps.push_back(&row);
     }
     for (int n = 0; n < m_tmpSolverContactConstraintPool.size(); ++n)
         if (btSolverConstraint& row = m_tmpSolverContactConstraintPool[n]; row.m_rhsPenetration != 0)
-        {
             gaps.push_back(&row);
-            any = true;
-        }
-    if (!any) gaps.clear();
     return gaps;
 }
 
-/// The energy that all impulses give to the bodies as they move, or would give if these rested.
+/// The energy that all impulses give to the bodies as they move, or would give if these rested. In flight, half of each
+/// step's force counts: else a ball would bounce lower each time. Where joints hold, nothing needs to bounce so well.
 double IslandSolver::GetWork(bool fromrest) const
 {
     double work = 0;
@@ -111,8 +109,9 @@ double IslandSolver::GetWork(bool fromrest) const
         btVector3 velocity = gain / 2, spin = turn / 2;
         if (!fromrest)
         {
-            velocity += body.m_linearVelocity + body.m_externalForceImpulse;
-            spin += body.m_angularVelocity + body.m_externalTorqueImpulse;
+            const btScalar share = joints.empty() ? 0.5 : 0;
+            velocity += body.m_linearVelocity + body.m_externalForceImpulse * share;
+            spin += body.m_angularVelocity + body.m_externalTorqueImpulse * share;
         }
         work += velocity.dot(gain) * body.m_originalBody->getMass() +
                 ((spin * axes) * (turn * axes)).dot(body.m_originalBody->getLocalInertia());
@@ -161,57 +160,83 @@ double IslandSolver::GetPushersWork() const
     return work;
 }
 
-/// Each contact bounces and ends its overlap by itself, and each joint closes its gap. What hits several things, or is
-/// wedged in beside its hinge, could so get more energy than there was. Then it only stops. A taut bridge rises far for
-/// a slight gap, and may get back what it falls in a step. Returns whether anything has to stop.
-bool IslandSolver::StopGain()
+/// Of the energy that the impulses give, what comes from no motor, spring or pusher.
+double IslandSolver::GetGainedEnergy() const
 {
-    constexpr double SLIGHT_SHARE = 0.02, USUAL_LEVER = 2, USUAL_RISE = 2;
-    const auto bounces = [&](size_t n)
-    {
-        const void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
-        return static_cast<const btManifoldPoint*>(contact)->m_combinedRestitution > 0;
-    };
-    double struck = 0, closing = 0; // energy and speed
-    for (size_t n = 0; n < loads.size(); ++n)
-    {
-        if (!(loads[n].impulse > 0)) continue;
-        const double speed = GetStartSpeed(m_tmpSolverContactConstraintPool[n]);
-        if (bounces(n)) // a joint may push against it
-            struck += std::abs(speed) * std::min<double>(loads[n].impulse, std::abs(speed) * loads[n].inertia);
-        else
-            closing = std::max(closing, loads[n].goal + speed);
-    }
-    if (struck == 0 && joints.empty()) return false;
-
     double gained = GetWork(false) - GetPushersWork();
     for (size_t n = 0; n < joints.size(); ++n)
     {
         const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
-        if (Holds(row))
-            closing = std::max(closing, std::abs(joints[n].goal + GetStartSpeed(row)));
-        else // motors and springs may
-            gained -= joints[n].impulse * (GetStartSpeed(row) + GetGain(row) / 2);
+        if (Holds(row)) continue;
+        const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+        const btScalar speed = FindSpeed<&btSolverBody::m_linearVelocity, &btSolverBody::m_angularVelocity>(row, a, b);
+        gained -= joints[n].impulse * (speed + GetGain(row) / 2);
     }
-    double mass = 0, fall = 0;
-    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
-    {
-        const btSolverBody& body = m_tmpSolverBodyPool[n];
-        if (body.m_originalBody) mass += body.m_originalBody->getMass();
-        fall = std::max<double>(fall, body.m_externalForceImpulse.length());
-    }
-    const double speed = std::max(USUAL_LEVER * closing, joints.empty() ? 0 : USUAL_RISE * fall);
-    if (gained <= SLIGHT_SHARE * struck + mass * speed * speed / 2) return false;
+    return gained;
+}
 
+/// What rests is given as much as it falls in the step. A taut bridge rises far for a slight gap, and may get a little
+/// more, or it would sag for good.
+double IslandSolver::GetUsualEnergy() const
+{
+    constexpr double LIFT_SHARE = 0.25;
+    double energy = 0;
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+        if (const btSolverBody& body = m_tmpSolverBodyPool[n]; body.m_originalBody)
+            energy += body.m_originalBody->getMass() * body.m_externalForceImpulse.length2() / 2;
+    return energy * (joints.empty() ? LIFT_SHARE : 1 + LIFT_SHARE);
+}
+
+/// Each contact bounces and ends its overlap by itself, and each joint closes its gap. What hits several things, or is
+/// wedged in beside its hinge, could so get more energy than there was. Then only that share of it is done which gives
+/// none, and joints close the rest of their gaps by place.
+void IslandSolver::StopGain(int rounds, int fewrounds, float settled)
+{
+    bool bounces = false;
+    for (size_t n = 0; n < loads.size(); ++n)
+    {
+        const void* const contact = m_tmpSolverContactConstraintPool[n].m_originalContactPoint;
+        bounces |= loads[n].impulse > 0 && static_cast<const btManifoldPoint*>(contact)->m_combinedRestitution > 0;
+    }
+    if (!bounces && joints.empty()) return;
+    const double most = GetUsualEnergy(), gained = GetGainedEnergy();
+    if (gained <= most) return;
+
+    const std::vector<Speed> lastspeeds = speeds;
+    std::vector<float> impulses;
+    ForEachRow([&](const Row& row) { impulses.push_back(row.impulse); });
+    const std::vector<float> closing = Hold();
+    Settle(rounds, fewrounds, settled);
+    const double least = GetGainedEnergy();
+    const float share = least < most ? static_cast<float>((most - least) / (gained - least)) : 0;
+    for (size_t n = 0; n < speeds.size(); ++n)
+    {
+        speeds[n].linear += (lastspeeds[n].linear - speeds[n].linear) * share;
+        speeds[n].angular += (lastspeeds[n].angular - speeds[n].angular) * share;
+    }
+    size_t number = 0;
+    ForEachRow([&](Row& row) { row.impulse += (impulses[number++] - row.impulse) * share; });
+    for (size_t n = 0; n < joints.size(); ++n)
+    {
+        btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
+        row.m_rhsPenetration += closing[n] * (1 - share) * row.m_jacDiagABInv;
+    }
+}
+
+/// Lets nothing bounce, come out of an overlap or close a gap. Returns the speeds with which the joints would have.
+std::vector<float> IslandSolver::Hold()
+{
     for (size_t n = 0; n < loads.size(); ++n)
         loads[n].goal = std::min<float>(loads[n].goal, -GetStartSpeed(m_tmpSolverContactConstraintPool[n]));
+    std::vector<float> closing(joints.size());
     for (size_t n = 0; n < joints.size(); ++n)
     {
         const btSolverConstraint& row = m_tmpSolverNonContactConstraintPool[n];
         const float hold = -GetStartSpeed(row);
-        if (Holds(row) && (row.m_lowerLimit < 0 || joints[n].goal > hold)) joints[n].goal = hold;
+        if (Holds(row) && (row.m_lowerLimit < 0 || joints[n].goal > hold))
+            closing[n] = std::exchange(joints[n].goal, hold) - hold;
     }
-    return true;
+    return closing;
 }
 
 /// What all impulses add to the speed along a row.

@@ -185,8 +185,9 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
                                                          btTypedConstraint** joints, int jointcount,
                                                          const btContactSolverInfo& info, btIDebugDraw*)
 {
+    std::vector<btSolverConstraint*> gaps;
     if (jointcount > 0)
-        SetApart(info);
+        gaps = FindGaps();
     else
         solveGroupCacheFriendlySplitImpulseIterations(bodies, bodycount, manifolds, manifoldcount, joints, jointcount,
                                                       info, nullptr);
@@ -198,7 +199,8 @@ btScalar IslandSolver::solveGroupCacheFriendlyIterations(btCollisionObject** bod
     SoftenJoints();
     RecallJoints();
     Settle(rounds, fewrounds, settled);
-    if (StopGain()) Settle(rounds, fewrounds, settled);
+    StopGain(rounds, fewrounds, settled);
+    SetApart(gaps, info);
     ForEachJointRow([](const Row& row, float& last) { last = std::isfinite(row.impulse) ? row.impulse : 0; });
     ReturnRows();
     return 0;

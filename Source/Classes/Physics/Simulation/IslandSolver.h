@@ -2,6 +2,7 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -140,16 +141,24 @@ private:
     void SoftenJoints();
     btScalar GetStartSpeed(const btSolverConstraint& row) const; ///< without any impulses
     btScalar GetGain(const btSolverConstraint& row) const;
-    void SetApart(const btContactSolverInfo& info);
     std::vector<btSolverConstraint*> FindGaps();
+    void SetApart(const std::vector<btSolverConstraint*>& gaps, const btContactSolverInfo& info);
     double GetWork(bool fromrest) const;
     double GetPushersWork() const;
     void DropSurplus();
-    bool StopGain();
+    double GetGainedEnergy() const;
+    double GetUsualEnergy() const;
+    void StopGain(int rounds, int fewrounds, float settled);
+    std::vector<float> Hold();
     void Settle(int rounds, int fewrounds, float settled);
     void RecallJoints();
     template<class Visit>
     void ForEachJointRow(Visit visit);
+    template<class Visit>
+    void ForEachRow(Visit visit)
+    {
+        for (std::vector<Row>* rows : { &joints, &loads, &frictions }) std::ranges::for_each(*rows, visit);
+    }
     float SolveRound();
     void SolveMembers();
     bool UpdateMembers();
