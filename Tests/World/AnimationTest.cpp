@@ -107,6 +107,22 @@ TEST_F(WorldAnimation, APoseStaysWhileNothingPlays)
     EXPECT_EQ(dancer.bone->position, Vec3(0, 0, 7));
 }
 
+TEST_F(WorldAnimation, WhatIsAttachedFollowsAModelThatMovesAfterTheStep)
+{
+    const Dancer horse(world), rider(world);
+    const auto sword = CreatePivot(world);
+    ASSERT_TRUE(rider.model->Attach(horse.model, horse.bone) && sword->Attach(rider.model, rider.bone));
+    for (int z = 1; z < 5; z++)
+    {
+        if (z > 1) world->Update();
+        horse.model->SetPosition(0, 0, z); // as a component does
+        if (z == 3) world->Pause();
+        Show({ rider, horse });
+        Frame();
+        EXPECT_EQ(sword->GetPosition(true).z, z);
+    }
+}
+
 TEST_F(WorldAnimation, AStepOutlivesItsListItsSkeletonsAndItsWorld)
 {
     for (int round = 0; round < 4; round++)

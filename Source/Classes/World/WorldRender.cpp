@@ -11,6 +11,7 @@
 #include "GUI/Window.h"
 #include "Graphics/Materials/Framebuffer.h"
 #include "Graphics/Materials/Texture.h"
+#include "Models/Animation/AnimSkeleton.h"
 #include "Models/Animation/Skeleton.h"
 #include "Models/Mesh.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
@@ -29,6 +30,20 @@ using Render::RenderingThreadManager;
 
 namespace
 {
+
+/// What hangs on the bones of visible models follows those that components or scripts have moved since the step.
+void PlaceAttachments(std::shared_ptr<const World::SkeletonList> skeletons)
+{
+    constexpr int LONGEST_CHAIN = 4; // a horse, its rider, his hawk and its hood
+
+    bool moved = skeletons != nullptr;
+    for (int i = 0; moved && i < LONGEST_CHAIN; i++)
+    {
+        moved = false;
+        for (const auto& animskeleton : *skeletons)
+            if (const auto skeleton = animskeleton->skeleton.lock()) moved |= skeleton->PlaceAttachments();
+    }
+}
 
 void WritePendingBoneData(GameEngine& engine)
 {
@@ -84,6 +99,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     GameEngine& engine = *GameEngine::Get();
 
     CallHooks(HOOK_RENDER);
+    PlaceAttachments(animatedskeletons);
     UpdateInterfaces(framebuffer);
     SyncCameras();
     WritePendingBoneData(engine);

@@ -111,15 +111,23 @@ void Bone::UpdateSkin()
     owner->QueueBoneData();
 }
 
-void Bone::UpdateAttachments()
+bool Bone::UpdateAttachments(bool always)
 {
+    if (attachments.empty()) return false;
+    if (const auto owner = GetSkeleton()) owner->carries = true;
     std::erase_if(attachments,
                   [](const Attachment& record) { return record.model.expired() || record.entity.expired(); });
+    bool moved = false;
     for (size_t i = 0; i < attachments.size(); i++) // a component that hears of the move may change the list
     {
         const auto model = attachments[i].model.lock(), entity = attachments[i].entity.lock();
-        if (model && entity) entity->SetMatrix((model->matrix * matrix).Normalize() * attachments[i].offset, true);
+        if (!model || !entity) continue;
+        const Mat4 place = (model->matrix * matrix).Normalize() * attachments[i].offset;
+        if (!always && entity->matrix == place) continue;
+        entity->SetMatrix(place, true);
+        moved = true;
     }
+    return moved;
 }
 
 /// A model's box holds all ways in which its posed bones may turn, so that it changes seldom.

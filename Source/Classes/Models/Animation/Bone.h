@@ -54,11 +54,11 @@ public:
     void SetStoredObject(const std::shared_ptr<Object>& object) { storedobject = object; } ///< free for callers
     std::shared_ptr<Object> GetStoredObject() const { return storedobject; }
 
-    void UpdateMatrix(bool recursive = true); ///< from the local pose
-    void UpdateLocal();                       ///< from the matrix
-    void UpdateKids();                        ///< matrices and skin of all bones below
-    void UpdateSkin();                        ///< the bone's entry of the skeleton's bone data, and its attachments
-    void UpdateAttachments();
+    void UpdateMatrix(bool recursive = true);   ///< from the local pose
+    void UpdateLocal();                         ///< from the matrix
+    void UpdateKids();                          ///< matrices and skin of all bones below
+    void UpdateSkin();                          ///< the bone's entry of the skeleton's bone data, and its attachments
+    bool UpdateAttachments(bool always = true); ///< else only those that are off their places; true when it moved any
 
     /// Plays on this bone and those below, in place of what the skeleton plays on that layer.
     void Animate(int index, float speed = 1, int blendtime = 250, int mode = ANIMATION_LOOP, int startframe = 0,

@@ -42,10 +42,11 @@ std::shared_ptr<Render::RenderSkeleton> CreateMirror()
     return std::make_shared<Render::RenderSkeleton>(slot->GetID(), slot);
 }
 
-void MoveAttachments(Bone& bone)
+bool MoveAttachments(Bone& bone, bool always)
 {
-    if (!bone.attachments.empty()) bone.UpdateAttachments();
-    for (const auto& kid : bone.kids) MoveAttachments(*kid);
+    bool moved = bone.UpdateAttachments(always);
+    for (const auto& kid : bone.kids) moved |= MoveAttachments(*kid, always);
+    return moved;
 }
 
 Bone& RequireRoot(const Skeleton& skeleton)
@@ -355,10 +356,15 @@ void Skeleton::ReceivePose(bool sampled)
         bonedata = animskeleton->bonedata;
         WriteBoneData();
     }
-    if (attached && root) MoveAttachments(*root);
+    if (attached && root) MoveAttachments(*root, true);
     if (!moved) return;
     for (const auto& model : models.Lock()) model->SyncPhysicsMatrix();
     NotifyModels(way);
+}
+
+bool Skeleton::PlaceAttachments()
+{
+    return carries && root && MoveAttachments(*root, false);
 }
 
 }
