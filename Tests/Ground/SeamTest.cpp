@@ -369,7 +369,6 @@ TEST(Seams, RoundPiecesStopNothing)
             }
 }
 
-/// A piece that is turned ends a little beside where it should.
 TEST(Seams, ABarrelRestsInAHalfPipeOfManyStaves)
 {
     for (const int count : { 32, 160, 256 })
@@ -391,6 +390,7 @@ TEST(Seams, ABarrelRestsInAHalfPipeOfManyStaves)
         }
 }
 
+/// A piece that is turned ends a little beside where it should.
 TEST(Seams, ABallDoesNotFallBetweenTwoPieces)
 {
     for (const auto& [first, second] : { std::pair(0.f, 0.f), { 90, 180 }, { 180, 90 }, { 270, 90 } })
