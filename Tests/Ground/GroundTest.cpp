@@ -329,6 +329,18 @@ TEST_F(Grounds, WhatIsPointedStaysOnAFloorHoweverItLands)
     }
 }
 
+TEST_F(Grounds, SlatsComeToRestAtFewStepsASecond)
+{
+    Add(CreateBoxCollider(64, 1, 64), 0, { 0, -0.5f, 0 });
+    for (int n = 0; n < 60; ++n)
+        Add(CreateBoxCollider(0.7f, 0.07f, n % 2 ? 0.14f : 0.28f), 8,
+            { n % 8 * 4 - 14.f, 0.5f + n % 10 * 0.1f, n / 8 * 4 - 14.f }, { n * 37.f, n * 71.f, n * 13.f });
+    for (int step = 0; step < 15 * 20; ++step) world->Update(20);
+    world->RecordStats(true);
+    for (int step = 0; step < 2; ++step) world->Update(20);
+    EXPECT_EQ(world->physicsstats.activebodies, 0);
+}
+
 TEST_F(Grounds, DiscsThatWobbleDoNotSinkIn)
 {
     Add(CreateMeshCollider(CreatePlaneMesh(64, 64, 1, 1)), 0, {});

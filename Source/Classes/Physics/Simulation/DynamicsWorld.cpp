@@ -968,14 +968,32 @@ void DynamicsWorld::FindGround(const PhysicsNode& node, const btVector3& from, c
     }
 }
 
-/// Bullet sweeps no compounds and knows nothing of the response table. The middle of a plank may be over a gap, so its
-/// ends are held, too. Not with joints: they would pull it back there, and it would gain energy.
+/// Whether something is right below the middle of a part, where the surface would go on that one of its ends meets.
+bool DynamicsWorld::GoesOnBelow(const PhysicsNode& node, const btVector3& middle, const Contact& end, float radius)
+{
+    const btVector3 normal = ToBullet(end.normal);
+    const btVector3 way = normal * -((middle - ToBullet(end.point)).dot(normal) + radius);
+    btVector3 low = middle, high = middle;
+    low.setMin(middle + way);
+    high.setMax(middle + way);
+    bool found = false;
+    const auto look = [&](const PhysicsNode& other)
+    {
+        if (found || &other == &node || node.GetResponse(other) != COLLISION_COLLIDE) return;
+        found = CastRay(Placed{ *other.solid, other.GetPose() }.SeenFrom(middle), {}, ToVec3(way)).has_value();
+    };
+    ForEachNodeIn(low, high, look);
+    return found;
+}
+
+/// Bullet sweeps no compounds and knows nothing of the response table. The middle of a plank may be over a gap, and
+/// then its ends are held. Not with joints: they would pull it back there, and it would gain energy.
 void DynamicsWorld::FindObstacle(const PhysicsNode& node, const Part& part, const btVector3& from, const btVector3& way,
                                  float seconds, std::optional<Barrier>& first)
 {
     const float radius = part.innerradius;
     const btTransform start = node.body->stepstart * node.solid->frame.inverse();
-    std::optional<Solid> middle;
+    std::optional<Solid> middle, span;
     btVector3 low, high;
     part.shape->getAabb(start * part.place, low, high);
     low.setMin(low + way);
@@ -986,13 +1004,24 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const Part& part, cons
         if (&other == &node || other.IsHeightField() || (yields && !node.sweptcollision)) return;
         if (node.GetResponse(other) != COLLISION_COLLIDE || !node.body->checkCollideWith(other.body.get())) return;
         const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
-        if (!middle) middle = BuildMiddle(part, node.joints.empty());
-        for (const Contact& hit : Sweep({ *middle, start }, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX))
+        const auto sweep = [&](const Placed& shape) {
+            return Sweep(shape, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX);
+        };
+        const auto offer = [&](const Contact& hit)
         {
             const btVector3 normal = ToBullet(hit.normal);
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
             OfferBarrier(first, from, own, shift, normal, hit.time, room, radius, yields);
+        };
+        if (!middle)
+        {
+            middle = BuildSphere(radius / 2);
+            if (node.joints.empty()) span = BuildSpan(part);
         }
+        for (const Contact& hit : sweep({ *middle, Translation(from) })) offer(hit);
+        if (!span) return;
+        for (const Contact& hit : sweep({ *span, start }))
+            if (!GoesOnBelow(node, from + own * hit.time, hit, radius)) offer(hit);
     };
     ForEachNodeIn(low, high, meet);
 }

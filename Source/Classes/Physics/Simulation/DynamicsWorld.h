@@ -170,6 +170,7 @@ private:
     bool HoldBack(const PhysicsNode& node, btTransform& end, float seconds);
     void FindGround(const PhysicsNode& node, const btVector3& from, const btVector3& way, float radius, float seconds,
                     std::optional<Barrier>& first);
+    bool GoesOnBelow(const PhysicsNode& node, const btVector3& middle, const Contact& end, float radius);
     void FindObstacle(const PhysicsNode& node, const Part& part, const btVector3& from, const btVector3& way,
                       float seconds, std::optional<Barrier>& first);
     void AdmitArrivals();

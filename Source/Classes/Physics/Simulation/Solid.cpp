@@ -311,28 +311,29 @@ Solid BuildSphere(float radius)
     return Solid({ BuildPrimitive({ COLLIDER_SPHERE, Vec3(2 * radius), {} }) });
 }
 
-Solid BuildMiddle(const Part& part, bool whole)
+std::optional<Solid> BuildSpan(const Part& part)
 {
     const auto& shape = static_cast<const btConvexShape&>(*part.shape);
     const float radius = part.innerradius;
     const int kind = shape.getShapeType();
-    const bool tapers = kind == CONE_SHAPE_PROXYTYPE || kind == CONVEX_HULL_SHAPE_PROXYTYPE; // there, it would stick out
+    const bool tapers = kind == CONE_SHAPE_PROXYTYPE || kind == CONVEX_HULL_SHAPE_PROXYTYPE; // it would stick out
     const auto fits = [&](const btVector3& ball)
     { return !tapers || FindInnerRadius(part.skin, ToVec3(ball)) > radius * 0.99f; };
     std::vector<btVector3> balls{ part.center };
-    for (int n = 0; whole && n < 8; ++n)
+    for (int n = 0; n < 8; ++n)
     {
         const btVector3 corner(n & 1 ? 1 : -1, n & 2 ? 1 : -1, n & 4 ? 1 : -1);
         btVector3 way = shape.localGetSupportingVertex(corner) - part.center;
         for (int axis = 0; axis < 3; ++axis) way[axis] -= std::clamp<btScalar>(way[axis], -radius, radius);
         if (way.length() > radius / 100 && fits(part.center + way)) balls.push_back(part.center + way);
     }
+    if (balls.size() == 1) return std::nullopt;
     const std::vector<btScalar> radii(balls.size(), radius / 2);
-    auto middle = std::make_shared<Part>();
-    middle->shape = std::make_unique<btMultiSphereShape>(balls.data(), radii.data(), static_cast<int>(balls.size()));
-    middle->shape->setMargin(radius / 2);
-    middle->place = part.place;
-    return Solid({ middle });
+    auto span = std::make_shared<Part>();
+    span->shape = std::make_unique<btMultiSphereShape>(balls.data(), radii.data(), static_cast<int>(balls.size()));
+    span->shape->setMargin(radius / 2);
+    span->place = part.place;
+    return Solid({ span });
 }
 
 Solid::Solid(Parts list) : parts(std::move(list))

@@ -3,6 +3,7 @@
 #include "Physics/Simulation/Bullet.h"
 #include "Physics/Simulation/PhysicsShape.h"
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -95,9 +96,9 @@ private:
 Solid::Parts BuildParts(PhysicsShape& shape, const Vec3& scale);
 Solid BuildSphere(float radius);
 
-/// What is left of a convex part without half of its inner radius all around, with round edges. If not the whole, then
-/// only a ball in its middle.
-Solid BuildMiddle(const Part& part, bool whole);
+/// From one end of a convex part to the other, without half of its inner radius all around and with round edges.
+/// Nothing of a compact one, which has no ends.
+std::optional<Solid> BuildSpan(const Part& part);
 
 /// While one lives, a `TriangleSource` that is asked on this thread learns that it is tested against that node.
 class TestedNode
