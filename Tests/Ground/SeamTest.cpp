@@ -738,6 +738,41 @@ TEST(Seams, ACarDrivesOverLooseBoards)
         }
 }
 
+TEST(Seams, WhatSlidesCrossesTheGapsBetweenBoards)
+{
+    const std::pair<std::shared_ptr<Collider>, float> things[] = {
+        { CreateBoxCollider(0.8f, 0.8f, 0.8f), 0.4f },
+        { CreateConvexHullCollider(BoxCorners({ 0.3f, 0.06f, 2 })), 0.03f },
+        { CreateCylinderCollider(0.15f, 2, {}, { 90, 0, 0 }), 0.15f },
+        { CreateCylinderCollider(0.4f, 0.1f), 0.05f },
+    };
+    for (int kind = 0; kind < KINDS; ++kind)
+        for (const int rate : { 30, 60 })
+            for (const float gap : { 0.03f, 0.21f })
+            {
+                Ground ground(Mat4({ 3, 1, 2 }, { 0, 23, 0 }, Vec3(1)), rate);
+                for (float z = -1.5f; z < 8; z += 0.3f + gap) ground.Lay(kind, { 6, 0.3f, 0.3f }, { 0, 0, z });
+                std::vector<Simulation::Body> sliding;
+                for (const auto& [collider, height] : things)
+                {
+                    const float x = sliding.size() * 1.2f - 1.8f;
+                    sliding.push_back(ground.Place(collider, 20, { x, height, x / 10 }));
+                    sliding.back()->SetFriction(0, 0);
+                    sliding.back()->SetDamping(0, 0);
+                }
+                ground.Pass(0.2f);
+                for (const auto& body : sliding) body->SetVelocity(ground.Turn({ 0, 0, 5 }));
+                ground.Pass(1);
+                for (size_t n = 0; n < sliding.size(); ++n)
+                {
+                    const std::string where = std::to_string(n) + " over " + NAMES[kind] + " " + std::to_string(gap) +
+                                              " apart at " + std::to_string(rate);
+                    EXPECT_NEAR(sliding[n]->GetVelocity().Dot(ground.Turn({ 0, 0, 1 })), 5, 0.05f) << where;
+                    EXPECT_NEAR(ground.Where(sliding[n]).y, things[n].second, 0.01f) << where;
+                }
+            }
+}
+
 TEST(Seams, WhatFallsAcrossAGapStaysOnBothSides)
 {
     const std::shared_ptr<Collider> planks[] = { CreateBoxCollider(3, 0.1f, 0.3f),

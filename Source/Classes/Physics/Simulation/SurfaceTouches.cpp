@@ -321,6 +321,26 @@ private:
         return speed <= height || !face.LiesUnder(point + way * (height / speed), -SEAM_WIDTH);
     }
 
+    /// Whether a flat side of the shape is level with a face that ends at this point, ahead of it. So a crate slides
+    /// over a gap between two boards, and does not hook into the edge of the next one.
+    bool PassesOver(const btVector3& point, const btVector3& normal) const
+    {
+        const auto issharp = [&](const btVector3& up) // where the two meet, or it is about to roll down there
+        {
+            if (shape.getShapeType() != CYLINDER_SHAPE_PROXYTYPE) return !GetPart(shape).skin.empty();
+            const btVector3 lean = normal - up * normal.dot(up);
+            return std::max(std::abs(up.y()), std::abs(lean.y()) / lean.length()) > FACE_COSINE;
+        };
+        const auto islevel = [&](const Face& face)
+        {
+            const float slant = normal.dot(face.normal);
+            return slant > -EDGE_ON_COSINE && slant < FACE_COSINE && std::abs(face.GetHeight(point)) < SEAM_WIDTH &&
+                   face.LiesUnder(point, -SEAM_WIDTH) && face.GetHeight(GetLowest(face.normal)) > -lowstep &&
+                   issharp(face.normal);
+        };
+        return std::ranges::any_of(faces, islevel);
+    }
+
     void MeetBorder(const Face& face, float height)
     {
         // What stands on even ground touches none of its seams. A touch there would set a ball spinning.
@@ -347,6 +367,7 @@ private:
         const btVector3 normal = ToBullet(nearest->normal), point = face.PullIn(ToBullet(nearest->point));
         const std::optional<btVector3> seam = FindSeamNormal(face, FindBorder(face, point, normal), normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
+        if (!seam && PassesOver(point, normal)) return;
         // A beam that lies across a wall is near its sides, too, but nothing pushes it along its whole length.
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
