@@ -311,6 +311,34 @@ TEST_F(OldMaps, APrefabsBrushesMergeUnlessTheyHaveMass)
     EXPECT_NEAR(std::abs(corners[2].texcoords.x - corners[0].texcoords.x), 400 / 1024.f, 1e-3f);
 }
 
+/// What is merged would stay behind, or be seen too early.
+TEST_F(OldMaps, BrushesStayWithParentsThatFallOrAreHiddenAndWithTheirComponents)
+{
+    const auto crate = CreatePivot(world), door = CreatePivot(world);
+    crate->SetMass(1);
+    AddSpy(door);
+    for (const auto& [parent, path] : { std::pair(crate, u"crate.pfb"), std::pair(door, u"door.pfb") })
+    {
+        CreateBoxBrush(world)->SetParent(parent);
+        ASSERT_TRUE(parent->SaveAsScene(path));
+    }
+    Level level{ .entities = { { .reference = true, .path = "crate.pfb" },
+                               { .reference = true, .path = "door.pfb" } } };
+    level.entities.push_back({ .hidden = true, .kids = { Box({}) } });
+    level.entities.push_back({ .scripts = { "lift.lua" }, .kids = { { .kids = { Box({}) } } } });
+    const auto scene = Load(level);
+    int brushes = 0;
+    for (const auto& entity : scene->CollectEntities())
+    {
+        EXPECT_FALSE(std::dynamic_pointer_cast<Model>(entity));
+        const auto brush = std::dynamic_pointer_cast<Brush>(entity);
+        if (!brush) continue;
+        EXPECT_FALSE(brush->meshes.empty());
+        brushes++;
+    }
+    EXPECT_EQ(brushes, 4);
+}
+
 TEST_F(OldMaps, TheSkyIsATextureOrThatOfAMaterial)
 {
     ASSERT_TRUE(SaveTexture(u"sky.dds", TEXTURE_CUBE, std::vector(6, CreatePixmap(4, 4)), 6));

@@ -8,6 +8,7 @@
 #include "Models/Model.h"
 #include "World/Scenes/LegacyReader.h"
 #include "World/Scenes/LegacyScene.h"
+#include "World/Scenes/MapFile.h"
 
 #include <algorithm>
 #include <bit>
@@ -158,6 +159,21 @@ private:
     std::map<const Mesh*, MeshContent> contents;
 };
 
+/// As far as the map tells.
+bool MayMove(const Entity& entity)
+{
+    return entity.mass > 0 || !entity.components.empty() || MapFile::FindMember(entity.scenedata, "script");
+}
+
+/// What is merged would not follow a parent that moves, nor stay hidden with one until that is shown.
+bool CanMerge(const Brush& brush)
+{
+    if (!brush.collapse || MayMove(brush)) return false;
+    for (const Entity* parent = brush.parent; parent; parent = parent->parent)
+        if (parent->hidden || MayMove(*parent)) return false;
+    return true;
+}
+
 /// Those of the list in its order, then those that came with prefabs.
 std::vector<std::shared_ptr<Brush>> CollectBrushes(const Scene& scene)
 {
@@ -218,7 +234,7 @@ void LegacyScene::CollapseBrushes(bool merge)
     std::unordered_set<const Entity*> merged;
     for (const auto& brush : CollectBrushes(*this))
     {
-        if (brush->GetMass() > 0) brush->collapse = false;
+        brush->collapse = CanMerge(*brush);
         if (!merge || !brush->collapse)
         {
             brush->Build();
