@@ -153,6 +153,7 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
     MainWindow->SetShape(iVec2(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
                                std::clamp(event.position.y, area.y, area.y + area.w - size.y)),
                          size);
+    EmitEvent(EVENT_WINDOWSIZE, MainWindow); // the pages' own layouts depend on the scale; the size may have stayed
     return true;
 }
 

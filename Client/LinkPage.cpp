@@ -18,6 +18,7 @@ namespace
 
 constexpr int FADE_TIME = 100; // milliseconds
 constexpr int TILE_WIDTH = 300, TILE_HEIGHT = 200, TILE_GAP = 20;
+constexpr int HEADING_HEIGHT = 80;
 
 const Vec4 ORANGE(217 / 255.0f, 80 / 255.0f, 0, 1), GREEN(0, 0.7f, 0.3f, 1), VIOLET(0.5f, 0, 1, 1),
     CYAN(0, 0.75f, 0.75f, 1);
@@ -53,23 +54,21 @@ void LinkPage::Build(const WString& heading, std::span<const Tile> links, int wi
     page->SetLayout(1, 1, 1, 1);
     CreateLabel(heading, 0, 20, 200, 40, page)->SetFontScale(1.8f);
     for (size_t i = 0; i < links.size(); ++i)
-        AddTile(links[i], i % 2 * (TILE_WIDTH + TILE_GAP), 80 + i / 2 * (TILE_HEIGHT + TILE_GAP));
+        AddTile(links[i], i % 2 * (TILE_WIDTH + TILE_GAP), HEADING_HEIGHT + i / 2 * (TILE_HEIGHT + TILE_GAP));
     for (const ImageBox& tile : tiles) Light(tile, false, 0);
     page->SetHidden(true);
     Listen(EVENT_WINDOWSIZE, MainWindow);
 }
 
-/// In a small window the tiles of the two columns are narrower.
+/// In a small window the tiles of the two columns and rows are smaller.
 void LinkPage::UpdateLayout()
 {
     const float scale = page->GetInterface()->GetScale();
-    const int gap = static_cast<int>(TILE_GAP * scale);
+    const int gap = static_cast<int>(TILE_GAP * scale), top = static_cast<int>(HEADING_HEIGHT * scale);
     const int width = std::min(static_cast<int>(TILE_WIDTH * scale), page->size.x / 2 - gap);
+    const int height = std::min(static_cast<int>(TILE_HEIGHT * scale), (page->size.y - top) / 2 - gap);
     for (size_t i = 0; i < tiles.size(); ++i)
-    {
-        const auto& panel = tiles[i].panel;
-        panel->SetShape(i % 2 * (width + gap), panel->position.y, width, panel->size.y);
-    }
+        tiles[i].panel->SetShape(i % 2 * (width + gap), top + i / 2 * (height + gap), width, height);
 }
 
 void LinkPage::AddTile(const Tile& link, int x, int y)

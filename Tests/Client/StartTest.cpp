@@ -1,5 +1,6 @@
 #include "Tests/Client/ClientFixture.h"
 
+#include "Client/InstallPanel.h"
 #include "Client/LinkPage.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
@@ -8,6 +9,7 @@
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "GUI/Display.h"
+#include "GUI/Interface.h"
 #include "GUI/Window.h"
 #include "Platform/WindowSystem.h"
 
@@ -52,6 +54,16 @@ protected:
             return !windows.empty() && Platform::IsVisible(windows.front());
         };
         return Await(isopen) ? windows.front() : 0;
+    }
+
+    static void ExpectTilesInside()
+    {
+        const iVec2 area = MainWindow->ClientSize();
+        for (const auto& tile : Pages.community->tiles)
+        {
+            const iVec2 end = tile.panel->GetPosition(true) + tile.panel->GetSize();
+            EXPECT_TRUE(end.x <= area.x && end.y <= area.y) << end.x << " " << end.y;
+        }
     }
 };
 
@@ -213,10 +225,27 @@ TEST_F(StartTest, ASmallScreenShowsEverything)
         Click(Pages.side->entries[i]);
         Screenshot(std::string("client-") + names[i] + "-800");
     }
-    for (const auto& tile : Pages.community->tiles)
-    {
-        const iVec2 end = tile.panel->GetPosition(true) + tile.panel->GetSize();
-        EXPECT_TRUE(end.x <= 800 && end.y <= 600) << end.x << " " << end.y;
-    }
+    ExpectTilesInside();
     std::system("xrandr --delmonitor small");
+}
+
+TEST_F(StartTest, ASmallWindowShowsEverythingAtEachScale)
+{
+    std::system("echo 'Xft.dpi: 144' | xrdb -merge -nocpp");
+    Start();
+    EXPECT_TRUE(SignIn());
+    MainWindow->SetShape(iVec2(0), MainWindow->GetMinSize());
+    Settle();
+    ExpectTilesInside();
+
+    MainWindow->SetShape(0, 0, 1600, 1200); // it keeps that size when the scale changes
+    Settle();
+    std::system("echo 'Xft.dpi: 240' | xrdb -merge -nocpp");
+    EXPECT_TRUE(Until([] { return ContentPanel->GetInterface()->GetScale() == 2.5f; }));
+    Settle();
+    EXPECT_EQ(MainWindow->GetSize(), iVec2(1600, 1200));
+    ExpectTilesInside();
+    const auto& button = Pages.install->installbutton;
+    EXPECT_NEAR(button->position.x * 2 + button->size.x, Pages.install->page->size.x, 1);
+    std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
 }
