@@ -1,9 +1,11 @@
 #include "Table/Table.h"
 
 #include "Entities/Entity.h"
+#include "Math/Quat.h"
 #include "Math/Vectors/dVec4.h"
 #include "Math/Vectors/iVec3.h"
 #include "Math/Vectors/iVec4.h"
+#include "Math/dQuat.h"
 #include "Scripting/Binding/LuaMachine.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -59,13 +61,25 @@ bool ReadVector(lua_State* L, int index, table& value)
     return true;
 }
 
+template<class Rotation>
+bool ReadQuaternion(lua_State* L, int index, table& value)
+{
+    const auto* const rotation = static_cast<const Rotation*>(LuaToPointer(L, index, LuaTypeOf<Rotation>()));
+    if (!rotation) return false;
+    value = table();
+    int i = 0;
+    for (const auto number : { rotation->x, rotation->y, rotation->z, rotation->w }) value[i++] = number;
+    return true;
+}
+
 bool ReadAnyVector(lua_State* L, int index, table& value)
 {
     return ReadVector<Vec2, 2>(L, index, value) || ReadVector<Vec3, 3>(L, index, value) ||
            ReadVector<Vec4, 4>(L, index, value) || ReadVector<iVec2, 2>(L, index, value) ||
            ReadVector<iVec3, 3>(L, index, value) || ReadVector<iVec4, 4>(L, index, value) ||
            ReadVector<dVec2, 2>(L, index, value) || ReadVector<dVec3, 3>(L, index, value) ||
-           ReadVector<dVec4, 4>(L, index, value);
+           ReadVector<dVec4, 4>(L, index, value) || ReadQuaternion<Quat>(L, index, value) ||
+           ReadQuaternion<dQuat>(L, index, value);
 }
 
 bool ReadPlainValue(lua_State* L, int index, int depth, table& value);
@@ -88,7 +102,7 @@ bool ReadList(lua_State* L, int index, int depth, table& value)
     return fits;
 }
 
-/// Vectors become lists and entities their uuids, which the load of a component turns back.
+/// Vectors and quaternions become lists and entities their uuids, which the load of a component turns back.
 bool ReadUserdata(lua_State* L, int index, int depth, table& value)
 {
     if (const table* const proxy = ToProxy(L, index))

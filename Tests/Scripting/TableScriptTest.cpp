@@ -71,6 +71,8 @@ TEST_F(TableProxy, TakesVectorsAndListsOfTheEngine)
                     "assert(t.size[2] == 480 and math.type(t.size[2]) == 'integer' and t.exact[1] == 0.1) "
                     "assert(#t.names == 2 and t.names[2] == 'b') "
                     "assert(t.nested.area[4] == 4 and t.nested.names[1] == 'c' and #t.nested.kids == 0)"));
+    EXPECT_TRUE(Run("t.turn = Quat(1, 2, 3, 4) t.nested = { exact = dQuat(0.1, 2, 3, 4) } "
+                    "assert(t.turn[1] == 1 and t.turn[4] == 4 and t.nested.exact[1] == 0.1 and #t.nested.exact == 4)"));
 }
 
 TEST_F(TableProxy, Errors)
