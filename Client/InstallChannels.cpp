@@ -111,6 +111,10 @@ void InstallPanel::FillChannelBox()
     const int selected = channelbox->GetSelectedItem();
     WString name = selected < 0 ? WString(DefaultChannel) : channelbox->GetItemText(selected);
     if (IsInstalled()) name = GetInstalledChannel();
+    std::vector<WString> names, shown;
+    for (const Channel& channel : channels) names.push_back(channel.name);
+    for (int i = 0; i < channelbox->CountItems(); ++i) shown.push_back(channelbox->GetItemText(i));
+    if (selected >= 0 && shown[selected] == name && shown == names) return; // an open list would lose its place
     channelbox->ClearItems();
     for (const Channel& channel : channels)
         channelbox->AddItem(channel.name, channel.name == name || channelbox->CountItems() == 0);

@@ -97,8 +97,8 @@ void InstallPanel::BuildInstalledPage(int width, int height)
     installedpage->SetHidden(!IsInstalled());
     AddHeading(installedpage);
     statuslabel = CreateLabel(u"", 100, 120, width - 200, 30, installedpage, LABEL_CENTER);
-    channellabel = CreateLabel(GetInstalledChannel(), 100, 160, width - 200, 30, installedpage,
-                               LABEL_CENTER | LABEL_TRUNCATE);
+    channellabel =
+        CreateLabel(GetInstalledChannel(), 100, 160, width - 200, 30, installedpage, LABEL_CENTER | LABEL_TRUNCATE);
     progressbar = CreateProgressBar(100, 160, width - 200, 18, installedpage);
     progressbar->SetColor(progressbar->GetColor(WIDGETCOLOR_SUNKEN) * 0.5f, WIDGETCOLOR_SUNKEN);
     for (const auto& widget : { statuslabel, channellabel, progressbar }) widget->SetLayout(1, 1, 1, 0);

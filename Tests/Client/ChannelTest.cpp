@@ -57,6 +57,20 @@ TEST_F(ChannelTest, TheBoxFollowsTheService)
     EXPECT_TRUE(page()->installbutton->GetDisabled());
 }
 
+TEST_F(ChannelTest, AnOpenListKeepsItsPlace)
+{
+    const std::string reply = R"({"results": [{"name": "Stable"}, {"name": "Beta"}, {"name": "Old"}]})";
+    ASSERT_TRUE(OpenPage());
+    EXPECT_TRUE(Ask(reply));
+    Click(page()->channelbox);
+    for (const int key : { KEY_DOWN, KEY_DOWN }) Input::Key(key);
+    Settle();
+    EXPECT_TRUE(Ask(reply));
+    Input::Key(KEY_ENTER);
+    Settle();
+    EXPECT_THAT(GetItems(), ElementsAre("Stable", "Beta", "*Old"));
+}
+
 TEST_F(ChannelTest, AnUpdateIsMarkedOnEveryPage)
 {
     SetBuild(2000, { { "common/Editor.exe", Text("x"), 1000 } });
