@@ -102,7 +102,7 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
     const bool iswaiting = FileType(InstallRecord::GetNextPath(), 0) == 1; // for the user to run the script
     updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || iswaiting);
     ShowIdle(updateavailable);
-    if (updateavailable) ShowMarker();
+    UpdateMarker();
 }
 
 /// Keeps what was selected. An installed build's channel comes before that, the service's own choice after it.
@@ -121,13 +121,13 @@ void InstallPanel::FillChannelBox()
     channels.empty() ? installbutton->Disable() : installbutton->Enable();
 }
 
-/// Marks the page's entry in the side panel, in another colour while another page is shown.
-void InstallPanel::ShowMarker()
+/// An available update marks the page's entry in the side panel, in another colour while another page is shown.
+void InstallPanel::UpdateMarker()
 {
+    const bool selected = Pages.side->selected == 0;
     const auto& marker = Pages.side->markers.front();
-    if (!marker->GetHidden(false)) return;
-    marker->SetColor(page->GetColor(Pages.side->selected == 0 ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_HIGHLIGHT));
-    marker->SetHidden(false);
+    marker->SetColor(page->GetColor(selected ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_HIGHLIGHT));
+    marker->SetHidden(!selected && !updateavailable);
 }
 
 }

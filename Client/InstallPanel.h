@@ -140,7 +140,7 @@ private:
     void RefreshChannels();
     void CheckInstalled();
     void FillChannelBox();
-    void ShowMarker();
+    void UpdateMarker();
 
     // Jobs
     void StartJob();

@@ -7,7 +7,6 @@
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
 #include "Client/ShellScript.h"
-#include "Client/SidePanel.h"
 #include "Client/UninstallPlan.h"
 #include "Core/Thread.h"
 #include "Files/Buffer.h"
@@ -157,9 +156,7 @@ void InstallPanel::ShowInstalled()
         return UpdateLayout();
     }
     updateavailable = false;
-    const auto& marker = Pages.side->markers.front();
-    marker->SetColor(page->GetColor(WIDGETCOLOR_SELECTION));
-    marker->SetHidden(Pages.side->selected != 0);
+    UpdateMarker();
     RequestChannels();
 }
 
@@ -243,6 +240,7 @@ void InstallPanel::CompleteUninstall(const ScriptResult& result)
         return EndJob(updateavailable || result.started, Explain(u"Uninstall failed.", result));
     }
     updateavailable = false;
+    UpdateMarker();
     ChangeClientSettings({ { "editorInstallPath", nullptr } });
     EndJob(false, u"");
     RequestChannels();

@@ -85,6 +85,9 @@ TEST_F(ChannelTest, AnUpdateIsMarkedOnEveryPage)
     EXPECT_TRUE(IsShown(marker));
     EXPECT_TRUE(page()->updateavailable);
     Screenshot("install-marker");
+    EXPECT_TRUE(Ask(R"({"results": [{"name": "Stable", "time": 2000}]})")) << "as when another client installs it";
+    EXPECT_FALSE(IsShown(marker));
+    EXPECT_TRUE(Ask(R"({"results": [{"name": "Stable", "time": 2001}]})"));
     EXPECT_TRUE(Ask(R"({"results": [{"name": "Other", "time": 5}]})"));
     EXPECT_THAT(GetItems(), ElementsAre("*Other"));
     Click(Pages.side->entries[0]);
