@@ -1,8 +1,12 @@
 #include "Brushes/Brush.h"
+#include "Entities/Lights/Decal.h"
 #include "Entities/Lights/PointLight.h"
 #include "Entities/Pivot.h"
+#include "Entities/Sprites/ParticleEmitter.h"
+#include "Entities/Sprites/Sprite.h"
 #include "Models/Animation/Skeleton.h"
 #include "Models/Primitives.h"
+#include "Terrain/Terrain.h"
 #include "Tests/Gltf/ModelFiles.h"
 #include "Tests/Support/Script.h"
 
@@ -272,10 +276,15 @@ TEST_F(Export, OneWarningNamesWhatAFormatDoesNotKeep)
     model->GetMesh(0)->SetVertexTexCoords(0, Vec2(1, 1), 1);
     CreateBoxBrush(nullptr)->SetParent(model);
     CreatePointLight(nullptr)->SetParent(model);
+    CreateDecal(nullptr)->SetParent(model);
+    CreateParticleEmitter(nullptr, 9)->SetParent(model);
+    CreateSprite(nullptr, 1, 1)->SetParent(model);
+    CreateTerrain(nullptr, 64)->SetParent(model);
+    const std::string rest = "particles, second materials, second texture coordinates, sprites, terrains";
     const std::pair<std::string, std::string> cases[] = {
-        { "a.glb", "animations, bones, lights, lines, second materials, second texture coordinates" },
-        { "a.obj", "animations, bones, brushes, lights, lines, second materials, second texture coordinates" },
-        { "a.mdl", "brushes, lights, second materials" },
+        { "a.glb", "animations, bones, decals, lights, lines, " + rest },
+        { "a.obj", "animations, bones, brushes, decals, lights, lines, " + rest },
+        { "a.mdl", "brushes, decals, lights, particles, second materials, sprites, terrains" },
     };
     for (const auto& [path, omissions] : cases)
     {

@@ -3,13 +3,17 @@
 #include "Brushes/Brush.h"
 #include "Core/Asset.h"
 #include "Entities/Cameras/Camera.h"
+#include "Entities/Lights/Decal.h"
 #include "Entities/Lights/Light.h"
+#include "Entities/Sprites/ParticleEmitter.h"
+#include "Entities/Sprites/Sprite.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 #include "Loaders/Models/ExportFiles.h"
 #include "Loaders/Models/ModelLoading.h"
 #include "Models/Animation/Skeleton.h"
 #include "Models/Model.h"
+#include "Terrain/Terrain.h"
 
 #include <algorithm>
 
@@ -47,6 +51,10 @@ void Survey::Add(const Entity& entity)
     Note(dynamic_cast<const Brush*>(&entity), "brushes", FORMAT_GLTF);
     Note(dynamic_cast<const Light*>(&entity), "lights", 0);
     Note(dynamic_cast<const Camera*>(&entity), "cameras", 0);
+    Note(dynamic_cast<const Decal*>(&entity), "decals", 0);
+    Note(dynamic_cast<const ParticleEmitter*>(&entity), "particles", 0);
+    Note(dynamic_cast<const Sprite*>(&entity), "sprites", 0);
+    Note(dynamic_cast<const Terrain*>(&entity), "terrains", 0);
     Note(!entity.components.empty(), "components", 0);
     if (const auto model = dynamic_cast<const Model*>(&entity)) Add(*model);
     for (const Entity* kid : GetExportedKids(entity)) Add(*kid);
