@@ -596,6 +596,16 @@ TEST_F(BareJoints, StiffnessIsTheShareOfAGapThatAStepCloses)
     }
 }
 
+TEST_F(BareJoints, AWideGapClosesSoonWhereNoStiffnessIsSet)
+{
+    node->SetVelocity({});
+    joint->child = node;
+    joint->CreateBallAndSocket();
+    node->SetMatrix(Mat4(UP * 0.1f, Vec3(), Vec3(1)), Vec3(1));
+    Pass(4);
+    EXPECT_NEAR(node->matrix.t.y, 0, 0.01f);
+}
+
 TEST_F(BareJoints, ARollIsATargetAndImpulsesAndDampingChangeSpeeds)
 {
     node->SetVelocity({ 2, 0, 0 });

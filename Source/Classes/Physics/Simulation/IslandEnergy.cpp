@@ -24,6 +24,18 @@ btScalar FindSpeed(const btSolverConstraint& row, const btSolverBody& a, const b
            row.m_contactNormal2.dot(b.*linear) + row.m_relpos2CrossNormal.dot(b.*angular);
 }
 
+/// Rows take the way of a turning link for straight, so one that whips round over an edge is torn in a single step.
+/// Bullet closes a fifth of that in each. Meanwhile more gaps open, and then all of them lift what hangs there. Returns
+/// how much faster a joint closes a gap by place.
+btScalar GetHaste(const btSolverConstraint& row)
+{
+    constexpr btScalar MOST_HASTE = 4, FASTEST = 3; // two that cannot both close would fling their bodies about
+    const auto& joint = *static_cast<const btTypedConstraint*>(row.m_originalContactPoint);
+    if (row.m_contactNormal1.isZero() || joint.getUserConstraintType() == IslandSolver::HAS_STIFFNESS) return 1;
+    const btScalar closing = std::abs(row.m_rhsPenetration) / row.m_jacDiagABInv;
+    return closing * MOST_HASTE > FASTEST ? std::max<btScalar>(FASTEST / closing, 1) : MOST_HASTE;
+}
+
 }
 
 btScalar IslandSolver::GetStartSpeed(const btSolverConstraint& row) const
@@ -86,7 +98,11 @@ std::vector<btSolverConstraint*> IslandSolver::FindGaps()
         const float slight = getslight(row) * row.m_jacDiagABInv;
         const bool isroom = closing < 0 && row.m_lowerLimit == 0; // before a limit
         row.m_rhsPenetration = isroom ? closing : closing - std::clamp(closing, -slight, slight);
-        if (!isroom) row.m_rhs -= row.m_rhsPenetration;
+        if (!isroom)
+        {
+            row.m_rhs -= row.m_rhsPenetration;
+            row.m_rhsPenetration *= GetHaste(row);
+        }
         gaps.push_back(&row);
     }
     for (int n = 0; n < m_tmpSolverContactConstraintPool.size(); ++n)

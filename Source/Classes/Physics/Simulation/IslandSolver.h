@@ -30,7 +30,8 @@ class IslandSolver : public btSequentialImpulseConstraintSolver
 public:
     using JointImpulses = std::array<float, 6>; ///< of the last step. Each constraint's user pointer leads to its own
 
-    static constexpr int HAS_MOVED = 1; ///< the second user index of static bodies that somebody moves
+    static constexpr int HAS_MOVED = 1;     ///< the second user index of static bodies that somebody moves
+    static constexpr int HAS_STIFFNESS = 1; ///< the user type of constraints that close gaps as somebody has told them
 
     int awakepairs = 0; // and joints, of the whole world
 

@@ -192,6 +192,7 @@ void PhysicsJoint::RemoveConstraints()
 void PhysicsJoint::UpdateConstraint()
 {
     if (!lock) return;
+    if (stiffness) lock->setUserConstraintType(IslandSolver::HAS_STIFFNESS);
     for (int freedom = 0; stiffness && freedom < FREEDOMS; ++freedom)
         lock->setParam(BT_CONSTRAINT_STOP_ERP, *stiffness, freedom);
     WakeBodies();
