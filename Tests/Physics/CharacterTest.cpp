@@ -1089,6 +1089,24 @@ TEST(Character, IsTakenAlongByABoulderButNotIntoAWall)
         }
 }
 
+TEST(Character, RestsWhereItIsPutWhileSomethingTakesItAlong)
+{
+    for (int steps = 20; steps < 30; ++steps) // the boulder strikes within them
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const auto player = simulation.AddPlayer({});
+        simulation.Add(CreateSphereCollider(1), 3000, { -4, 1, 0 })->SetVelocity(8, 0, 0);
+        simulation.Pass(steps / 60.f);
+
+        player->SetPosition(0, 0, 9); // as a saved game does
+        player->SetVelocity(0, 0, 0);
+        player->Sync();
+        simulation.Pass(1);
+        EXPECT_TRUE(Near(player->GetPosition(), { 0, 0, 9 }, 0.01f)) << steps;
+    }
+}
+
 TEST(Character, PassesTriggersAndHiddenWallsButNotOthers)
 {
     Course course;

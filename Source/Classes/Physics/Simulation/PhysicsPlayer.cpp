@@ -168,6 +168,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
     known.matrix = matrix = Pose(pose).rigid;
     SetPosition(GetPlace().getOrigin());
     lead = 0;
+    thrust = {};
     press = nullptr;
     PlaceCylinders();
     WakeNeighbours();
