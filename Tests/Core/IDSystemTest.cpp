@@ -55,6 +55,22 @@ TEST(IDSystem, ReusesTheLowestIds)
     EXPECT_EQ(ids.Allocate(5), 3);
 }
 
+/// A trail that a level draws longer in each frame: its mesh takes a new range before the old one is free.
+TEST(IDSystem, ARangeThatGrowsReusesWhatItHasLeft)
+{
+    constexpr int LONGEST = 1000;
+    IDSystem ids;
+    int first = ids.Allocate(), highest = 0;
+    for (int count = 2; count <= LONGEST; ++count)
+    {
+        const int longer = ids.Allocate(count);
+        ids.Free(first);
+        first = longer;
+        highest = std::max(highest, first + count);
+    }
+    EXPECT_LT(highest, 4 * LONGEST);
+}
+
 TEST(IDSystem, FullAndAbsurdRequestsChangeNothing)
 {
     const auto pool = std::make_shared<IDSystem>(10);

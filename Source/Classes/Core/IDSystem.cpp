@@ -75,10 +75,17 @@ int IDSystem::Release(int id)
     else if (Contains(usedranges, id))
         return NEVER_HANDED_OUT; // in the middle of a range
 
-    if (const auto behind = freeranges.find(id + count); behind != freeranges.end())
+    auto neighbour = freeranges.lower_bound(id);
+    if (neighbour != freeranges.end() && neighbour->first == id + count)
     {
-        count += behind->second;
-        freeranges.erase(behind);
+        count += neighbour->second;
+        neighbour = freeranges.erase(neighbour);
+    }
+    if (neighbour != freeranges.begin() && (--neighbour)->first + neighbour->second == id)
+    {
+        id = neighbour->first;
+        count += neighbour->second;
+        freeranges.erase(neighbour);
     }
     if (id + count == next)
         next = id;
