@@ -3,6 +3,7 @@
 #include "Tests/Maps/MapTest.h"
 
 #include "Brushes/Brush.h"
+#include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 
 using namespace Corvane;
@@ -244,6 +245,24 @@ TEST_F(SavedGames, AReloadTakesThingsOutOfTheHandThatPickedThemUpAndGivesThemBac
     ASSERT_TRUE(before->Reload(u"a.map"));
     EXPECT_TRUE(!sword->GetParent() && sword->GetPosition(true) == Vec3(3, 0, 0));
     EXPECT_EQ(shield->GetParent(), hand);
+}
+
+TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
+{
+    const auto crate = CreatePivot(world), wall = CreatePivot(world), rider = CreatePivot(world);
+    wall->SetCollider(CreateBoxCollider(1, 1, 1));
+    for (const auto& heavy : { crate, rider }) heavy->SetMass(5);
+    rider->SetPhysicsMode(PHYSICS_DISABLED);
+    const auto before = MakeScene({ crate, wall, rider });
+    ASSERT_TRUE(before->Save(u"a.map"));
+    for (const auto mode : { PHYSICS_DISABLED, PHYSICS_PLAYER })
+    {
+        for (const auto& entity : { crate, wall }) entity->SetPhysicsMode(mode);
+        ASSERT_TRUE(before->Reload(u"a.map"));
+        for (const auto& entity : { crate, wall })
+            EXPECT_TRUE(entity->GetPhysicsMode() == PHYSICS_RIGIDBODY && entity->physicsnode);
+        EXPECT_EQ(rider->GetPhysicsMode(), PHYSICS_DISABLED);
+    }
 }
 
 TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapIsThereOnce)

@@ -294,6 +294,15 @@ void ResetOmitted(Entity& entity, const Json& object)
     if (!object.contains("sweptcollision")) entity.SetSweptCollision(false);
 }
 
+/// For what lost its body after the save, as it was picked up: the mass that it still has makes no new one.
+void RestoreBody(Entity& entity, const Json& object)
+{
+    const Json& mode = Member(object, "physicsmode");
+    if (!mode.is_number_integer() || mode == PHYSICS_DISABLED || (entity.mass == 0 && !entity.collider)) return;
+    entity.SetPhysicsMode(static_cast<PhysicsMode>(ToInt(mode)));
+    entity.CreatePhysicsNode();
+}
+
 void ReadMotion(Entity& entity, const Json& object)
 {
     Vec3 velocity = entity.velocity, omega = entity.omega;
@@ -518,6 +527,7 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         ReadAppearance(*this, object);
         ReadTags(*this, Member(object, "tags"));
         ReadPhysics(*this, object);
+        if (RestoresStandards(object, flags)) RestoreBody(*this, object);
         const Json& extras = Member(object, "extras");
         properties = extras.is_structured() ? table::FromJson(extras) : table(nullptr);
     }
