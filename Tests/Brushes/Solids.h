@@ -144,7 +144,8 @@ inline std::shared_ptr<Brush> CreateShowpiece(std::shared_ptr<World> world, std:
     faces[2]->SetTextureMappingTranslation(0.25f, 0.5f);
     faces[2]->SetSubdivision(2, 1);
     faces[3]->SetSmoothGroups(0x80000001);
-    faces[4]->SetTextureMappingPlane(Plane(0.6f, 0.8f, 0, 3), 0);
+    faces[4]->SetTextureMappingPlane(Plane(1.2f, 1.6f, 0, 3), 0); // twice as dense, and askew
+    faces[4]->SetTextureMappingRotation(40);
     for (const int face : { 2, 3 }) faces[face]->SetEdgeSize(0.1f), faces[face]->SetBevel(true);
     brush->Build();
     brush->SetVertexFlag(4, BORDER_FREE);

@@ -35,6 +35,15 @@ Plane MakePlane(const Vec3& normal, float d)
     return { normal.x, normal.y, normal.z, d };
 }
 
+/// The normal keeps its length, which is the texture's density.
+Plane CarryMapping(const Plane& plane, const Mat4& from, const Mat4& to)
+{
+    const float length = plane.GetNormal().Length();
+    if (!(length > 0)) return plane;
+    const Plane carried = TransformPlane(MakePlane(plane.GetNormal() / length, plane.d / length), from, to);
+    return MakePlane(carried.GetNormal() * length, carried.d * length);
+}
+
 }
 
 void Face::SetTextureMappingPlane(const Plane& value, int which)
@@ -107,8 +116,8 @@ void Face::TransformMappingPlanes(const Mat4& from, const Mat4& to)
     const MappingPlanes rotated = GetRotatedPlanes();
     for (const int which : { 0, 1 })
     {
-        mappingplane[which] = TransformPlane(mappingplane[which], from, to);
-        if (mappingrotation != 0) mappingplane[which].d = TransformPlane(rotated[which], from, to).d;
+        mappingplane[which] = CarryMapping(mappingplane[which], from, to);
+        if (mappingrotation != 0) mappingplane[which].d = CarryMapping(rotated[which], from, to).d;
     }
 }
 
