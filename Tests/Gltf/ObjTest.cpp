@@ -120,18 +120,22 @@ TEST_F(Obj, AFaceWithNotchesIsFilledOnce)
 {
     const std::string comb = "v 0 0 0\nv 7 0 0\nv 7 4 0\nv 6 4 0\nv 6 1 0\nv 4 1 0\nv 4 4 0\nv 3 4 0\nv 3 1 0\n"
                              "v 1 1 0\nv 1 4 0\nv 0 4 0\n"; // of area 16
-    for (const char* face : { "f 1 2 3 4 5 6 7 8 9 10 11 12", "f 7 8 9 10 11 12 1 2 3 4 5 6",
-                              "f 12 11 10 9 8 7 6 5 4 3 2 1", "f 4 3 2 1 12 11 10 9 8 7 6 5" })
+    const std::string arrow = "v 0 6 0\nv 4 -2 0\nv 0 2 0\nv -4 -2 0\n";
+    for (const std::string& shape : { comb + "f 1 2 3 4 5 6 7 8 9 10 11 12", comb + "f 7 8 9 10 11 12 1 2 3 4 5 6",
+                                      comb + "f 12 11 10 9 8 7 6 5 4 3 2 1", comb + "f 4 3 2 1 12 11 10 9 8 7 6 5",
+                                      arrow + "f 1 2 3 4", arrow + "f 2 3 4 1", arrow + "f 4 3 2 1" })
     {
-        Put("a.obj", comb + face);
+        Put("a.obj", shape);
         const auto mesh = Load("a.obj")->GetMesh(0);
         float area = 0;
         for (int p = 0; p < mesh->CountPrimitives(); p++)
         {
             const auto corner = [&](int i) { return mesh->GetVertexPosition(mesh->GetPrimitiveVertex(p, i)); };
-            area += (corner(1) - corner(0)).Cross(corner(2) - corner(0)).Length() / 2;
+            const auto measure = [&](int a, int b, int c)
+            { return (corner(b) - corner(a)).Cross(corner(c) - corner(a)).Length() / 2; };
+            area += mesh->type == MESH_QUADS ? measure(0, 1, 3) + measure(1, 2, 3) : measure(0, 1, 2);
         }
-        EXPECT_FLOAT_EQ(area, 16) << face;
+        EXPECT_FLOAT_EQ(area, 16) << shape;
     }
 }
 

@@ -262,6 +262,7 @@ private:
     Vec3 SumNormals() const;
     void AddFaceNormal();
     bool HasNotch() const;
+    bool IsCutOutside() const;
     std::vector<uint32_t> CutEars() const;
     void AddFace(const Words& words);
     std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
@@ -382,6 +383,13 @@ bool ObjReader::HasNotch() const
     return false;
 }
 
+/// Quads are drawn as two triangles. Whether the line between them leads through a notch.
+bool ObjReader::IsCutOutside() const
+{
+    const auto edge = [this](size_t i) { return positions[corners[i].position] - positions[corners[0].position]; };
+    return edge(1).Cross(edge(2)).Dot(edge(2).Cross(edge(3))) < 0;
+}
+
 /// Cuts triangles off that have no other corner in them, until none is left. Gives their vertices.
 std::vector<uint32_t> ObjReader::CutEars() const
 {
@@ -432,7 +440,11 @@ void ObjReader::AddFace(const Words& words)
             if (std::find(primitive.begin(), corner, *corner) != corner) return;
         for (const uint32_t corner : primitive) surface.indices.push_back(corner);
     };
-    if (type == MESH_QUADS && face.size() == 4) add({ face[3], face[2], face[1], face[0] });
+    if (type == MESH_QUADS && face.size() == 4)
+    {
+        if (IsCutOutside()) std::rotate(face.begin(), face.begin() + 1, face.end());
+        add({ face[3], face[2], face[1], face[0] });
+    }
     if (type == MESH_TRIANGLES && face.size() > 3 && face.size() <= MOST_EARS && HasNotch())
     {
         const std::vector<uint32_t> ears = CutEars();
