@@ -75,7 +75,9 @@ TEST_F(FocusTest, ADisabledWidgetTakesNothing)
 
     other->Activate();
     other->Disable();
+    other->moves = true;
     Input::Key(KEY_A);
+    Input::Move(X + 20, Y + 110);
     EXPECT_EQ(Log(), Lines({ "other gain", "other keyup 65" }));
 }
 

@@ -99,7 +99,8 @@ void Interface::MouseMove(int x, int y)
     const bool disabled = target && target->GetDisabled();
     if (target && !KeyDown(KEY_LBUTTON)) SetCursor(disabled ? CURSOR_DEFAULT : target->cursor);
     if (disabled) target = nullptr;
-    if (const auto widget = GetFocus(); widget && widget != target) tell(widget, &Widget::MouseMove);
+    if (const auto widget = GetFocus(); widget && widget != target && !widget->GetDisabled())
+        tell(widget, &Widget::MouseMove);
 
     const auto previous = GetHover();
     if (target == previous)
