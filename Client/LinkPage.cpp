@@ -107,12 +107,11 @@ bool LinkPage::ProcessEvent(const Event& event)
     if (event.id == EVENT_WINDOWSIZE) UpdateLayout();
     const bool press = event.id == EVENT_MOUSEDOWN, enter = event.id == EVENT_MOUSEENTER;
     if (!press && !enter && event.id != EVENT_MOUSELEAVE) return true;
-    const bool active = ActiveWindow() == page->GetInterface()->GetWindow();
-    if (!press && !active) return true;
+    if (enter && ActiveWindow() != page->GetInterface()->GetWindow()) return true;
     for (const ImageBox& tile : tiles)
     {
         if (tile.panel != event.source) continue;
-        if (active) Light(tile, enter); // a pressed tile is left as the browser covers the window
+        Light(tile, enter); // a pressed tile is left as the browser covers the window
         if (press) RunFile(tile.url);
     }
     return false;

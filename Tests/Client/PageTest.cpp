@@ -9,6 +9,8 @@
 #include "Client/SettingsPanel.h"
 #include "Client/SidePanel.h"
 #include "Files/Buffer.h"
+#include "GUI/Display.h"
+#include "GUI/Window.h"
 #include "Graphics/Pixmap.h"
 
 #include <nlohmann/json.hpp>
@@ -86,6 +88,21 @@ TEST_F(PageTest, TilesOpenTheWebSite)
             EXPECT_THAT(opened, ElementsAre(site + pages[i].second[tile]));
         }
     }
+}
+
+TEST_F(PageTest, ATileIsLeftAlsoWhileAnotherWindowIsActive)
+{
+    Click(Pages.side->entries[1]);
+    const auto& tile = Pages.community->tiles.at(0);
+    PointAt(tile.panel);
+    EXPECT_EQ(tile.overlay->GetColor().w, 0.15f);
+    const auto other = CreateWindow(u"Other", 0, 0, 100, 100, GetDisplays()[0]);
+    other->Activate();
+    ASSERT_TRUE(Until([&] { return ActiveWindow() == other; }));
+    PointAt(Pages.side->entries[2]);
+    EXPECT_EQ(tile.overlay->GetColor().w, 0);
+    PointAt(tile.panel);
+    EXPECT_EQ(tile.overlay->GetColor().w, 0);
 }
 
 TEST_F(PageTest, BoxesChangeTheSettings)
