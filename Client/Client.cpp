@@ -141,6 +141,7 @@ void FitWindow(const std::shared_ptr<Display>& display)
     const iVec2 wanted = scaled(MainWindow->GetSize(), scale), size = fit(wanted);
     MainWindow->SetShape(iVec2(area.x, area.y) + (iVec2(area.z, area.w) - size) / 2, size);
     MainWindow->SetMinSize(fit(scaled(wanted, scale == 1 ? 1 : 0.75f)));
+    EmitEvent(EVENT_WINDOWSIZE, MainWindow); // the pages' own layouts depend on the scale; the size may have stayed
 }
 
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
@@ -153,7 +154,7 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
     MainWindow->SetShape(iVec2(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
                                std::clamp(event.position.y, area.y, area.y + area.w - size.y)),
                          size);
-    EmitEvent(EVENT_WINDOWSIZE, MainWindow); // the pages' own layouts depend on the scale; the size may have stayed
+    EmitEvent(EVENT_WINDOWSIZE, MainWindow); // as in `FitWindow`
     return true;
 }
 

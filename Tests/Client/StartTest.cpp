@@ -227,6 +227,15 @@ TEST_F(StartTest, ASmallScreenShowsEverything)
     }
     ExpectTilesInside();
     std::system("xrandr --delmonitor small");
+    Stop();
+
+    std::system("xrandr --setmonitor small 960/200x600/150+0+0 screen"); // as large as the window at scale 1
+    std::system("echo 'Xft.dpi: 120' | xrdb -merge -nocpp");
+    Start();
+    EXPECT_TRUE(SignIn());
+    ExpectTilesInside();
+    std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
+    std::system("xrandr --delmonitor small");
 }
 
 TEST_F(StartTest, ASmallWindowShowsEverythingAtEachScale)
