@@ -557,3 +557,39 @@ TEST_F(SavedGames, WhatIsTakenFromALoadedSceneGoesWhole)
     while (!scene->entities.empty()) scene->RemoveEntity(scene->entities[0]);
     EXPECT_THAT(world->GetEntities(), IsEmpty());
 }
+
+TEST_F(SavedGames, AReloadLeavesMaterialsToTheScriptsThatHoldThem)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local function MakeMaterial(texture)
+            local material = CreateMaterial()
+            material:SetTexture(texture)
+            return material
+        end
+        local pixmap = CreatePixmap(4, 4)
+        pixmap:Fill(1, 0.5, 0, 1)
+        local picture = CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, { pixmap })
+        local screen = CreateTexture(TEXTURE_2D, 4, 4) -- as a camera or `SetPixels` fills it: no file holds it
+        local things = { CreateBox(world), CreateSprite(world, 1, 1), CreateParticleEmitter(world, 5), CreateBox(world),
+                         CreateBoxBrush(world) }
+        local materials, scene = {}, CreateScene()
+        for i, texture in ipairs({ screen, screen, picture, false, screen }) do
+            materials[i] = MakeMaterial(texture or nil)
+            things[i]:SetMaterial(materials[i])
+            scene:AddEntity(things[i])
+        end
+        scene:Save("a.map")
+        scene:Reload("a.map")
+        for i, thing in ipairs(things) do assert(thing:GetMaterial() == materials[i], i) end
+
+        materials[1]:SetColor(1, 0, 0)
+        pixmap:Fill(0, 0, 1, 1)
+        things[3]:SetMaterial(MakeMaterial(CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, { pixmap })))
+        things[4]:SetMaterial(MakeMaterial(screen))
+        scene:Reload("a.map")
+        local first, third = things[1]:GetMaterial(), things[3]:GetMaterial()
+        assert(first:GetColor() == Vec4(1, 1, 1, 1) and first:GetTexture() == screen)
+        assert(Red(third:GetTexture().mipchain[1]:ReadPixel(0, 0)) == 255)
+        assert(not things[4]:GetMaterial():GetTexture(), "it was off")
+    )"));
+}

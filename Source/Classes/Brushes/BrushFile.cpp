@@ -258,13 +258,17 @@ std::optional<Plane> ToPlane(const Json& list)
     return plane.GetNormal() != Vec3() ? std::optional(plane) : std::nullopt;
 }
 
-/// Fills an empty brush. Its steps give false for anything that is wrong with the file.
+/// Empties the brush and fills it. Its steps give false for anything that is wrong with the file.
 class BrushReader
 {
 public:
     BrushReader(Brush& brush, const std::shared_ptr<Stream>& stream, const std::shared_ptr<Scene>& scene)
         : brush(brush), block(stream, scene), scene(scene.get())
     {
+        for (const auto& face : brush.faces)
+            for (const auto& material : face->materials)
+                if (material && std::ranges::find(present, material) == present.end()) present.push_back(material);
+        brush.Clear();
     }
 
     bool Read(const Json& object)
@@ -458,12 +462,22 @@ private:
     /// By its path, or by its number in the scene.
     std::shared_ptr<Material> ReadMaterial(const Json& reference)
     {
-        if (const auto number = ToCount(reference)) return scene ? scene->GetMaterial(*number) : nullptr;
+        if (const auto number = ToCount(reference)) return scene ? FindPresent(*number) : nullptr;
         const Json& path = Member(reference, "path");
         if (!path.is_string()) return nullptr;
         const auto [known, added] = materials.try_emplace(path.get_ref<const std::string&>());
         if (added) known->second = LoadNamedMaterial(ToText(path));
         return known->second;
+    }
+
+    /// Of the scene's materials. One that the brush had takes its place when it is like it, as scripts may hold that.
+    std::shared_ptr<Material> FindPresent(uint64_t number)
+    {
+        const auto saved = scene->GetMaterial(number);
+        if (std::ranges::find(present, saved) != present.end()) return saved;
+        for (const auto& material : present)
+            if (PreferPresent(material, saved) == material) return scene->materials[number - 1] = material;
+        return saved;
     }
 
     template<class Owner>
@@ -475,9 +489,10 @@ private:
 
     Brush& brush;
     BlockReader block;
-    const Scene* scene;
+    Scene* scene;
     std::vector<std::shared_ptr<Mesh>> meshes;
     std::map<std::string, std::shared_ptr<Material>> materials; // by path: most faces name the same few
+    std::vector<std::shared_ptr<Material>> present;
     uint64_t storedvertices = 0;
 };
 
@@ -519,7 +534,6 @@ bool Brush::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
     }
     else if (const Json& own = Member(object, "brush"); own.is_object())
     {
-        Clear();
         if (BrushReader reader(*this, stream, scene); !reader.Read(own))
         {
             Clear();

@@ -1,10 +1,16 @@
 #include "Entities/KindObject.h"
 
+#include "Files/Buffer.h"
 #include "Files/Package.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/ShaderFamily.h"
 #include "Graphics/Materials/Texture.h"
+#include "Graphics/Pixmap.h"
 #include "World/Scenes/Scene.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace Corvane
 {
@@ -30,17 +36,44 @@ bool KindObject::SavePackedMaterial(Json& reference, const std::shared_ptr<Mater
     return true;
 }
 
+/// What a camera or `SetPixels` fills. A map only tells that it was there.
+static bool IsDrawn(const std::shared_ptr<Texture>& texture)
+{
+    return texture && texture->path.empty() && texture->mipchain.empty();
+}
+
+static bool HaveSamePictures(const std::shared_ptr<Texture>& one, const std::shared_ptr<Texture>& other)
+{
+    const auto isfile = [](const auto& texture) { return !texture || (!texture->embedded && !texture->path.empty()); };
+    if (one == other || (isfile(one) && isfile(other))) return true; // their names are compared
+    const auto issame = [](const auto& a, const auto& b)
+    {
+        return a && b && a->size == b->size && a->format == b->format && a->pixels->GetSize() == b->pixels->GetSize() &&
+               std::memcmp(a->pixels->Data(), b->pixels->Data(), a->pixels->GetSize()) == 0;
+    };
+    return one && other && one->type == other->type && one->clampmode == other->clampmode &&
+           one->filter == other->filter && std::ranges::equal(one->mipchain, other->mipchain, issame);
+}
+
+static KindObject::Json Describe(const Material& material)
+{
+    KindObject::Json object;
+    material.SaveJson(object, nullptr, 0, WString());
+    object.emplace("shaderfamily", DEFAULT_SHADER_FAMILY_PATH); // what a load makes of none
+    return object;
+}
+
 std::shared_ptr<Material> KindObject::PreferPresent(const std::shared_ptr<Material>& present,
                                                     const std::shared_ptr<Material>& saved)
 {
     if (!present || !saved || !present->path.empty() || !saved->path.empty()) return saved;
-    for (const Material* material : { present.get(), saved.get() })
-        for (const auto& texture : material->textures)
-            if (texture && texture->path.empty()) return saved; // pictures are not compared
-    Json one, other;
-    present->SaveJson(one, nullptr, 0, WString());
-    saved->SaveJson(other, nullptr, 0, WString());
-    return one == other ? present : saved;
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++)
+    {
+        const auto& texture = present->textures[slot];
+        if (saved->drawntextures[slot] && IsDrawn(texture)) saved->SetTexture(texture, slot);
+    }
+    const bool same = std::ranges::equal(present->textures, saved->textures, HaveSamePictures);
+    return same && Describe(*present) == Describe(*saved) ? present : saved;
 }
 
 std::shared_ptr<Package> KindObject::OpenPackage(const Json& reference)

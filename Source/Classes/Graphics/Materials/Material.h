@@ -9,6 +9,7 @@
 #include "Rendering/MaterialBlock.h"
 
 #include <array>
+#include <bitset>
 #include <map>
 
 namespace Corvane
@@ -163,6 +164,8 @@ public:
     std::map<int, LostTexture> losttextures; // by slot
     WString lostfamily;
     bool lost = false; // the material itself, but for its path
+
+    std::bitset<TEXTURE_SLOTS> drawntextures; // slots for which its map tells of a texture that it could not hold
 
 private:
     template<class T, class Operation>

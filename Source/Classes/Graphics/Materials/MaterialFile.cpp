@@ -206,6 +206,7 @@ void MaterialReader::ReadNumberedTextures()
         if (entry.is_string())
             texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path, slot);
         if (entry.is_number()) texture = LoadEmbedded(entry, slot);
+        material.drawntextures[slot] = entry == true;
         if (!texture) continue;
         ShowUnchanged(slot);
         material.SetTexture(texture, slot);
@@ -567,8 +568,11 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
             WriteSampler(*texture, slot, ReadTextureMeta(texture->path), object);
         }
         // A material in a map has no file beside which a picture from memory could be put.
-        const bool homeless = path.empty() && texture->path.empty() && !texture->mipchain.empty();
-        if ((texture->embedded || homeless) && stream && !Embed(*texture, slot, stream, object)) return false;
+        const bool homeless = path.empty() && texture->path.empty();
+        if (homeless && texture->mipchain.empty())
+            object[GetTextureKey(slot)] = true; // a reload finds it in the scene
+        else if ((texture->embedded || homeless) && stream && !Embed(*texture, slot, stream, object))
+            return false;
     }
     return true;
 }
