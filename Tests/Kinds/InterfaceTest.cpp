@@ -390,6 +390,13 @@ TEST_F(OnCamera, AComboBoxOpensItsListAboveTheOtherWidgets)
 
     for (const bool scroll : { false, true })
     {
+        const int selected = combo->GetSelectedItem();
+        Click(iVec2(20, 310));
+        if (scroll) Click(combo->list->scrollbar->GetPosition(true) + iVec2(5, 5));
+        for (const int key : { KEY_UP, KEY_ENTER }) Send(EVENT_KEYDOWN, key);
+        EXPECT_FALSE(combo->open);
+        EXPECT_EQ(combo->GetSelectedItem(), selected - 1);
+
         Click(iVec2(20, 310));
         if (scroll) Click(combo->list->scrollbar->GetPosition(true) + iVec2(5, 5));
         Click(iVec2(400, 20));

@@ -328,7 +328,7 @@ void ListBox::MouseWheel(int delta, int x, int y)
 
 bool ListBox::KeyDown(int key)
 {
-    if (!owner.expired()) return false; // the combo box has the keyboard
+    if (const auto combobox = owner.lock()) return combobox->KeyDown(key); // its scrollbar has the focus
     const int step = key == KEY_LEFT || key == KEY_UP ? -1 : key == KEY_RIGHT || key == KEY_DOWN ? 1 : 0;
     const int next = step ? RowToItem(ItemToRow(GetSelectedItem()) + step) : -1;
     const auto gui = GetInterface();
