@@ -410,6 +410,16 @@ TEST_F(PopupTest, GreyedEntriesCannotBeChosen)
     EXPECT_EQ(Log(), Lines());
 }
 
+TEST_F(PopupTest, AnOpenMenuShowsWhatItsEntriesBecome)
+{
+    AddMenu();
+    Click(bar, 20, 5);
+    create->SetText(u"Wait");
+    Settle();
+    EXPECT_EQ(file->panel->blocks[1].text, u"Wait");
+    Click(gui->background, 300, 200);
+}
+
 TEST_F(PopupTest, ShortcutsHaveNames)
 {
     const struct

@@ -315,6 +315,7 @@ void Menu::Redraw()
         above->Redraw();
     else
         Widget::Redraw();
+    if (above && above->panel) above->panel->Redraw();
 }
 
 /// An item whose list hangs on it becomes a tab of the list.

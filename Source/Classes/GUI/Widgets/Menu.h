@@ -39,7 +39,7 @@ public:
     void SyncColor(int index) override;
     void Rescale() override;
     void Draw(int x, int y, int width, int height) override;
-    void Redraw() override; ///< an entry of a bar has no place of its own
+    void Redraw() override; ///< an entry has no place of its own
 
     void MouseMove(int x, int y) override;
     void MouseEnter(int x, int y) override { MouseMove(x, y); }
