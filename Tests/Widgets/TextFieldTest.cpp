@@ -458,6 +458,10 @@ TEST_F(TextFieldTest, KeepsTheCaretInView)
             Input::Type(u"y");
             check("a million characters");
             EXPECT_EQ(field->caret, 1'000'001);
+            Key(KEY_LEFT);
+            field->Disable();
+            Settle();
+            EXPECT_TRUE(field->blocks[2].hidden) << "it takes no text now";
         });
 }
 

@@ -524,7 +524,7 @@ void TextField::Draw(int, int, int, int)
     blocks[BORDER].color = color[focused || ownerfocused ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_BORDER];
 
     const int first = icon ? -scrolloffset : std::numeric_limits<int>::min(); // nothing stands under the icon
-    blocks[CARET].hidden = IsReadOnly() || selectionlength != 0 || !focused || !caretshown;
+    blocks[CARET].hidden = IsReadOnly() || GetDisabled() || selectionlength != 0 || !focused || !caretshown;
     place(CARET, std::max(line.GetPosition(caret), first), pixel, WIDGETCOLOR_FOREGROUND);
 
     blocks[TEXT].hidden = text.empty();
