@@ -129,28 +129,40 @@ void BuildPages()
     add(u"Settings", Pages.settings);
 }
 
-/// Everything was made for scale 1. The window is no larger than the screen, or its edges would be out of reach.
+constexpr iVec2 WINDOW_SIZE(960, 600); // at scale 1, for which everything was made
+
+/// No larger than the screen, or the window's edges would be out of reach.
+iVec2 GetWindowSize(const iVec4& area, float scale, float share = 1)
+{
+    const auto scaled = [&](int length) { return static_cast<int>(static_cast<int>(length * scale) * share); };
+    return iVec2(std::min(scaled(WINDOW_SIZE.x), area.z), std::min(scaled(WINDOW_SIZE.y), area.w));
+}
+
+/// In a smaller window, texts and buttons would be cut off.
+iVec2 GetSmallestSize(const iVec4& area, float scale)
+{
+    return GetWindowSize(area, scale, scale == 1 ? 1 : 0.75f);
+}
+
 void FitWindow(const std::shared_ptr<Display>& display)
 {
     const float scale = display->GetScale();
-    const auto scaled = [](const iVec2& size, float factor)
-    { return iVec2(static_cast<int>(size.x * factor), static_cast<int>(size.y * factor)); };
     const iVec4 area = display->ClientArea();
-    const auto fit = [&](const iVec2& size) { return iVec2(std::min(size.x, area.z), std::min(size.y, area.w)); };
+    const iVec2 size = GetWindowSize(area, scale);
     root->SetScale(scale);
-    const iVec2 wanted = scaled(MainWindow->GetSize(), scale), size = fit(wanted);
     MainWindow->SetShape(iVec2(area.x, area.y) + (iVec2(area.z, area.w) - size) / 2, size);
-    MainWindow->SetMinSize(fit(scaled(wanted, scale == 1 ? 1 : 0.75f)));
+    MainWindow->SetMinSize(GetSmallestSize(area, scale));
     EmitEvent(EVENT_WINDOWSIZE, MainWindow); // the pages' own layouts depend on the scale; the size may have stayed
 }
 
 bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
 {
-    std::static_pointer_cast<Interface>(extra)->SetScale(static_cast<float>(event.data) * 0.01f);
+    const float scale = static_cast<float>(event.data) * 0.01f;
     const iVec4 area = MainWindow->display->ClientArea();
-    const iVec2 size(std::min(event.size.x, area.z), std::min(event.size.y, area.w));
-    const iVec2 smallest = MainWindow->GetMinSize(); // may be too large for a smaller scale
-    MainWindow->SetMinSize(std::min(smallest.x, size.x), std::min(smallest.y, size.y));
+    const iVec2 smallest = GetSmallestSize(area, scale);
+    const iVec2 size(std::clamp(event.size.x, smallest.x, area.z), std::clamp(event.size.y, smallest.y, area.w));
+    std::static_pointer_cast<Interface>(extra)->SetScale(scale);
+    MainWindow->SetMinSize(smallest);
     MainWindow->SetShape(iVec2(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
                                std::clamp(event.position.y, area.y, area.y + area.w - size.y)),
                          size);
@@ -160,10 +172,9 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
 
 bool OpenMainWindow(const std::shared_ptr<Display>& display)
 {
-    MainWindow = CreateWindow(ClientTitle, 0, 0, 960, 600, display,
+    MainWindow = CreateWindow(ClientTitle, 0, 0, WINDOW_SIZE.x, WINDOW_SIZE.y, display,
                               WINDOW_CENTER | WINDOW_HIDDEN | WINDOW_RESIZABLE | WINDOW_TITLEBAR);
     if (!MainWindow) return false;
-    MainWindow->SetMinSize(MainWindow->GetSize());
     SetDarkTitleBar(MainWindow);
     root = CreateInterface(MainWindow);
     root->SetColor(DARK, WIDGETCOLOR_BACKGROUND);

@@ -199,12 +199,14 @@ TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
     EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1600, 1125));
     EXPECT_EQ(MainWindow->GetPosition(), iVec2(0));
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
-    ASSERT_TRUE(Until([] { return MainWindow->GetSize().x < 1000; })) << MainWindow->GetSize().x; // it follows
+    ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(960, 600); })) << MainWindow->GetSize().x; // it follows
+    EXPECT_EQ(MainWindow->GetMinSize(), iVec2(960, 600));
     EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(260, 0));
 
     MainWindow->SetShape(640, 600, 960, 600); // in the lower right corner
     std::system("echo 'Xft.dpi: 144' | xrdb -merge -nocpp");
     ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(1440, 900); }));
+    EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1080, 675));
     EXPECT_EQ(MainWindow->GetPosition(), iVec2(160, 300));
     std::system("echo 'Xft.dpi: 240' | xrdb -merge -nocpp");
     ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(1600, 1200); }));
