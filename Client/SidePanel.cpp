@@ -156,7 +156,10 @@ void SidePanel::SelectPage(int index)
     for (int i = 0; i < static_cast<int>(entries.size()); ++i)
     {
         const bool update = i == 0 && Pages.install->updateavailable; // stays marked while another page is shown
-        if (i != index) entries[i]->SetColor(GetShade(0));
+        if (i != index)
+            entries[i]->SetColor(GetShade(0));
+        else if (entries[i]->GetColor().w == 0) // the mouse is elsewhere
+            entries[i]->SetColor(GetShade(0.75f));
         if (i == index || update)
             markers[i]->SetColor(container->GetColor(i == index ? WIDGETCOLOR_SELECTION : WIDGETCOLOR_HIGHLIGHT));
         if (i == index || !update) markers[i]->SetHidden(i != index);

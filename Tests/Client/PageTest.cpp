@@ -64,6 +64,10 @@ TEST_F(PageTest, EntriesSwitchThePages)
         EXPECT_THAT(GetShownPages(), ElementsAre(i));
         EXPECT_EQ(getmarks(), std::vector<std::string>({ "S---", "-S--", "u-S-", "u--S" })[i]);
     }
+    Click(side->entries[3]);
+    Logout();
+    EXPECT_TRUE(SignIn()); // which chooses the first one
+    EXPECT_EQ(side->entries[0]->GetColor().w, 0.75f);
 }
 
 TEST_F(PageTest, TilesOpenTheWebSite)
