@@ -162,10 +162,10 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
     const iVec2 smallest = GetSmallestSize(area, scale);
     const iVec2 size(std::clamp(event.size.x, smallest.x, area.z), std::clamp(event.size.y, smallest.y, area.w));
     std::static_pointer_cast<Interface>(extra)->SetScale(scale);
+    const iVec2 corner(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
+                       std::clamp(event.position.y, area.y, area.y + area.w - size.y));
     MainWindow->SetMinSize(smallest);
-    MainWindow->SetShape(iVec2(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
-                               std::clamp(event.position.y, area.y, area.y + area.w - size.y)),
-                         size);
+    if (!MainWindow->Maximized() && !MainWindow->Minimized()) MainWindow->SetShape(corner, size); // else it stays so
     EmitEvent(EVENT_WINDOWSIZE, MainWindow); // as in `FitWindow`
     return true;
 }

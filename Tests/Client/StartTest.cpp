@@ -211,7 +211,11 @@ TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
     std::system("echo 'Xft.dpi: 240' | xrdb -merge -nocpp");
     ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(1600, 1200); }));
     EXPECT_EQ(MainWindow->GetPosition(), iVec2(0));
+
+    MainWindow->Maximize();
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
+    ASSERT_TRUE(Until([] { return MainWindow->GetMinSize() == iVec2(960, 600); }));
+    EXPECT_TRUE(MainWindow->Maximized() && MainWindow->GetSize() == iVec2(1600, 1200));
 }
 
 TEST_F(StartTest, ASmallScreenShowsEverything)
