@@ -264,7 +264,7 @@ private:
     bool HasNotch() const;
     bool IsCutOutside() const;
     std::vector<uint32_t> CutEars() const;
-    void AddFace(const Words& words);
+    void AddFace(Words& words);
     std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
 
     const WString path;
@@ -418,9 +418,11 @@ std::vector<uint32_t> ObjReader::CutEars() const
     return triangles;
 }
 
-void ObjReader::AddFace(const Words& words)
+void ObjReader::AddFace(Words& words)
 {
     constexpr size_t MOST_EARS = 128; // cutting takes long: a larger face becomes a fan in any case
+    words.erase(std::unique(words.begin() + 1, words.end()), words.end()); // some triangles name a corner twice
+    if (words.back() == words[1]) words.pop_back();
     const int type = words.size() == 5 ? MESH_QUADS : MESH_TRIANGLES;
     const auto [entry, added] = open.try_emplace({ material.get(), type }, int(surfaces.size()));
     if (added) surfaces.push_back({ type, material });
