@@ -80,16 +80,18 @@ std::string MakeTiff(int kind, const std::string& pixels)
            pixels + std::string(1536, '\x41');
 }
 
-/// A TIFF file of 2 x 1 texels, both of the same grey, with alpha. Each is packed as the difference from the last one.
-std::string MakeGreyAlphaTiff()
+/// A TIFF file of 2 x 1 grey texels with alpha. In a predicted one each is the difference from the last one.
+std::string MakeGreyAlphaTiff(int bits, int compression, int predictor, const std::string& pixels)
 {
     constexpr int isshort = 3 << 16, start = 134;
-    constexpr int entries[][3] = { { 256, 1, 2 }, { 257, 1, 1 },     { 258, 2, 8 | 8 << 16 }, { 259, 1, 5 },
-                                   { 262, 1, 1 }, { 273, 1, start }, { 277, 1, 2 },           { 278, 1, 1 },
-                                   { 279, 1, 7 }, { 317, 1, 2 } };
+    const int size = static_cast<int>(pixels.size());
+    const int entries[][3] = { { 256, 1, 2 },           { 257, 1, 1 }, { 258, 2, bits | bits << 16 },
+                               { 259, 1, compression }, { 262, 1, 1 }, { 273, 1, start },
+                               { 277, 1, 2 },           { 278, 1, 1 }, { 279, 1, size },
+                               { 317, 1, predictor } };
     std::string text("II*\0\10\0\0\0\12\0", 10);
     for (const auto& [tag, count, value] : entries) text += Numbers({ tag | isshort, count, value });
-    return text + Numbers({ 0 }) + std::string("\x80\x04\x08\x00\x02\x04\x04", 7);
+    return text + Numbers({ 0 }) + pixels;
 }
 
 /// A binary PGM file of 2 x 1 texels with 16 bits each, the high byte first.
@@ -197,7 +199,15 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
           { 0, 0 } },
         { PACKED_BITMAP, TEXTURE_BGRA, { Rgba(1, 2, 3, 255), Rgba(4, 5, 6, 255) } },
         { MakeTiff(1, "\x10\x20"), TEXTURE_BGRA, { Rgba(16, 16, 16, 255), Rgba(32, 32, 32, 255) } },
-        { MakeGreyAlphaTiff(), TEXTURE_BGRA, { Rgba(16, 16, 16, 64), Rgba(16, 16, 16, 128) } },
+        { MakeGreyAlphaTiff(8, 5, 2, std::string("\x80\x04\x08\x00\x02\x04\x04", 7)),
+          TEXTURE_BGRA,
+          { Rgba(16, 16, 16, 64), Rgba(16, 16, 16, 128) } },
+        { MakeGreyAlphaTiff(16, 1, 2, "\x10\x10\x40\x40\x20\x20\x80\x80"),
+          TEXTURE_RGBA16_UNORM,
+          { Rgba(16, 16, 16, 64), Rgba(32, 32, 32, 128) } },
+        { MakeGreyAlphaTiff(16, 8, 2, Deflate("\x10\x10\x40\x40\x10\x10\x40\x40")),
+          TEXTURE_RGBA16_UNORM,
+          { Rgba(16, 16, 16, 64), Rgba(32, 32, 32, 128) } },
         { MakeTiff(3, "\x10\x20"), TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { OVERLONG_TARGA, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),

@@ -326,53 +326,63 @@ std::span<char> CountTiffSamples(std::span<char> file, std::string& longer)
     return longer;
 }
 
-/// FreeImage gives all texels of one grey the same alpha. It gets a TIFF file of 8 bits for each as one of grey alone,
-/// with 16 bits, and what it makes of that is taken apart again.
+/// FreeImage gives all texels of one grey the same alpha, and mixes the two when they have 16 bits. It gets such a TIFF
+/// file as one of grey alone, with twice the bits, and what it makes of that is taken apart again.
 class GreyAlpha
 {
 public:
     explicit GreyAlpha(std::span<char> file)
     {
         const TiffDirectory directory(file);
-        const size_t bits = directory.Find(directory.BITS);
-        if (directory.GetShort(directory.SAMPLES, 1) != 2 || directory.GetShort(directory.BITS, 1) != 8) return;
-        if (directory.Get<uint32_t>(bits + directory.COUNT) != 2 || directory.Has(directory.TILE_WIDTH) ||
+        const size_t entry = directory.Find(directory.BITS);
+        const uint16_t depth = directory.GetShort(directory.BITS, 1);
+        if (directory.GetShort(directory.SAMPLES, 1) != 2 || (depth != 8 && depth != 16)) return;
+        if (directory.Get<uint32_t>(entry + directory.COUNT) != 2 || directory.Has(directory.TILE_WIDTH) ||
             directory.GetShort(directory.PLANES, 1) != 1)
             return;
-        found = true;
+        bits = depth;
         swapped = directory.swapped;
         const uint16_t compression = directory.GetShort(directory.COMPRESSION, 1);
         const bool ispredicting = compression == 5 || compression == 8 || compression == 32946; // LZW and deflation
         predicted = ispredicting && directory.GetShort(directory.PREDICTOR, 1) == 2;
-        directory.SetShort(directory.BITS, 16);
+        directory.SetShort(directory.BITS, 2 * bits);
         directory.SetShort(directory.SAMPLES, 1);
         directory.SetShort(directory.PREDICTOR, 1);
     }
 
     void Separate(Bitmap& bitmap) const
     {
-        if (!found || !bitmap || FreeImage_GetImageType(bitmap.get()) != FIT_UINT16) return;
+        if (!bitmap) return;
+        const FREE_IMAGE_TYPE type = FreeImage_GetImageType(bitmap.get());
+        if (bits == 8 && type == FIT_UINT16) Separate<uint16_t, uint8_t>(bitmap, FIT_BITMAP);
+        if (bits == 16 && type == FIT_UINT32) Separate<uint32_t, uint16_t>(bitmap, FIT_RGBA16);
+    }
+
+private:
+    template<class Texel, class Channel>
+    void Separate(Bitmap& bitmap, FREE_IMAGE_TYPE type) const
+    {
         const unsigned width = FreeImage_GetWidth(bitmap.get()), height = FreeImage_GetHeight(bitmap.get());
-        Bitmap result = Own(FreeImage_Allocate(width, height, 32));
+        Bitmap result = Own(FreeImage_AllocateT(type, width, height, 32));
         for (unsigned y = 0; result && y < height; ++y)
         {
-            const auto texels = reinterpret_cast<const uint16_t*>(FreeImage_GetScanLine(bitmap.get(), y));
-            BYTE* target = FreeImage_GetScanLine(result.get(), y);
-            BYTE grey = 0, alpha = 0;
+            const auto texels = reinterpret_cast<const Texel*>(FreeImage_GetScanLine(bitmap.get(), y));
+            auto target = reinterpret_cast<Channel*>(FreeImage_GetScanLine(result.get(), y));
+            Channel grey = 0, alpha = 0;
             for (unsigned x = 0; x < width; ++x, target += 4)
             {
-                const BYTE low = texels[x] & 0xFF, high = texels[x] >> 8;
+                const auto low = static_cast<Channel>(texels[x]), high = static_cast<Channel>(texels[x] >> bits);
                 grey = (swapped ? high : low) + (predicted ? grey : 0);
                 alpha = (swapped ? low : high) + (predicted ? alpha : 0);
-                target[FI_RGBA_RED] = target[FI_RGBA_GREEN] = target[FI_RGBA_BLUE] = grey;
+                std::fill_n(target, 3, grey);
                 target[FI_RGBA_ALPHA] = alpha;
             }
         }
         bitmap = std::move(result);
     }
 
-private:
-    bool found = false, swapped = false;
+    int bits = 0; // of each; 0 for another file
+    bool swapped = false;
     bool predicted = false; // each texel is the difference from the one before
 };
 
