@@ -119,6 +119,12 @@ std::string MakeBlankTarga()
     return file + "\x9F\1\2\3";
 }
 
+/// A TGA file of 2 x 1 texels. Kind 2 is coloured, 3 grey.
+std::string MakeTarga(char kind, char bits, char alphabits, const std::string& texels)
+{
+    return std::string("\0\0", 2) + kind + std::string("\0\0\0\0\0\0\0\0\0\2\0\1\0", 13) + bits + alphabits + texels;
+}
+
 /// A packed TGA file of 2 x 50 grey texels, whose only packet has 128.
 const std::string OVERLONG_TARGA = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
 
@@ -210,6 +216,10 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
           { Rgba(16, 16, 16, 64), Rgba(32, 32, 32, 128) } },
         { MakeTiff(3, "\x10\x20"), TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
         { OVERLONG_TARGA, TEXTURE_BGRA, { Rgba(65, 65, 65, 255), Rgba(65, 65, 65, 255) } },
+        { MakeTarga(3, 16, 8, "\x10\x40\x20\x80"), TEXTURE_BGRA, { Rgba(16, 16, 16, 64), Rgba(32, 32, 32, 128) } },
+        { MakeTarga(2, 32, 0, std::string("\1\2\3\0\4\5\6\0", 8)),
+          TEXTURE_BGRA,
+          { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
           TEXTURE_R16_UNORM,
           { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },

@@ -191,7 +191,13 @@ bool HasAlphaMask(std::span<const char> file)
            Peek<uint32_t>(file, BMP_MASKS + 12) != 0;
 }
 
-/// Some writers of BMP files put alpha into the fourth byte of a texel; the others leave it 0.
+/// Whether a TGA file says that its texels have none. Some have it all the same.
+bool HasNoAlphaBits(std::span<const char> file)
+{
+    return (Peek<uint8_t>(file, 17) & 15) == 0;
+}
+
+/// Some writers of BMP and such TGA files put alpha into the fourth byte of a texel; the others leave it 0.
 void FillUnusedAlpha(FIBITMAP* bitmap)
 {
     if (FreeImage_GetBPP(bitmap) != 32) return;
@@ -230,6 +236,24 @@ std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
         place += length;
     }
     return plain;
+}
+
+/// FreeImage refuses grey texels with alpha, so it gets them as coloured ones.
+std::span<char> ColorGreyTarga(std::span<char> file, std::string& colored)
+{
+    constexpr size_t headersize = 18, kind = 2, width = 12, height = 14, bits = 16;
+    constexpr char iscolored = 2, isgrey = 3;
+    if (file.size() < headersize || file[kind] != isgrey || file[bits] != 16) return file;
+    const size_t start = headersize + Peek<uint8_t>(file, 0);
+    const size_t texels = size_t(Peek<uint16_t>(file, width)) * Peek<uint16_t>(file, height);
+    if (start > file.size() || texels * 2 > file.size() - start) return {};
+    std::string result(file.data(), start);
+    result[kind] = iscolored;
+    result[bits] = 32;
+    for (const char* texel = file.data() + start; result.size() < start + texels * 4; texel += 2)
+        result.append(3, texel[0]) += texel[1];
+    colored = std::move(result);
+    return colored;
 }
 
 /// The first list of tags in a TIFF file. Its entries are in order, and hold their value or the place of it.
@@ -505,7 +529,7 @@ std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std
     case FIF_BMP: return UnpackBitmap(file, unpacked);
     case FIF_TIFF: return CountTiffSamples(file, unpacked);
     case FIF_PSD: return unpacked = UnpackPsd({ file.data(), file.size() });
-    case FIF_TARGA: return UnpackTarga(file, unpacked);
+    case FIF_TARGA: return ColorGreyTarga(UnpackTarga(file, unpacked), unpacked);
     case FIF_PNG: return CleanPng(file);
     case FIF_JPEG: return CleanJpeg(file) ? file : std::span<char>();
     case FIF_WEBP: BlankWebpMetadata(file); return file;
@@ -576,7 +600,8 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     const int options = ChooseOptions(file, format, ignoregamma);
     Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
-    if (bitmap && format == FIF_BMP && !hasalphamask) FillUnusedAlpha(bitmap.get());
+    const bool maylackalpha = format == FIF_BMP ? !hasalphamask : format == FIF_TARGA && HasNoAlphaBits(file);
+    if (bitmap && maylackalpha) FillUnusedAlpha(bitmap.get());
     if (greyalpha) greyalpha->Separate(bitmap);
     return bitmap;
 }
