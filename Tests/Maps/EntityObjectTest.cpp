@@ -1,5 +1,11 @@
 #include "Tests/Maps/MapTest.h"
 
+#include "Entities/Cameras/Camera.h"
+#include "Entities/Lights/Probe.h"
+#include "Entities/Lights/SpotLight.h"
+#include "Entities/Sprites/ParticleEmitter.h"
+
+#include <cfloat>
 #include <random>
 
 using namespace Corvane;
@@ -128,6 +134,24 @@ TEST_F(EntityObject, BodiesAreMadeWhereTheyBelongAndKeepMoving)
     for (int step = 0; step < 11; step++) world->Update();
     EXPECT_NEAR(ball->GetPosition(true).x, 100, 0.001);
     EXPECT_NEAR(ball->GetPosition(true).z, 1, 0.15);
+}
+
+TEST_F(EntityObject, NumbersThatJsonLacksDoNotCostTheMap)
+{
+    const auto camera = CreateCamera(world);
+    const auto lamp = CreateSpotLight(world);
+    const auto smoke = CreateParticleEmitter(world, 5);
+    const auto probe = CreateProbe(world);
+    camera->SetRange(0.1f, INFINITY);
+    camera->SetClearColor(NAN, 0, 0, 1);
+    lamp->SetRange(0.1f, INFINITY);
+    smoke->SetParticleVelocity(NAN, 1, 0);
+    probe->SetFadeDistance(INFINITY, CUBEMAP_POSITIVEX);
+    ASSERT_TRUE(MakeScene({ camera, lamp, smoke, probe })->Save(u"a.map"));
+    const auto loaded = LoadMap(CreateWorld(), u"a.map");
+    ASSERT_TRUE(loaded && loaded->entities.size() == 4);
+    EXPECT_EQ(std::dynamic_pointer_cast<Camera>(loaded->entities[0])->GetRange().y, FLT_MAX);
+    EXPECT_EQ(std::dynamic_pointer_cast<Light>(loaded->entities[1])->GetRange().y, FLT_MAX);
 }
 
 TEST_F(EntityObject, SaveAsSceneWritesAFileThatLoads)

@@ -5,6 +5,8 @@
 #include "Files/JsonFields.h"
 #include "Files/Path.h"
 
+#include <cfloat>
+#include <cmath>
 #include <tuple>
 
 /// For the `Save` and `Load` of entity kinds: the member of its own that a kind has in an entity's map object.
@@ -24,6 +26,23 @@ inline const Json* Find(const Entity& entity, const Json& object, const char* ke
 {
     const Json& member = Member(object, key);
     return member.is_object() && !entity.prefabmember ? &member : nullptr;
+}
+
+template<class Vector>
+constexpr size_t Length = sizeof(Vector) / sizeof(float);
+
+/// JSON has no infinity and no not-a-number, and the null that stands for them would not load again.
+inline Json ToNumber(float value)
+{
+    return std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
+}
+
+template<class Vector>
+Json ToNumbers(Vector vector)
+{
+    Json::array_t array(Length<Vector>);
+    for (size_t i = 0; i < array.size(); i++) array[i] = ToNumber(vector[i]);
+    return array;
 }
 
 /// Whether an entity that exists gets back what a save has left out. Only a save writes "matrix": an object without it

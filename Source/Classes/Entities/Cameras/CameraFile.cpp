@@ -23,10 +23,10 @@ bool Camera::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
 {
     Json& camera = object["camera"];
     camera["fov"] = GetFov();
-    camera["range"] = { range.x, range.y };
+    camera["range"] = ToNumbers(range);
     camera["clearmode"] = static_cast<uint32_t>(clearmode);
-    camera["clearcolor"] = { clearcolor.x, clearcolor.y, clearcolor.z };
-    if (clearcolor.w != 1) camera["clearcolor"].push_back(clearcolor.w);
+    camera["clearcolor"] = ToNumbers(clearcolor.xyz());
+    if (clearcolor.w != 1) camera["clearcolor"].push_back(ToNumber(clearcolor.w));
     SaveSettings(*this, camera, CAMERA_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }

@@ -41,9 +41,9 @@ bool Light::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
 {
     Json& light = object[GetKey(GetType())];
     light["shadowmapsize"] = shadowmapsize;
-    light["range"] = { descriptor.range.x, descriptor.range.y };
-    if (GetType() == LIGHT_SPOT) light["coneangles"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
-    if (GetType() == LIGHT_BOX) light["area"] = { descriptor.coneAngles.x, descriptor.coneAngles.y };
+    light["range"] = ToNumbers(descriptor.range);
+    if (GetType() == LIGHT_SPOT) light["coneangles"] = ToNumbers(descriptor.coneAngles);
+    if (GetType() == LIGHT_BOX) light["area"] = ToNumbers(descriptor.coneAngles);
     SaveSettings(*this, light, LIGHT_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }
@@ -69,7 +69,7 @@ bool Decal::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
                  std::shared_ptr<Object> extra)
 {
     Json& decal = object["decal"];
-    decal["area"] = { GetArea().x, GetArea().y };
+    decal["area"] = ToNumbers(GetArea());
     if (!SaveMaterial(decal["material"], material, scene, stream, flags)) return false;
     return Entity::Save(object, stream, scene, flags, extra);
 }

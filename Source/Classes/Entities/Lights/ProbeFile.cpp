@@ -39,7 +39,7 @@ bool Probe::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<S
                  std::shared_ptr<Object> extra)
 {
     Json& probe = object["probe"];
-    probe["fadedistance"] = descriptor.fadeDistances;
+    probe["fadedistance"] = ToNumbers(descriptor.fadeDistances);
     if (stream && !(WriteMap(diffuseimages, probe, "diffusemap", *stream) &&
                     WriteMap(specularimages, probe, "specularmap", *stream)))
         return false;

@@ -50,23 +50,12 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
 
 // Particle emitters
 
-template<class Vector>
-static constexpr int Components = sizeof(Vector) / sizeof(float);
-
-template<class Vector>
-static Json ToArray(const Vector& vector)
-{
-    Json array = Json::array();
-    for (int i = 0; i < Components<Vector>; i++) array.push_back(vector[i]);
-    return array;
-}
-
 /// An element that is missing or no number throws the reader's type error.
 template<class Vector>
 static Vector ToVector(Json array)
 {
     Vector vector;
-    for (int i = 0; i < Components<Vector>; i++) vector[i] = array[i].get<float>();
+    for (size_t i = 0; i < Length<Vector>; i++) vector[i] = array[i].get<float>();
     return vector;
 }
 
@@ -83,16 +72,16 @@ bool ParticleEmitter::Save(Json& object, std::shared_ptr<Stream> stream, std::sh
     emitter["particlecount"] = particles.size();
     emitter["emissionfrequency"] = static_cast<uint32_t>(settings.frequency);
     emitter["emissionquantity"] = settings.quantity;
-    emitter["emissionarea"] = ToArray(settings.area);
+    emitter["emissionarea"] = ToNumbers(settings.area);
     emitter["emissionshape"] = static_cast<int>(settings.shape);
-    emitter["particlevelocity"] = ToArray(settings.velocity);
-    emitter["particleacceleration"] = ToArray(settings.acceleration);
-    emitter["particlesize"] = ToArray(settings.size);
-    emitter["particlecolor"] = Json::array({ ToArray(settings.color[0]), ToArray(settings.color[1]) });
-    emitter["particleradius"] = ToArray(settings.radius);
-    emitter["particlerotationspeed"] = settings.rotationspeed;
-    emitter["particleturbulence"] = settings.turbulence;
-    emitter["particlerandomvelocity"] = ToArray(settings.spread);
+    emitter["particlevelocity"] = ToNumbers(settings.velocity);
+    emitter["particleacceleration"] = ToNumbers(settings.acceleration);
+    emitter["particlesize"] = ToNumbers(settings.size);
+    emitter["particlecolor"] = Json::array({ ToNumbers(settings.color[0]), ToNumbers(settings.color[1]) });
+    emitter["particleradius"] = ToNumbers(settings.radius);
+    emitter["particlerotationspeed"] = ToNumber(settings.rotationspeed);
+    emitter["particleturbulence"] = ToNumber(settings.turbulence);
+    emitter["particlerandomvelocity"] = ToNumbers(settings.spread);
     emitter["particlevelocityglobal"] = settings.globalvelocity;
     SaveSettings(*this, emitter, EMITTER_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);

@@ -6,9 +6,6 @@
 #include "Files/System.h"
 #include "World/Scenes/Scene.h"
 
-#include <cfloat>
-#include <cmath>
-
 /// What the readers and writers of maps share. For their source files only.
 namespace Corvane
 {
@@ -66,9 +63,6 @@ inline quillmere::table* FindMember(const quillmere::table& object, const quillm
     return member != object.members->end() ? &member->second : nullptr;
 }
 
-template<class Vector>
-constexpr size_t Length = sizeof(Vector) / sizeof(float);
-
 /// The first elements of an array that has enough. One that is no number throws.
 template<class Vector>
 Vector ToVector(const Json& array)
@@ -76,20 +70,6 @@ Vector ToVector(const Json& array)
     Vector vector;
     for (size_t i = 0; i < Length<Vector>; i++) vector[i] = array.at(i).get<float>();
     return vector;
-}
-
-/// JSON has no infinity and no not-a-number, and the null that stands for them would not load again.
-inline Json ToNumber(float value)
-{
-    return std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
-}
-
-template<class Vector>
-Json ToNumbers(Vector vector)
-{
-    Json::array_t array(Length<Vector>);
-    for (size_t i = 0; i < array.size(); i++) array[i] = ToNumber(vector[i]);
-    return array;
 }
 
 inline std::string ToRelativePath(const WString& path)
