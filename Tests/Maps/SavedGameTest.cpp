@@ -252,16 +252,20 @@ TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
     const auto crate = CreatePivot(world), wall = CreatePivot(world), rider = CreatePivot(world);
     wall->SetCollider(CreateBoxCollider(1, 1, 1));
     for (const auto& heavy : { crate, rider }) heavy->SetMass(5);
-    rider->SetPhysicsMode(PHYSICS_DISABLED);
-    const auto before = MakeScene({ crate, wall, rider });
+    ASSERT_TRUE(MakeScene({ crate })->Save(u"crate.pfb"));
+    const auto barrel = LoadPrefab(world, u"crate.pfb"), lamp = LoadPrefab(world, u"crate.pfb");
+    for (const auto& carried : std::vector<std::shared_ptr<Entity>>{ rider, lamp })
+        carried->SetPhysicsMode(PHYSICS_DISABLED);
+    const auto before = MakeScene({ crate, wall, rider, barrel, lamp });
     ASSERT_TRUE(before->Save(u"a.map"));
     for (const auto mode : { PHYSICS_DISABLED, PHYSICS_PLAYER })
     {
         for (const auto& entity : { crate, wall }) entity->SetPhysicsMode(mode);
+        barrel->SetPhysicsMode(PHYSICS_DISABLED);
         ASSERT_TRUE(before->Reload(u"a.map"));
-        for (const auto& entity : { crate, wall })
+        for (const auto& entity : std::vector<std::shared_ptr<Entity>>{ crate, wall, barrel })
             EXPECT_TRUE(entity->GetPhysicsMode() == PHYSICS_RIGIDBODY && entity->physicsnode);
-        EXPECT_EQ(rider->GetPhysicsMode(), PHYSICS_DISABLED);
+        EXPECT_FALSE(rider->physicsnode || lamp->physicsnode);
     }
 }
 

@@ -298,8 +298,8 @@ void ResetOmitted(Entity& entity, const Json& object)
 void RestoreBody(Entity& entity, const Json& object)
 {
     const Json& mode = Member(object, "physicsmode");
-    if (!mode.is_number_integer() || mode == PHYSICS_DISABLED || (entity.mass == 0 && !entity.collider)) return;
-    entity.SetPhysicsMode(static_cast<PhysicsMode>(ToInt(mode)));
+    if (mode == PHYSICS_DISABLED || (entity.mass == 0 && !entity.collider)) return;
+    if (mode.is_number_integer()) entity.SetPhysicsMode(static_cast<PhysicsMode>(ToInt(mode)));
     entity.CreatePhysicsNode();
 }
 
@@ -484,6 +484,8 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         WriteAppearance(*this, object);
     else
         object["hidden"] = hidden; // games show and hide what prefabs have brought
+    if (provided && !physicsnode && (mass > 0 || collider))
+        object["physicsmode"] = PHYSICS_DISABLED; // for a reload: somebody carries it
     std::vector<std::string> order;
     for (const auto& component : std::vector(components))
     {
@@ -527,12 +529,12 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         ReadAppearance(*this, object);
         ReadTags(*this, Member(object, "tags"));
         ReadPhysics(*this, object);
-        if (RestoresStandards(object, flags)) RestoreBody(*this, object);
         const Json& extras = Member(object, "extras");
         properties = extras.is_structured() ? table::FromJson(extras) : table(nullptr);
     }
     else if (const Json& v = Member(object, "hidden"); v.is_boolean())
         SetHidden(v);
+    if (RestoresStandards(object, flags)) RestoreBody(*this, object);
     ReadMotion(*this, object);
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;
     const Json& lacking = Member(Member(object, "prefab"), PrefabParts::LACKING);
