@@ -597,3 +597,21 @@ TEST_F(SavedGames, AReloadLeavesMaterialsToTheScriptsThatHoldThem)
         assert(not things[4]:GetMaterial():GetTexture(), "it was off")
     )"));
 }
+
+TEST_F(SavedGames, AReloadTakesDentsOutOfModels)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local car, wreck, heap, scene = CreateModel(world), CreateBox(world), CreateBox(world), CreateScene()
+        local door = car:AddMesh()
+        door:AddPrimitive(door:AddVertex(0, 0, 0), door:AddVertex(0, 1, 0), door:AddVertex(1, 0, 0))
+        for _, thing in ipairs({ car, wreck, heap }) do scene:AddEntity(thing) end
+        scene:Save("a.map")
+        door:SetVertexPosition(2, 0, 5, 0)
+        car:AddMesh(MESH_LINES)
+        wreck:Clear()
+        heap:AddMesh(door, 2)
+        scene:Reload("a.map")
+        assert(car:GetMesh(1) == door and door:GetVertexPosition(2).y == 1 and car:GetBounds(2).size.y == 1)
+        assert(car:CountMeshes() == 1 and wreck:CountMeshes() == 1 and heap:CountMeshes(2) == 0)
+    )"));
+}

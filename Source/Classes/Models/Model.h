@@ -166,7 +166,6 @@ private:
     bool PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
     bool IsProvidedByFile() const;
-    void RestoreMaterials(const nlohmann::json& levels, const Scene& scene);
 
     bool borrowing = false; // its meshes
     Vec3 loddistance{ 16, 32, 64 };

@@ -39,6 +39,50 @@ std::vector<int> ListLimbs(const Model& model)
     return places;
 }
 
+void TakeShape(Mesh& mesh, const Mesh& other)
+{
+    mesh.vertices = other.vertices;
+    mesh.indices = other.indices;
+    mesh.ClearCollider();
+    mesh.MarkModified();
+    mesh.UpdateBounds();
+}
+
+using MeshList = std::vector<std::shared_ptr<Mesh>>;
+
+/// Scripts may hold the present meshes, so those stay where they can.
+void RestoreLevel(Model& model, int level, const MeshList& saved)
+{
+    const auto fits = [](const auto& present, const auto& mesh) { return present->type == mesh->type; };
+    const MeshList present = level < std::ssize(model.lods) ? model.lods[level]->meshes : MeshList();
+    if (!std::ranges::equal(present, saved, fits))
+    {
+        model.ClearLod(level);
+        for (size_t i = 0; i < saved.size(); i++)
+            model.AddMesh(i < present.size() && fits(present[i], saved[i]) ? present[i] : saved[i], level);
+    }
+    for (size_t i = 0; i < saved.size(); i++)
+    {
+        Mesh& mesh = *model.lods[level]->meshes[i];
+        if (mesh.vertices != saved[i]->vertices || mesh.indices != saved[i]->indices) TakeShape(mesh, *saved[i]);
+        mesh.SetMaterial(KindObject::PreferPresent(mesh.materials[0], saved[i]->materials[0]));
+        mesh.guessedname = saved[i]->guessedname;
+    }
+}
+
+/// For a model whose meshes no file but the map provides.
+void RestoreMeshes(Model& model, const nlohmann::json& levels, const Scene& scene)
+{
+    for (int level = 0; levels.is_array() && level < Model::MAX_LODS; level++)
+    {
+        MeshList saved;
+        if (level < std::ssize(levels) && levels[level].is_array())
+            for (const auto& number : levels[level])
+                saved.push_back(number.is_number() ? scene.GetMesh(ToInt(number)) : nullptr);
+        if (std::ranges::count(saved, nullptr) == 0) RestoreLevel(model, level, saved); // else the file is damaged
+    }
+}
+
 }
 
 /// Whether loading a map makes its meshes anew without the map's help.
@@ -81,26 +125,6 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
     return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
 }
 
-/// Meshes that the file does not have keep theirs.
-void Model::RestoreMaterials(const nlohmann::json& levels, const Scene& scene)
-{
-    for (size_t level = 0; levels.is_array() && level < std::min(levels.size(), lods.size()); level++)
-    {
-        const size_t count = levels[level].is_array() ? std::min(levels[level].size(), lods[level]->meshes.size()) : 0;
-        for (size_t i = 0; i < count; i++)
-        {
-            const auto saved = levels[level][i].is_number() ? scene.GetMesh(ToInt(levels[level][i])) : nullptr;
-            if (!saved) continue;
-            const auto present = lods[level]->meshes[i]->materials[0];
-            const auto material = KindObject::PreferPresent(present, saved->materials[0]);
-            if (material != present) TakeOwnMeshes();
-            Mesh& mesh = *lods[level]->meshes[i];
-            mesh.SetMaterial(material);
-            mesh.guessedname = saved->guessedname;
-        }
-    }
-}
-
 bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                  std::shared_ptr<Object> extra)
 {
@@ -110,7 +134,10 @@ bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
     if (KindObject::IsArray(distance, 3) && std::ranges::all_of(distance, std::mem_fn(&nlohmann::json::is_number)))
         SetLodDistance(distance[0], distance[1], distance[2]); // for the limbs too, which load theirs later
     if (scene && KindObject::RestoresStandards(object, flags) && !IsProvidedByFile())
-        RestoreMaterials(KindObject::Member(member, "lods"), *scene);
+    {
+        TakeOwnMeshes(); // those of a prefab that this has left stay as they are
+        RestoreMeshes(*this, KindObject::Member(member, "lods"), *scene);
+    }
     if (KindObject::Member(member, "borrowing") == true) BorrowMeshes();
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
