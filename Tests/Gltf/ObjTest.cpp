@@ -42,6 +42,18 @@ TEST_F(Obj, FacesBecomeTrianglesAndQuads)
     }
 }
 
+TEST_F(Obj, SaysThatItLeavesCornersOut)
+{
+    for (const char* face : { "f 1 2 3", "f 1//1 2//1 3//1\nvn 1 0 0" }) // the normal comes too late
+    {
+        log.Clear();
+        Put("a.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\n" + std::string(face));
+        const auto model = Load("a.obj", LOAD_DEFAULT);
+        EXPECT_EQ(log.Count("Warning: Left out of model \"a.obj\": corners with numbers that name nothing."),
+                  model->CountMeshes() == 0);
+    }
+}
+
 TEST_F(Obj, InALongFileAPositionWithManyNormalsStillSharesItsVertices)
 {
     std::string text = POSITIONS;

@@ -254,6 +254,8 @@ public:
 
     std::shared_ptr<Model> Read(Stream& stream);
 
+    std::set<std::string> omissions;
+
 private:
     void ReadLine(Words& words);
     void UseMaterial(const std::string& name);
@@ -430,7 +432,10 @@ void ObjReader::AddFace(Words& words)
 
     corners.clear();
     for (size_t i = words.size() - 1; i > 0; i--)
-        if (Corner corner; ParseCorner(words[i], corner)) corners.push_back(corner);
+        if (Corner corner; ParseCorner(words[i], corner))
+            corners.push_back(corner);
+        else
+            omissions.insert("corners with numbers that name nothing");
     const auto isbare = [](const Corner& corner) { return corner.normal == Corner::MISSING; };
     if (std::ranges::any_of(corners, isbare)) AddFaceNormal();
     face.clear();
@@ -483,11 +488,14 @@ std::shared_ptr<Model> ObjReader::Read(Stream& stream)
 
 }
 
-bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int)
+bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Object>& asset, int flags)
 {
     const auto base = std::dynamic_pointer_cast<ModelBase>(asset);
     if (!base || ExtractExt(stream->path).Lower() != "obj") return false;
-    return BuildModel(*base, stream->path, [&] { return ObjReader(stream->path).Read(*stream); });
+    ObjReader reader(stream->path);
+    if (!BuildModel(*base, stream->path, [&] { return reader.Read(*stream); })) return false;
+    if (!(flags & LOAD_QUIET)) PrintOmissions(stream->path, reader.omissions);
+    return true;
 }
 
 }
