@@ -3,6 +3,7 @@
 #include "Tests/Maps/MapTest.h"
 
 #include "Brushes/Brush.h"
+#include "Entities/Tween.h"
 #include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 
@@ -267,6 +268,18 @@ TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
             EXPECT_TRUE(entity->GetPhysicsMode() == PHYSICS_RIGIDBODY && entity->physicsnode);
         EXPECT_FALSE(rider->physicsnode || lamp->physicsnode);
     }
+}
+
+TEST_F(SavedGames, AReloadEndsTheTweensOfWhatItPutsBack)
+{
+    const auto ghost = CreatePivot(world), sky = CreatePivot(world);
+    const auto before = MakeScene({ ghost });
+    ASSERT_TRUE(before->Save(u"a.map"));
+    const auto fade = CreateTween(ghost, 1, TWEEN_COLOR, Vec4(0, 0, 0, 0));
+    const auto dusk = CreateTween(sky, 1, TWEEN_COLOR, Vec4(0, 0, 0, 0));
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    EXPECT_FALSE(fade->entity);
+    EXPECT_EQ(dusk->entity, sky);
 }
 
 TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapIsThereOnce)

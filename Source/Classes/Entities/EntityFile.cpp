@@ -3,9 +3,11 @@
 #include "Entities/Component.h"
 #include "Entities/Decomposition.h"
 #include "Entities/Pivot.h"
+#include "Entities/Tween.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 #include "World/Scenes/PrefabParts.h"
+#include "World/World.h"
 
 #include <bit>
 
@@ -279,6 +281,9 @@ void ReadPhysics(Entity& entity, const Json& object)
 /// A save leaves out what has its default value. An entity that exists may have got another one since.
 void ResetOmitted(Entity& entity, const Json& object)
 {
+    if (const auto home = entity.GetWorld())
+        for (const auto& tween : home->tweens)
+            if (tween->entity.get() == &entity) tween->entity = nullptr; // it would go on to its end
     if (!object.contains("velocity")) entity.SetVelocity(Vec3());
     if (!object.contains("omega")) entity.SetAngularVelocity(Vec3());
     if (entity.prefabmember || entity.prefab) return;
