@@ -199,7 +199,7 @@ TEST_F(StartTest, WindowIsAsLargeAsTheScreenWantsIt)
     EXPECT_EQ(MainWindow->GetMinSize(), iVec2(1600, 1125));
     EXPECT_EQ(MainWindow->GetPosition(), iVec2(0));
     std::system("echo 'Xft.dpi: 96' | xrdb -merge -nocpp");
-    ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(960, 600); })) << MainWindow->GetSize().x; // it follows
+    ASSERT_TRUE(Until([] { return MainWindow->GetSize() == iVec2(960, 600); })); // it follows
     EXPECT_EQ(MainWindow->GetMinSize(), iVec2(960, 600));
     EXPECT_EQ(ContentPanel->GetSize(), MainWindow->ClientSize() - iVec2(260, 0));
 

@@ -270,6 +270,38 @@ TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
     }
 }
 
+TEST_F(SavedGames, WhatAComponentHadNoMoreOrNotYetStaysSo)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local Chest = { name = "Chest", lock = "brass" }
+        function Chest:Save(properties) properties.item, properties.lock = self.item, self.lock end
+        function Chest:Load(properties) self.count = 0 for _ in pairs(properties) do self.count = self.count + 1 end end
+        RegisterComponent("Chest", Chest)
+        local function Save(entity, file)
+            local scene = CreateScene()
+            scene:AddEntity(entity)
+            assert(scene:Save(file))
+            return scene
+        end
+        local full, bare = CreatePivot(world), CreatePivot(world)
+        full:AddComponent(Chest).item = "gold"
+        Save(full, "chest.pfb")
+
+        local placed = LoadPrefab(world, "chest.pfb")
+        placed.chest.item = nil
+        local scene = Save(placed, "a.map")
+        local loaded = LoadMap(CreateWorld(), "a.map").entities[1].chest
+        assert(not loaded.item and loaded.lock == "brass" and loaded.count == 3)
+        placed.chest.item = "sword"
+        assert(scene:Reload("a.map") and not placed.chest.item)
+
+        bare:AddComponent(Chest)
+        scene = Save(bare, "b.map")
+        bare.chest.item = "key"
+        assert(scene:Reload("b.map") and not bare.chest.item)
+    )"));
+}
+
 TEST_F(SavedGames, AReloadEndsTheTweensOfWhatItPutsBack)
 {
     const auto ghost = CreatePivot(world), sky = CreatePivot(world);

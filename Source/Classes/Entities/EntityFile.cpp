@@ -2,8 +2,10 @@
 
 #include "Entities/Component.h"
 #include "Entities/Decomposition.h"
+#include "Entities/LuaComponent.h"
 #include "Entities/Pivot.h"
 #include "Entities/Tween.h"
+#include "Table/TableKeys.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
 #include "World/Scenes/PrefabParts.h"
@@ -121,6 +123,16 @@ void WriteAppearance(const Entity& entity, Json& object)
     if (entity.emissioncolor != Vec3(1)) object["emissioncolor"] = ToNumbers(entity.emissioncolor);
 }
 
+/// With what a script has set to nil: it may be something else in the prefab's file, or by the time of a reload.
+Json ToScriptProperties(const table& values)
+{
+    Json object = FromTable(values);
+    if (!object.is_object() || !values.members) return object;
+    for (const auto& [key, value] : *values.members)
+        if (value.IsNil()) object[quillmere::ToMemberName(key)] = nullptr;
+    return object;
+}
+
 /// Those that the load has not made, as nobody has registered their classes: a tool may well change a game's map. Of a
 /// prefab's member only what the map has given, not what the prefab's file has.
 void WriteUnknownComponents(const Entity& entity, Json& object, std::vector<std::string>& order)
@@ -129,7 +141,7 @@ void WriteUnknownComponents(const Entity& entity, Json& object, std::vector<std:
     for (const std::string& name : ListSavedComponents(entity, member))
     {
         if (!FindComponentClass(name).empty() || FindSavedComponent(entity, name)) continue;
-        object["components"][name] = FromTable(*FindMember(*FindMember(entity.scenedata, member), name));
+        object["components"][name] = ToScriptProperties(*FindMember(*FindMember(entity.scenedata, member), name));
         order.push_back(name);
     }
 }
@@ -498,7 +510,8 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         if (!component->Save(values, stream, scene, flags, extra)) return false;
         if (component->name.empty() || (provided && values.IsEmpty())) continue;
         order.push_back(component->GetSavedName());
-        object["components"][order.back()] = FromTable(values);
+        const bool isscript = dynamic_cast<LuaComponent*>(component.get()) != nullptr;
+        object["components"][order.back()] = isscript ? ToScriptProperties(values) : FromTable(values);
     }
     WriteUnknownComponents(*this, object, order);
     if (provided) return SaveKids(object, stream, scene, flags, extra);

@@ -126,6 +126,9 @@ std::string FindComponentClass(const std::string& savedname);
 /// What names an entity of the prefab's file comes to name the member of this instance.
 void RedirectReferences(quillmere::table& properties, const std::shared_ptr<Entity>& root, Scene& scene);
 
+/// Takes out what was saved as nil. A component that may have it, as it is not new, loses it.
+void TakeNil(quillmere::table& properties, Component& component, bool isnew);
+
 /// Appends the entity and its descendants, parents first.
 void CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list);
 

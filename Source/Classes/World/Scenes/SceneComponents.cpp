@@ -175,6 +175,16 @@ void MapFile::RedirectReferences(table& properties, const std::shared_ptr<Entity
     }
 }
 
+void MapFile::TakeNil(table& properties, Component& component, bool isnew)
+{
+    for (auto member = properties.begin(); member != properties.end();)
+    {
+        const bool isnil = member->second.IsNil();
+        if (isnil && !isnew && member->first.kind != 0) component.Object::SetField(member->first.text, LuaObject());
+        member = isnil ? properties.erase(member) : std::next(member);
+    }
+}
+
 /// With what is only in this map: the other one has seen to the rest.
 void Scene::LinkShared()
 {
@@ -200,6 +210,7 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
         for (const auto& component : std::vector(entity.components))
         {
             table properties = GetProperties(entity, *component);
+            TakeNil(properties, *component, !entity.prefabmember);
             if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *this);
             Rewind(stream, binarybase);
             component->Load(properties, stream, GetSelf(), flags, extra);

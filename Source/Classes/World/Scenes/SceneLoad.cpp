@@ -165,6 +165,7 @@ private:
             const Json& saved = Member(Member(object, "components"), component->GetSavedName().c_str());
             if (component->name.empty() || saved.is_null()) continue;
             table properties = table::FromJson(saved);
+            TakeNil(properties, *component, false);
             if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *scene);
             Rewind(stream, scene->binarybase);
             if (!component->Load(properties, stream, scene, flags, extra)) return false;
