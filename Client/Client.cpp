@@ -165,7 +165,7 @@ bool OnDisplayScaleChanged(const Event& event, std::shared_ptr<Object> extra)
     const iVec2 corner(std::clamp(event.position.x, area.x, area.x + area.z - size.x),
                        std::clamp(event.position.y, area.y, area.y + area.w - size.y));
     MainWindow->SetMinSize(smallest);
-    if (!MainWindow->Maximized() && !MainWindow->Minimized()) MainWindow->SetShape(corner, size); // else it stays so
+    if (!MainWindow->Maximized() && !MainWindow->Minimized()) MainWindow->SetShape(corner, size);
     EmitEvent(EVENT_WINDOWSIZE, MainWindow); // as in `FitWindow`
     return true;
 }
