@@ -141,6 +141,28 @@ TEST(NavMesh, EachPartOfAGroupCountsByItsOwnFlag)
     }
 }
 
+/// Who clicks on a house sends an agent up to its wall, not into it.
+TEST(NavMesh, ThereIsNoGroundWithinSolids)
+{
+    Yard yard({ 100, -20, 50 }, { 0, 23, 0 });
+    const Vec3 sizes[] = { { 8, 4, 8 }, { 5, 30, 5 }, { 5, 30, 5 } };     // the mesh is 10 high
+    const Vec3 places[] = { { 0, 2, 0 }, { 10, 14, 10 }, { 10, -11, -10 } }; // on the floor, and down to its top
+    for (int i = 0; i < 3; i++) yard.AddBox(places[i], sizes[i], { 0, 30, 0 });
+    yard.navmesh->Build();
+    for (int i = 0; i < 3; i++)
+    {
+        const Entity& house = *yard.boxes[i + 1];
+        const Vec3 half = sizes[i] / 2, base(0, -places[i].y, 0);
+        for (const Vec3& wall : { Vec3(half.x, 0, 1), Vec3(-half.x, 0, 1), Vec3(1, 0, half.z), Vec3(1, 0, -half.z) })
+            EXPECT_FALSE(yard.navmesh->PlotPath(yard.At(Yard::SOUTH), house.matrix * (base + wall)).empty()) << i;
+        for (int n = 0; n < 300; n++)
+        {
+            const Vec3 point = house.matrix.Inverse() * yard.navmesh->RandomPoint();
+            EXPECT_FALSE(Aabb(-half, half).IntersectsPoint(point, -0.1f)) << i << ": " << point.ToString().ToUtf8();
+        }
+    }
+}
+
 TEST(NavMesh, HasNoGroundInTheHolesOfATerrain)
 {
     const auto world = CreateWorld();

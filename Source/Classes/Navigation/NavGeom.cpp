@@ -47,13 +47,14 @@ public:
     const Aabb& GetWorldBox() const { return worldbox; }
 
     /// Takes a mesh that a matrix places in the world, if it reaches in here.
-    void Offer(std::shared_ptr<const Mesh> mesh, const Mat4& place, std::vector<NavGeom>& geometry) const
+    void Offer(std::shared_ptr<const Mesh> mesh, const Mat4& place, std::vector<NavGeom>& geometry,
+               bool solid = false) const
     {
         const Mat4 local = inverse * place;
         if (!mesh || !IsFinite(local)) return;
         const Aabb bounds = TransformAabb(mesh->bounds, local, Mat4(), true);
         if (IsFinite(bounds.size) && !bounds.IntersectsAabb(box)) return;
-        geometry.push_back({ std::move(mesh), local });
+        geometry.push_back({ std::move(mesh), local, solid });
     }
 
 private:
@@ -62,9 +63,10 @@ private:
     const Aabb worldbox;
 };
 
-std::shared_ptr<Mesh> GetTriangles(const std::shared_ptr<Collider>& collider)
+void Offer(const std::shared_ptr<Collider>& collider, const Mat4& place, const TileArea& area,
+           std::vector<NavGeom>& geometry)
 {
-    return collider ? collider->GetDebugMesh(MESH_TRIANGLES) : nullptr;
+    if (collider) area.Offer(collider->GetDebugMesh(MESH_TRIANGLES), place, geometry, !collider->IsStaticOnly());
 }
 
 std::shared_ptr<Mesh> GetTriangles(const Terrain& terrain, const TileArea& area)
@@ -80,7 +82,7 @@ void GatherHierarchy(Entity& entity, const TileArea& area, const std::shared_ptr
     if (IsOwnObstacle(entity))
     {
         const size_t before = geometry.size();
-        area.Offer(GetTriangles(entity.collider), entity.matrix, geometry);
+        Offer(entity.collider, entity.matrix, area, geometry);
         if (const auto* terrain = dynamic_cast<const Terrain*>(&entity))
             area.Offer(GetTriangles(*terrain, area), entity.matrix, geometry);
         if (geometry.size() > before) entity.navtiles.insert(tile);
@@ -94,7 +96,7 @@ void GatherInstances(const MeshLayer& layer, const TileArea& area, std::vector<N
     {
         const int index = layer.GetVariation(cell.x, cell.y);
         if (index < 0 || !layer.GetNavObstacle(index)) continue;
-        area.Offer(GetTriangles(layer.variations[index].collider), layer.GetColliderMatrix(cell.x, cell.y), geometry);
+        Offer(layer.variations[index].collider, layer.GetColliderMatrix(cell.x, cell.y), area, geometry);
     }
 }
 

@@ -22,6 +22,7 @@ struct NavGeom
 {
     std::shared_ptr<const Mesh> mesh; // of triangles
     Mat4 matrix;                      // into the navigation mesh's space
+    bool solid = false;               // there is no room in it
 };
 
 /// By its own flag. What lets everybody through is none, unless it was told to be one. Whatever walks with an agent or

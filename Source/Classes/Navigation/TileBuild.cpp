@@ -50,14 +50,16 @@ struct Facet
         const auto length = [](const Vec3& from, const Vec3& to) { return (to.xz() - from.xz()).Length(); };
         const Vec3 sides(side(b, c), side(c, a), side(a, b));
         const float area = sides.x + sides.y + sides.z;
-        const Vec3 shares = sides / area, outside = Vec3(length(b, c), length(c, a), length(a, b)) * (margin / area);
-        const Vec3 inside = shares + Max(outside, -outside);
+        const Vec3 shares = sides / area;
+        Vec3 inside = shares;
+        if (margin > 0) inside += Vec3(length(b, c), length(c, a), length(a, b)) * (margin / std::abs(area));
         if (!(std::min({ inside.x, inside.y, inside.z }) >= 0)) return {};
         return std::clamp(shares.Dot({ a.y, b.y, c.y }), min.y, max.y);
     }
 
     Vec3 a, b, c, min, max;
     float rise; // how far its normal points up
+    bool solid; // the surface of something that is
 };
 
 /// The triangles near a tile.
@@ -81,7 +83,7 @@ std::vector<Facet> GetFacets(const TileBuild::Input& input)
             if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
             if ((max - min).Length() > settings.voxelsize * WIDEST) continue;
             const Vec3 normal = (b - a).Cross(c - a) * outwards;
-            facets.push_back({ a, b, c, min, max, normal.y / normal.Length() });
+            facets.push_back({ a, b, c, min, max, normal.y / normal.Length(), piece.solid });
         }
     }
     return facets;
@@ -206,9 +208,50 @@ private:
         if (!rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open))
             return false;
         solid.reset();
+        LeaveOutInsides();
         return open->spanCount > 0 && rcErodeWalkableArea(&context, config.walkableRadius, *open) &&
                rcBuildDistanceField(&context, *open) &&
                rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
+    }
+
+    /// Recast knows surfaces only: to it there is ground within a house, where nobody gets to.
+    void LeaveOutInsides()
+    {
+        // Out of how many solids a way up from each floor leads, and a way down. One that is higher than the tile has
+        // only one end in it.
+        std::vector<int> up(open->spanCount), down(open->spanCount);
+        for (const Facet& facet : facets)
+        {
+            if (!facet.solid || facet.IsWall()) continue;
+            const int outwards = facet.rise > 0 ? 1 : -1;
+            const auto count = [&](const rcCompactCell& cell, float height)
+            {
+                for (unsigned int floor = cell.index; floor < cell.index + cell.count; floor++)
+                {
+                    const bool above = height > config.bmin[1] + (open->spans[floor].y + 0.5f) * config.ch;
+                    (above ? up : down)[floor] += above ? outwards : -outwards;
+                }
+            };
+            VisitColumns(facet, count);
+        }
+        for (int floor = 0; floor < open->spanCount; floor++)
+            if (up[floor] > 0 || down[floor] > 0) open->areas[floor] = RC_NULL_AREA;
+    }
+
+    /// Gives each cell whose middle the facet covers, and its height there.
+    void VisitColumns(const Facet& facet, const auto& visit) const
+    {
+        const Vec2 middle(0.497f, 0.508f); // not quite, or the two halves of a square box would both have it
+        const auto tocell = [&](float place, int axis, int count)
+        { return std::clamp(static_cast<int>((place - config.bmin[axis]) / config.cs), 0, count - 1); };
+        const int lastx = tocell(facet.max.x, 0, open->width), lastz = tocell(facet.max.z, 2, open->height);
+        for (int z = tocell(facet.min.z, 2, open->height); z <= lastz; z++)
+            for (int x = tocell(facet.min.x, 0, open->width); x <= lastx; x++)
+            {
+                const Vec2 place = Vec2(config.bmin[0], config.bmin[2]) + (Vec2(x, z) + middle) * config.cs;
+                if (const auto height = facet.GetHeight(place.x, place.y, 0))
+                    visit(open->cells[x + z * open->width], *height);
+            }
     }
 
     bool BuildPolygons()
