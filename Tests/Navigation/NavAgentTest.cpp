@@ -2,6 +2,7 @@
 
 #include "Entities/Component.h"
 #include "Math/Math.h"
+#include "Physics/Collider.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Support/Stage.h"
 
@@ -385,6 +386,31 @@ TEST(NavAgent, WalksUpToACrateThatCoversItsDestination)
     crate->SetPosition(0, 50, 0);
     yard.Settle();
     EXPECT_LT(walk(420), 0.1f);
+}
+
+/// A house of triangles has ground within, to which no way leads.
+TEST(NavAgent, WalksUpToAWallThatItIsSentTo)
+{
+    Yard yard({ 100, -20, 50 }, { 0, 23, 0 });
+    const auto house = yard.MakeBox({ 4, 2, 4 }, { 10, 4, 10 }, { 0, 30, 0 });
+    house->SetCollider(CreateMeshCollider(house));
+    yard.navmesh->Build();
+    const auto agent = CreateNavAgent(yard.navmesh);
+    agent->SetPosition(yard.At(Yard::SOUTH));
+    EXPECT_FALSE(agent->Navigate(house->matrix * Vec3(0, -2, 0)));
+    for (float along = -4.5f; along <= 4.5f; along += 0.5f)
+    {
+        const Vec3 feet[] = { { -5, -2, along }, { 5, -2, along }, { along, -2, -5 }, { along, -2, 5 } };
+        for (const Vec3& foot : feet) EXPECT_TRUE(agent->Navigate(house->matrix * foot)) << foot.ToString().ToUtf8();
+    }
+    const Vec3 foot = house->matrix * Vec3(-5, -2, 1);
+    for (int step = 0; step < 600; ++step)
+    {
+        EXPECT_TRUE(agent->Navigate(foot)) << "some ask in every step";
+        yard.navmesh->Update(1 / 60.0f);
+    }
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(foot), 1);
+    EXPECT_LT((house->matrix.Inverse() * agent->GetPosition()).x, -5);
 }
 
 TEST(NavAgent, WaitsOutsideAFullCrowd)

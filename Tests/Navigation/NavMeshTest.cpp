@@ -145,7 +145,7 @@ TEST(NavMesh, EachPartOfAGroupCountsByItsOwnFlag)
 TEST(NavMesh, ThereIsNoGroundWithinSolids)
 {
     Yard yard({ 100, -20, 50 }, { 0, 23, 0 });
-    const Vec3 sizes[] = { { 8, 4, 8 }, { 5, 30, 5 }, { 5, 30, 5 } };     // the mesh is 10 high
+    const Vec3 sizes[] = { { 8, 4, 8 }, { 5, 30, 5 }, { 5, 30, 5 } };        // the mesh is 10 high
     const Vec3 places[] = { { 0, 2, 0 }, { 10, 14, 10 }, { 10, -11, -10 } }; // on the floor, and down to its top
     for (int i = 0; i < 3; i++) yard.AddBox(places[i], sizes[i], { 0, 30, 0 });
     yard.navmesh->Build();

@@ -143,6 +143,26 @@ std::optional<Detour::Place> Detour::FindNearest(const Vec3& point, const Vec3& 
     return place;
 }
 
+std::optional<Detour::Place> Detour::FindReached(const Vec3& point, float distance) const
+{
+    constexpr int MOST = 64;
+    std::array<dtPolyRef, MOST> polygons;
+    int count = 0;
+    const Vec3 extents(distance);
+    query.queryPolygons(&point.x, &extents.x, &filter, polygons.data(), &count, MOST);
+    std::optional<Place> nearest;
+    for (const dtPolyRef polygon : std::span(polygons).first(count))
+    {
+        Place place{ polygon, {} };
+        if (!query.isInClosedList(polygon)) continue;
+        if (dtStatusFailed(query.closestPointOnPoly(polygon, &point.x, &place.point.x, nullptr))) continue;
+        if (place.point.DistanceToPoint(point) > distance) continue;
+        distance = place.point.DistanceToPoint(point);
+        nearest = place;
+    }
+    return nearest;
+}
+
 std::optional<Detour::Place> Detour::FindNewGround(const Vec3& point, float height) const
 {
     constexpr int MAX_FLOORS = 256;

@@ -38,6 +38,9 @@ struct Detour
     /// Among the polygons that reach into a box, given by half its size. Its time is bounded whatever the arguments.
     std::optional<Place> FindNearest(const Vec3& point, const Vec3& extents) const;
 
+    /// Around a point, the nearest ground that the last search for a way has come to.
+    std::optional<Place> FindReached(const Vec3& point, float distance) const;
+
     /// The ground for one of a height who stood at a point until his own went away. It lies straight above or below.
     std::optional<Place> FindNewGround(const Vec3& point, float height) const;
 

@@ -153,12 +153,22 @@ bool NavAgent::Navigate(const Vec3& target, int maxpoints, float distance)
     const bool strict = distance > 0;
     const Vec3 local = navmesh->inverse * target;
     const Vec3 extents = Vec3(radius, height, radius) + Vec3(strict ? distance : FREE_SEARCH_DISTANCE);
-    const auto place = navmesh->detour->FindNearest(local, extents);
+    auto place = navmesh->detour->FindNearest(local, extents);
     if (!place) return false;
     if (strict && place->point.DistanceToPoint(local) > distance) return false;
-    const bool again = place->point.DistanceToPoint(destination) < radius; // some ask in every step
-    if (settled && again) return navigating = true;
-    if (strict && navmesh->PlotPath(GetPosition(), target, maxpoints, distance).empty()) return false;
+    const auto isagain = [&] { return place->point.DistanceToPoint(destination) < radius; }; // some ask in every step
+    if (settled && isagain()) return navigating = true;
+    if (strict)
+    {
+        const std::vector<Vec3> way = navmesh->PlotPath(GetPosition(), target, maxpoints, distance);
+        if (way.empty()) return false;
+        const Vec3 end = navmesh->inverse * way.back();
+        if ((end - place->point).xz().Length() > navmesh->settings.voxelsize) // it ends before a wall
+            place = navmesh->detour->FindNearest(end, extents);
+        if (!place || place->point.DistanceToPoint(local) > distance) return false;
+        if (settled && isagain()) return navigating = true;
+    }
+    const bool again = isagain();
     if (strict && !FindGround(extents)) return false;
     if (!(again && MoveTarget(place->point)) &&
         !navmesh->detour->crowd.requestMoveTarget(crowdindex, place->polygon, &place->point.x))

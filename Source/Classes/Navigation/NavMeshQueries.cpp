@@ -17,16 +17,27 @@ std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxp
     const Vec3 from = inverse * start, to = inverse * end;
     const Vec3 extents = Vec3(settings.agentradius, settings.agentheight, settings.agentradius) + Vec3(searchdistance);
     const auto first = detour->FindNearest(from, extents);
-    const auto last = first ? detour->FindNearest(to, extents) : std::nullopt;
+    auto last = first ? detour->FindNearest(to, extents) : std::nullopt;
     if (!last) return {};
 
-    const dtNavMeshQuery& query = detour->query;
-    dtPolyRef* const polygons = detour->polygons.data();
     const int most = std::min(maxpoints, Detour::MAX_NODES);
-    int length = 0;
-    const dtStatus status =
-        query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter, polygons, &length, most);
-    if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != last->polygon) return {};
+    const auto findway = [&]
+    {
+        dtPolyRef* const polygons = detour->polygons.data();
+        int length = 0;
+        const dtStatus status = detour->query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter,
+                                                       polygons, &length, most);
+        return dtStatusSucceed(status) && length > 0 && polygons[length - 1] == last->polygon ? length : 0;
+    };
+    int length = findway();
+    if (length == 0)
+    {
+        // At the foot of a wall there is ground on both sides, as near. Only one of them may be within reach.
+        const float cell = settings.voxelsize, distance = last->point.DistanceToPoint(to) + 2 * cell;
+        last = detour->FindReached(to, std::min(distance, settings.agentradius + 3 * cell));
+        length = last ? findway() : 0;
+    }
+    if (length == 0) return {};
 
     const std::span<const Vec3> corners = detour->Straighten(from, to, length);
     const int shorter = detour->FindShorterWay(*first, *last, corners, most);
