@@ -773,6 +773,32 @@ TEST(Seams, WhatSlidesCrossesTheGapsBetweenBoards)
             }
 }
 
+TEST(Seams, CratesCrossTheGapsBetweenLooseBoards)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+        for (const float speed : { 0.7f, 2.f, 5.f })
+            for (const float width : { 0.2f, 0.45f })
+            {
+                Ground ground(Mat4({ 3, 1, 2 }, { 0, speed * 10, 0 }, Vec3(1)), rate);
+                for (const float x : { -1.f, 1.f }) ground.Lay(BOX, { 0.2f, 0.3f, 30 }, { x, -0.1f, 0 });
+                for (float z = -1.5f; z < 7; z += width + 0.05f)
+                    ground.Place(CreateBoxCollider(3, 0.1f, width), 20, { 0, -0.05f, z });
+                std::vector<Simulation::Body> crates;
+                for (const float size : { 0.4f, 0.8f })
+                {
+                    const float x = crates.size() * 1.4f - 0.8f;
+                    crates.push_back(ground.Place(CreateBoxCollider(Vec3(size)), 5, { x, size / 2, 0 }));
+                    crates.back()->SetFriction(0, 0);
+                }
+                ground.Pass(0.5f);
+                for (const auto& crate : crates) crate->SetVelocity(ground.Turn({ 0, 0, speed }));
+                ground.Pass(std::min(5 / speed, 4.f));
+                for (const auto& crate : crates)
+                    EXPECT_NEAR(crate->GetVelocity().Dot(ground.Turn({ 0, 0, 1 })), speed, speed / 20)
+                        << (crate == crates[0] ? "small" : "large") << " at " << rate << " over " << width;
+            }
+}
+
 TEST(Seams, WhatFallsAcrossAGapStaysOnBothSides)
 {
     const std::shared_ptr<Collider> planks[] = { CreateBoxCollider(3, 0.1f, 0.3f),

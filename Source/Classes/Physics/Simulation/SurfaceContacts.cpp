@@ -98,13 +98,22 @@ void SortByPlace(std::span<PlacedPart> parts)
     SortByPlace(parts.subspan(half));
 }
 
+btVector3 GetRelativeVelocity(const btCollisionObject& a, const btCollisionObject& b)
+{
+    return btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
+}
+
+bool AreLoose(const btCollisionObject& a, const btCollisionObject& b)
+{
+    return !a.isStaticOrKinematicObject() && !b.isStaticOrKinematicObject();
+}
+
 /// Whether two go the same way, as those of a tower do that falls. The ground may stop the lower one in this step. Then
 /// the next one would fall into it, also in a tower that was set up with the least of gaps.
 bool GoAlong(const btCollisionObject& a, const btCollisionObject& b)
 {
     constexpr float SLOWEST_LANDING = 0.5f;
-    const btVector3 way = btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
-    return way.length() < SLOWEST_LANDING && !a.isStaticOrKinematicObject() && !b.isStaticOrKinematicObject();
+    return AreLoose(a, b) && GetRelativeVelocity(a, b).length() < SLOWEST_LANDING;
 }
 
 float GetWay(const btCollisionObject& body, float seconds)
@@ -138,11 +147,9 @@ public:
         const float reach = GoAlong(a, b) ? std::max(GetWay(a, info.m_timeStep), usual) : usual;
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
-        const btVector3 velocity =
-            btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
         std::vector<Touch> touches =
             MeetSurface(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
-                        velocity * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
+                        GetRelativeVelocity(a, b) * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
         Renew(*convex, *surface, touches, usual);
     }
 
@@ -235,6 +242,14 @@ private:
     btVector3 lastplace{ 0, 0, 0 }; // of the shape, in the last step
 };
 
+/// Whether one slides over another that may yield. Bullet drops the points that it has left behind only after they have
+/// taken the room of new ones. Without those, a crate's corner would dip into the gap between two boards.
+bool SlideAlong(const btCollisionObject& a, const btCollisionObject& b)
+{
+    constexpr float SLOWEST_SLIDE = 0.2f;
+    return AreLoose(a, b) && GetRelativeVelocity(a, b).length() > SLOWEST_SLIDE;
+}
+
 /// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.
 class BoxAlgorithm : public btBoxBoxCollisionAlgorithm
 {
@@ -250,7 +265,7 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
                           const btDispatcherInfo& info, btManifoldResult* result) override
     {
-        if (MeetsBorder(*a, *b))
+        if (MeetsBorder(*a, *b) || SlideAlong(*a->getCollisionObject(), *b->getCollisionObject()))
         {
             manifold.clearManifold();
             return surface.processCollision(a, b, info, result);

@@ -11,7 +11,7 @@ namespace Corvane::Physics
 ///
 /// Boxes, hulls, and cylinders that stand still are met by their faces too: there Bullet's single points and unsteady
 /// normals set round bodies rolling, and keep stacks of hulls awake. Two boxes are left to Bullet, unless one lands on
-/// a floor or reaches over its border.
+/// a floor, reaches over its border or slides over what is loose.
 ///
 /// What lies flush is one surface, whatever and however many things it is made of. So each contact is found with a look
 /// at what else is there: the ends of pieces behind their neighbours' tops count for nothing, and no seam has an edge.
