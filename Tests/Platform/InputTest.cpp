@@ -98,7 +98,13 @@ TEST_F(InputTest, KnowsOtherKeyboards)
     });
     OtherProgram::TapKey("dead_circumflex");
     OtherProgram::TapKey("e");
-    EXPECT_EQ(Listen(), "key:69 char:234 keyup:69");
+    EXPECT_EQ(Listen(), "key:219 keyup:219 key:69 char:234 keyup:69");
+
+    ASSERT_EQ(std::system("setxkbmap de"), 0);
+    Check({
+        { tap("odiaeresis"), "key:186 char:246 keyup:186" }, // by its place
+        { tap("plus"), "key:187 char:43 keyup:187" },
+    });
 
     ASSERT_EQ(std::system("setxkbmap ru"), 0);
     Check({

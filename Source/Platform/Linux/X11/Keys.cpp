@@ -5,7 +5,7 @@
 #include <X11/Xutil.h>
 #include <X11/keysym.h>
 
-#include <string_view>
+#include <iterator>
 
 namespace Corvane::Platform
 {
@@ -51,7 +51,7 @@ constexpr Key KEYS[] = {
     { XK_slash, 191 },        { XK_grave, 192 },
     { XK_bracketleft, 219 },  { XK_backslash, 220 },
     { XK_bracketright, 221 }, { XK_apostrophe, 222 },
-    { XK_less, 226 },
+    { XK_less, 226 },         { XK_plus, 187 },
 };
 
 int ToCode(KeySym symbol)
@@ -65,17 +65,15 @@ int ToCode(KeySym symbol)
     return 0;
 }
 
-// Where the letters lie on a keyboard that has none of the Latin ones.
-int GuessLetter(unsigned keycode)
+// By its place, for a key whose signs have no code, such as the letters of some languages.
+int GuessCode(unsigned keycode)
 {
-    struct Row
-    {
-        unsigned first;
-        std::string_view letters;
-    };
-    for (const Row& row : { Row{ 24, "QWERTYUIOP" }, Row{ 38, "ASDFGHJKL" }, Row{ 52, "ZXCVBNM" } })
-        if (keycode >= row.first && keycode < row.first + row.letters.size()) return row.letters[keycode - row.first];
-    return 0;
+    constexpr unsigned first = 10;
+    constexpr uint8_t codes[] = { '1', '2', '3', '4', '5', '6', '7', '8', '9', '0', 189, 187, 8,
+                                  9,   'Q', 'W', 'E', 'R', 'T', 'Y', 'U', 'I', 'O', 'P', 219, 221,
+                                  13,  17,  'A', 'S', 'D', 'F', 'G', 'H', 'J', 'K', 'L', 186, 222,
+                                  192, 16,  220, 'Z', 'X', 'C', 'V', 'B', 'N', 'M', 188, 190, 191 };
+    return keycode >= first && keycode - first < std::size(codes) ? codes[keycode - first] : 0;
 }
 
 }
@@ -95,7 +93,7 @@ int ToKeyCode(const XKeyEvent& event)
     for (int other = 0; other < groups; ++other)
         for (int level = 0; level < levels; ++level)
             if (const int code = ToCode(XkbKeycodeToKeysym(display, event.keycode, other, level))) return code;
-    return GuessLetter(event.keycode);
+    return GuessCode(event.keycode);
 }
 
 }
