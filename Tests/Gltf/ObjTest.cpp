@@ -146,9 +146,10 @@ TEST_F(Obj, AFaceWithNotchesIsFilledOnce)
             const auto corner = [&](int i) { return mesh->GetVertexPosition(mesh->GetPrimitiveVertex(p, i)); };
             const auto measure = [&](int a, int b, int c)
             { return (corner(b) - corner(a)).Cross(corner(c) - corner(a)).Length() / 2; };
-            area += mesh->type == MESH_QUADS ? measure(0, 1, 3) + measure(1, 2, 3) : measure(0, 1, 2);
+            area += measure(0, 1, 2) + (mesh->type == MESH_QUADS ? measure(0, 2, 3) : 0);
         }
         EXPECT_FLOAT_EQ(area, 16) << shape;
+        EXPECT_EQ(mesh->GetPrimitiveNormal(0), mesh->GetVertexNormal(0)) << shape;
     }
 }
 

@@ -263,8 +263,7 @@ private:
     bool ParseCorner(std::string_view word, Corner& corner) const;
     Vec3 SumNormals() const;
     void AddFaceNormal();
-    bool HasNotch() const;
-    bool IsCutOutside() const;
+    int FindNotch() const;
     std::vector<uint32_t> CutEars() const;
     void AddFace(Words& words);
     std::shared_ptr<Mesh> MakeMesh(Surface& surface) const;
@@ -375,21 +374,15 @@ float GetTurn(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& normal)
     return (b - a).Cross(c - b).Dot(normal);
 }
 
-/// Whether a fan of triangles would reach beyond the face.
-bool ObjReader::HasNotch() const
+/// A corner at which the face turns the other way, so that triangles might reach beyond it; -1 when there is none.
+int ObjReader::FindNotch() const
 {
     const Vec3 normal = SumNormals();
-    const auto place = [this](size_t i) -> const Vec3& { return positions[corners[i % corners.size()].position]; };
-    for (size_t i = 0; i < corners.size(); i++)
-        if (GetTurn(place(i), place(i + 1), place(i + 2), normal) < 0) return true;
-    return false;
-}
-
-/// Quads are drawn as two triangles. Whether the line between them leads through a notch.
-bool ObjReader::IsCutOutside() const
-{
-    const auto edge = [this](size_t i) { return positions[corners[i].position] - positions[corners[0].position]; };
-    return edge(1).Cross(edge(2)).Dot(edge(2).Cross(edge(3))) < 0;
+    const size_t count = corners.size();
+    const auto place = [&](size_t i) -> const Vec3& { return positions[corners[i % count].position]; };
+    for (size_t i = 0; i < count; i++)
+        if (GetTurn(place(i), place(i + 1), place(i + 2), normal) < 0) return static_cast<int>((i + 1) % count);
+    return -1;
 }
 
 /// Cuts triangles off that have no other corner in them, until none is left. Gives their vertices.
@@ -449,10 +442,12 @@ void ObjReader::AddFace(Words& words)
     };
     if (type == MESH_QUADS && face.size() == 4)
     {
-        if (IsCutOutside()) std::rotate(face.begin(), face.begin() + 1, face.end());
+        // Its two triangles share the first and the third corner, and its normal is that of all but the third.
+        if (const int notch = FindNotch(); notch != -1)
+            std::rotate(face.begin(), face.begin() + (notch + 3) % 4, face.end());
         add({ face[3], face[2], face[1], face[0] });
     }
-    if (type == MESH_TRIANGLES && face.size() > 3 && face.size() <= MOST_EARS && HasNotch())
+    if (type == MESH_TRIANGLES && face.size() > 3 && face.size() <= MOST_EARS && FindNotch() != -1)
     {
         const std::vector<uint32_t> ears = CutEars();
         for (size_t i = 0; i < ears.size(); i += 3) add({ ears[i], ears[i + 1], ears[i + 2] });
