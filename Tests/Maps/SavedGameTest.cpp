@@ -302,6 +302,35 @@ TEST_F(SavedGames, WhatAComponentHadNoMoreOrNotYetStaysSo)
     )"));
 }
 
+TEST_F(SavedGames, AReloadTakesAnAgentBackWithWhatItCarries)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local floor, guard, scene = CreateBox(world, 30, 1, 30), CreateBox(world), CreateScene()
+        floor:SetPosition(0, -0.5, 0)
+        guard:SetCollider(nil)
+        guard:SetPosition(0, 0.5, 0)
+        guard:SetRotation(0, 30, 0)
+        local navmesh = CreateNavMesh(world, 5, 4, 4)
+        navmesh:Build()
+        local agent = CreateNavAgent(navmesh)
+        guard:Attach(agent)
+        agent:SetRotation(70)
+        agent:SetPosition(-8, 0, 0)
+        scene:AddEntity(guard)
+        assert(scene:Save("a.map"))
+        agent:Navigate(8, 0, 0)
+        for step = 1, 200 do world:Update() end
+        assert(guard.position.x > -4)
+        scene:Reload("a.map")
+        assert(math.abs(guard.rotation.y - 100) < 1)
+        world:Update()
+        world:Update()
+        assert(guard.position.x < -7 and agent.position.x < -7)
+        for step = 1, 200 do world:Update() end
+        assert(guard.position.x > -4) -- it still has its goal
+    )"));
+}
+
 TEST_F(SavedGames, AReloadEndsTheTweensOfWhatItPutsBack)
 {
     const auto ghost = CreatePivot(world), sky = CreatePivot(world);

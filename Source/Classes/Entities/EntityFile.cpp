@@ -5,6 +5,7 @@
 #include "Entities/LuaComponent.h"
 #include "Entities/Pivot.h"
 #include "Entities/Tween.h"
+#include "Navigation/NavAgent.h"
 #include "Table/TableKeys.h"
 #include "World/Scenes/MapFile.h"
 #include "World/Scenes/Prefab.h"
@@ -293,9 +294,6 @@ void ReadPhysics(Entity& entity, const Json& object)
 /// A save leaves out what has its default value. An entity that exists may have got another one since.
 void ResetOmitted(Entity& entity, const Json& object)
 {
-    if (const auto home = entity.GetWorld())
-        for (const auto& tween : home->tweens)
-            if (tween->entity.get() == &entity) tween->entity = nullptr; // it would go on to its end
     if (!object.contains("velocity")) entity.SetVelocity(Vec3());
     if (!object.contains("omega")) entity.SetAngularVelocity(Vec3());
     if (entity.prefabmember || entity.prefab) return;
@@ -309,6 +307,23 @@ void ResetOmitted(Entity& entity, const Json& object)
     if (!object.contains("softness")) return; // an older file, which does not know the next ones
     if (!object.contains("owngravity")) entity.SetGravity(Vec3(NAN));
     if (!object.contains("sweptcollision")) entity.SetSweptCollision(false);
+}
+
+/// The tweens of what was put back would go on to their ends, and its agent would take it along.
+void HoldInPlace(Entity& entity)
+{
+    if (const auto home = entity.GetWorld())
+        for (const auto& tween : home->tweens)
+            if (tween->entity.get() == &entity) tween->entity = nullptr;
+
+    const auto agent = entity.navagent.lock();
+    if (!agent) return;
+    const Vec3 goal = agent->GetDestination(), place = entity.GetPosition(true) - entity.navoffset.GetTranslation();
+    const Quat heading = entity.navoffset.GetQuaternion().Inverse() * entity.GetQuaternion(true);
+    const bool iswalking = goal != agent->GetPosition();
+    agent->SetPosition(place);
+    agent->SetRotation(heading.ToEuler().y);
+    if (iswalking) agent->Navigate(goal);
 }
 
 /// For what lost its body after the save, as it was picked up: the mass that it still has makes no new one.
@@ -541,7 +556,11 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         prefabuuid = value.get<std::string>();
     KeepSceneData(*this, object);
     ReadTransform(*this, object);
-    if (RestoresStandards(object, flags)) ResetOmitted(*this, object);
+    if (RestoresStandards(object, flags))
+    {
+        ResetOmitted(*this, object);
+        HoldInPlace(*this);
+    }
     if (!prefabmember)
     {
         ReadAppearance(*this, object);
