@@ -227,8 +227,9 @@ bool DownloadsPanel::ProcessEvent(const Event& event)
     if (event.id == EVENT_TIMERTICK) return event.source == listtimer ? ShowList() : PollDownload(), false;
     if (event.id == EVENT_WIDGETACTION && event.source == downloadbutton) return StartDownload(), false;
     if (event.id == EVENT_WINDOWSIZE && detailpanel) LayoutDetails();
-    const bool istile = event.id == EVENT_MOUSEDOWN || event.id == EVENT_MOUSEENTER || event.id == EVENT_MOUSELEAVE;
-    return !istile || ActiveWindow() != page->GetInterface()->GetWindow() || ProcessTileEvent(event);
+    const bool isactive = ActiveWindow() == page->GetInterface()->GetWindow();
+    const bool isforactive = event.id == EVENT_MOUSEDOWN || event.id == EVENT_MOUSEENTER;
+    return event.id == EVENT_MOUSELEAVE || (isforactive && isactive) ? ProcessTileEvent(event) : true;
 }
 
 bool DownloadsPanel::ProcessTileEvent(const Event& event)

@@ -1,8 +1,10 @@
 #include "Tests/Client/InstallFixture.h"
 
 #include "Client/DownloadsPanel.h"
+#include "Client/SidePanel.h"
 #include "Files/Buffer.h"
 #include "Files/Path.h"
+#include "GUI/Display.h"
 #include "GUI/Window.h"
 
 #include <nlohmann/json.hpp>
@@ -73,6 +75,20 @@ TEST_F(AddOnTest, ListsShowsAndDownloads)
     Click(addons().downloadbutton);
     EXPECT_FALSE(IsShown(addons().progressbar));
     EXPECT_THAT(TakeBoxes(), IsEmpty());
+}
+
+TEST_F(AddOnTest, ATileIsLeftAlsoWhileAnotherWindowIsActive)
+{
+    SetAddOns({ { 1, "Pine Forest", "", "", "", 1, 1 } });
+    Open();
+    const auto& tile = addons().tiles.at(0);
+    PointAt(tile.panel);
+    EXPECT_EQ(tile.label->GetColor(WIDGETCOLOR_FOREGROUND).x, 1);
+    const auto other = CreateWindow(u"Other", 0, 0, 100, 100, GetDisplays()[0]);
+    other->Activate();
+    ASSERT_TRUE(Until([&] { return ActiveWindow() == other; }));
+    PointAt(Pages.side->entries[2]);
+    EXPECT_EQ(tile.label->GetColor(WIDGETCOLOR_FOREGROUND).x, 0.75f);
 }
 
 TEST_F(AddOnTest, ASlowPictureIsLeftOut)
