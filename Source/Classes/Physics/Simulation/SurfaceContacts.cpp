@@ -242,14 +242,6 @@ private:
     btVector3 lastplace{ 0, 0, 0 }; // of the shape, in the last step
 };
 
-/// Whether one slides over another that may yield. Bullet drops the points that it has left behind only after they have
-/// taken the room of new ones. Without those, a crate's corner would dip into the gap between two boards.
-bool SlideAlong(const btCollisionObject& a, const btCollisionObject& b)
-{
-    constexpr float SLOWEST_SLIDE = 0.2f;
-    return AreLoose(a, b) && GetRelativeVelocity(a, b).length() > SLOWEST_SLIDE;
-}
-
 /// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.
 class BoxAlgorithm : public btBoxBoxCollisionAlgorithm
 {
@@ -265,7 +257,7 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
                           const btDispatcherInfo& info, btManifoldResult* result) override
     {
-        if (MeetsBorder(*a, *b) || SlideAlong(*a->getCollisionObject(), *b->getCollisionObject()))
+        if (MeetsBorder(*a, *b) || SlideAlong(*a, *b))
         {
             manifold.clearManifold();
             return surface.processCollision(a, b, info, result);
@@ -327,6 +319,37 @@ private:
         return slight > 1;
     }
 
+    struct Side
+    {
+        int axis;
+        bool isabove;
+        float gap;
+    };
+
+    /// That of the second box at which the first one is.
+    static Side FindSide(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
+    {
+        btVector3 low, high;
+        a.getCollisionShape()->getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
+        const btVector3 half = static_cast<const btBoxShape&>(*b.getCollisionShape()).getHalfExtentsWithMargin();
+        const btVector3 above = low - half, below = -half - high;
+        const int upper = above.maxAxis(), lower = below.maxAxis();
+        return above[upper] > below[lower] ? Side(upper, true, above[upper]) : Side(lower, false, below[lower]);
+    }
+
+    /// Whether one slides over another that may yield. Bullet drops the points that it has left behind only after they
+    /// have taken the room of new ones. Without those, a crate's corner would dip into the gap between two boards.
+    static bool SlideAlong(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
+    {
+        constexpr float SLOWEST_SLIDE = 0.2f;
+        if (!AreLoose(*a.getCollisionObject(), *b.getCollisionObject())) return false;
+        btVector3 way = GetRelativeVelocity(*a.getCollisionObject(), *b.getCollisionObject());
+        if (way.length() < SLOWEST_SLIDE) return false;
+        way = way * b.getWorldTransform().getBasis();
+        way[FindSide(a, b).axis] = 0;
+        return way.length() > SLOWEST_SLIDE;
+    }
+
     /// Where two boxes of a tower that falls will touch in this step, if the ground stops the lower one. Else each
     /// would fall into the next one, also in a tower that was set up with the least of gaps. Returns whether they will.
     static bool MeetAcrossGap(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
@@ -346,13 +369,7 @@ private:
         };
         const auto &shape = static_cast<const btBoxShape&>(*a.getCollisionShape()),
                    &other = static_cast<const btBoxShape&>(*b.getCollisionShape());
-        btVector3 low, high;
-        shape.getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
-        const btVector3 above = low - other.getHalfExtentsWithMargin(),
-                        below = -other.getHalfExtentsWithMargin() - high;
-        const bool isabove = above[above.maxAxis()] > below[below.maxAxis()];
-        const int axis = isabove ? above.maxAxis() : below.maxAxis();
-        const float gap = (isabove ? above : below)[axis];
+        const auto [axis, isabove, gap] = FindSide(a, b);
         btPersistentManifold& manifold = *result.getPersistentManifold();
         const float usual = manifold.getContactBreakingThreshold();
         const float reach = std::max(GetWay(*a.getCollisionObject(), seconds), usual);
