@@ -141,6 +141,25 @@ TEST(NavMesh, EachPartOfAGroupCountsByItsOwnFlag)
     }
 }
 
+/// Their steps begin on the borders between cells, as in a level that was built on a grid.
+TEST(NavMesh, StairsLeadUpInEveryDirection)
+{
+    Yard yard;
+    const auto level = CreatePivot(yard.world); // its parts are taken from the ground upwards
+    yard.floor->SetParent(level);
+    const Vec3 directions[] = { { 0, 0, 1 }, { 0, 0, -1 }, { 1, 0, 0 }, { -1, 0, 0 } };
+    for (const Vec3& way : directions)
+        for (int step = 1; step <= 8; step++)
+        {
+            const float height = 0.3f * std::min(step, 5);
+            const Vec3 size(way.x ? 1 : 3, height, way.z ? 1 : 3);
+            yard.AddBox(way * (3.5f + step) + Vec3(0, height / 2, 0), size)->SetParent(level);
+        }
+    yard.navmesh->Build();
+    for (const Vec3& way : directions)
+        EXPECT_FALSE(yard.navmesh->PlotPath(Vec3(), way * 10 + Vec3(0, 1.5f, 0)).empty()) << way.ToString().ToUtf8();
+}
+
 /// Who clicks on a house sends an agent up to its wall, not into it.
 TEST(NavMesh, ThereIsNoGroundWithinSolids)
 {

@@ -21,7 +21,8 @@ namespace Corvane::Navigation
 namespace
 {
 
-constexpr int LAYERS = 4; // in a cell's height, so that low plates stand out from the floor
+constexpr int LAYERS = 4;        // in a cell's height, so that low plates stand out from the floor
+constexpr float UPRIGHT = 0.01f; // a wall's normal rises less
 
 template<class T, void (*Free)(T*)>
 struct Deleter
@@ -40,7 +41,7 @@ bool Overlaps(const Vec3& min, const Vec3& max, const Aabb& box)
 
 struct Facet
 {
-    bool IsWall() const { return !(std::abs(rise) > 0.01f); }
+    bool IsWall() const { return std::abs(rise) < UPRIGHT; }
 
     /// Seen from above. Empty further beside it than a margin.
     std::optional<float> GetHeight(float x, float z, float margin) const
@@ -78,12 +79,15 @@ std::vector<Facet> GetFacets(const TileBuild::Input& input)
             if (!piece.mesh->GetCorners(index, corners)) continue;
             const auto place = [&](int corner)
             { return piece.matrix * piece.mesh->vertices[corners[corner]].position; };
-            const Vec3 a = place(0), b = place(1), c = place(2);
+            Vec3 a = place(0), b = place(1), c = place(2);
+            const Vec3 normal = ((b - a).Cross(c - a) * outwards).Normalize();
+            // Between two cells, a step's front must count for that of its top. It would bar the one before it.
+            if (std::abs(normal.y) < UPRIGHT)
+                for (Vec3* corner : { &a, &b, &c }) *corner -= normal * (settings.voxelsize / 100);
             const Vec3 min = Min(a, Min(b, c)), max = Max(a, Max(b, c));
             if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
             if ((max - min).Length() > settings.voxelsize * WIDEST) continue;
-            const Vec3 normal = (b - a).Cross(c - a) * outwards;
-            facets.push_back({ a, b, c, min, max, normal.y / normal.Length(), piece.solid });
+            facets.push_back({ a, b, c, min, max, normal.y, piece.solid });
         }
     }
     return facets;
