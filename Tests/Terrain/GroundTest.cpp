@@ -79,6 +79,35 @@ TEST(TerrainPatches, CoverTheirSquareOnceAndShareTheirBorder)
     EXPECT_FALSE(TerrainPatchData::Open("Source/patch6.vertexarray"));
 }
 
+TEST(TerrainRegions, HoldAllThatHasChangedAndLittleBetween)
+{
+    std::mt19937 random{ 7 };
+    for (int round = 0; round < 300; ++round)
+    {
+        TerrainRegions regions;
+        std::vector<TerrainRegion> edits;
+        for (int edit = random() % 30; edit >= 0; --edit)
+        {
+            const int x = random() % 900, y = random() % 900;
+            regions.Add(edits.emplace_back(TerrainRegion{ x, y, x + int(random() % 60), y + int(random() % 60) }));
+        }
+        for (const TerrainRegion& edit : edits)
+        {
+            const auto holds = [&](const TerrainRegion& region)
+            { return region.x0 <= edit.x0 && region.y0 <= edit.y0 && region.x1 >= edit.x1 && region.y1 >= edit.y1; };
+            const auto meets = [&](const TerrainRegion& region) { return !region.Clip(edit).IsEmpty(); };
+            EXPECT_EQ(std::ranges::count_if(regions, holds), 1);
+            EXPECT_EQ(std::ranges::count_if(regions, meets), 1);
+        }
+        EXPECT_LE(std::ranges::distance(regions), 8);
+    }
+
+    TerrainRegions corners;
+    for (const int x : { 5, 990, 6, 989 }) corners.Add({ x, x, x, x });
+    ASSERT_EQ(std::ranges::distance(corners), 2);
+    for (const TerrainRegion& corner : corners) EXPECT_EQ(corner.GetWidth() * corner.GetHeight(), 4);
+}
+
 TEST_F(Ground, EditsWithUpdatesBetweenThemEqualOneRebuild)
 {
     const auto fresh = CreateTerrain(world, 128, 64);
@@ -93,6 +122,7 @@ TEST_F(Ground, EditsWithUpdatesBetweenThemEqualOneRebuild)
             if (edit % 3 == 0) target->SetHeight(x, y, height);
             if (edit % 3 != 0) target->SetLayerWeight(layer, x, y, weight, edit % 2);
         }
+        if (random() % 4 != 0) continue;
         terrain->Update();
         terrain->SyncPhysics();
     }

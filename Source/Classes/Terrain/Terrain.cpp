@@ -39,7 +39,7 @@ std::shared_ptr<TerrainGround> CreateGround(int width, int depth)
     ground->resolution = iVec2(width, depth);
     ground->tilecount = iVec2(width / TILE_SIZE, depth / TILE_SIZE);
     ground->heightmap = CreatePixmap(width, depth, TEXTURE_R16);
-    ground->heightregion = ground->GetWhole();
+    ground->heightregions = ground->GetWhole();
     ground->layersdirty = true;
 
     const size_t tilecount = size_t(ground->tilecount.x) * ground->tilecount.y;
@@ -160,8 +160,8 @@ std::shared_ptr<Entity> Terrain::Instantiate(std::shared_ptr<World> home, bool r
     if (tiles.empty()) return Copy(std::move(home), recursive, start);
     const auto instance = std::make_shared<Terrain>();
     instance->Initialize(home, ground);
-    instance->physicsheightregion = ground->GetWhole();
-    if (ground->visibilitymap) instance->physicsvisibilityregion = ground->GetWhole();
+    instance->physicsheightregions = ground->GetWhole();
+    if (ground->visibilitymap) instance->physicsvisibilityregions = ground->GetWhole();
     instance->RequestPhysicsSync();
     return FinishDuplicate(instance, start);
 }

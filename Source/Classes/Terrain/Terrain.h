@@ -62,6 +62,25 @@ struct TerrainRegion
     int x0 = 0, y0 = 0, x1 = -1, y1 = -1;
 };
 
+/// Where something has changed: up to eight rectangles, none of them near another. What lies between two edits at
+/// opposite ends of a terrain costs nothing.
+class TerrainRegions
+{
+public:
+    TerrainRegions() = default;
+    TerrainRegions(const TerrainRegion& region) { Add(region); }
+
+    void Add(TerrainRegion region);
+    TerrainRegion GetWhole() const; ///< around all of them
+
+    bool IsEmpty() const { return regions.empty(); }
+    auto begin() const { return regions.begin(); }
+    auto end() const { return regions.end(); }
+
+private:
+    std::vector<TerrainRegion> regions;
+};
+
 /// A landscape: a grid of heights, one unit apart and centred on the origin, with layers of paint and with holes.
 ///
 ///     auto terrain = CreateTerrain(world, 512);
@@ -262,7 +281,7 @@ private:
 
     std::shared_ptr<TerrainGround> ground; // never empty
     std::shared_ptr<Collider> heightfield; // its collider, unless it was given another
-    TerrainRegion physicsheightregion, physicsvisibilityregion, navigationregion;
+    TerrainRegions physicsheightregions, physicsvisibilityregions, navigationregions;
     bool updatepending = false, physicspending = false; // it waits in that queue of the world
 };
 

@@ -83,7 +83,7 @@ struct TerrainGround : Object
 
     // What the next update has to do.
     std::vector<iVec2> dirtytiles;
-    TerrainRegion heightregion, paintregion, visibilityregion;
+    TerrainRegions heightregions, paintregions, visibilityregions;
     bool layersdirty = false;
 };
 

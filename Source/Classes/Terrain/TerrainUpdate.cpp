@@ -118,9 +118,41 @@ Vec2 FindHeightRange(const TerrainHeights& heights, const iVec2& tile)
     return range;
 }
 
+/// Along the axis on which they are farther apart; negative where they overlap on both.
+int GetDistance(const TerrainRegion& a, const TerrainRegion& b)
+{
+    return std::max({ a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1 });
+}
+
 }
 
 // Marks
+
+void TerrainRegions::Add(TerrainRegion region)
+{
+    constexpr int NEAR = 16;
+    constexpr size_t MOST = 8;
+    const auto isnear = [&](const TerrainRegion& other) { return GetDistance(region, other) <= NEAR; };
+    if (region.IsEmpty()) return;
+    for (auto known = regions.begin(); (known = std::ranges::find_if(regions, isnear)) != regions.end();)
+    {
+        region.Merge(*known); // which may bring it near to others
+        regions.erase(known);
+    }
+    if (regions.size() == MOST)
+    {
+        region.Merge(GetWhole());
+        regions.clear();
+    }
+    regions.push_back(region);
+}
+
+TerrainRegion TerrainRegions::GetWhole() const
+{
+    TerrainRegion whole;
+    for (const TerrainRegion& region : regions) whole.Merge(region);
+    return whole;
+}
 
 void Terrain::RequestUpdate()
 {
@@ -145,12 +177,12 @@ void Terrain::InvalidateLayers()
 
 void Terrain::MarkHeights(const TerrainRegion& points)
 {
-    ground->heightregion.Merge(points);
+    ground->heightregions.Add(points);
     MarkTiles(points);
     RequestUpdate();
     for (Terrain* user : ground->users)
     {
-        user->physicsheightregion.Merge(points);
+        user->physicsheightregions.Add(points);
         user->RequestPhysicsSync();
         user->MarkNavigation(points);
         for (const auto& layer : user->meshlayers) layer->InvalidateGround(points);
@@ -160,13 +192,13 @@ void Terrain::MarkHeights(const TerrainRegion& points)
 void Terrain::MarkNavigation(const TerrainRegion& points)
 {
     if (points.GetWidth() == resolution.x) return UpdateNavObstacle(); // the old ground may lie outside of the new box
-    if (navigationregion.IsEmpty())
+    if (navigationregions.IsEmpty())
     {
         const auto home = GetWorld();
         if (!home || home->navmeshes.Empty()) return;
         home->terraineditqueue.Insert(GetShared());
     }
-    navigationregion.Merge(points);
+    navigationregions.Add(points);
 }
 
 /// A point on a border belongs to the tiles on both sides.
@@ -185,17 +217,17 @@ void Terrain::MarkTiles(const TerrainRegion& points)
 
 void Terrain::MarkPaint(const TerrainRegion& cells)
 {
-    ground->paintregion.Merge(cells);
+    ground->paintregions.Add(cells);
     RequestUpdate();
 }
 
 void Terrain::MarkVisibility(const TerrainRegion& points)
 {
-    ground->visibilityregion.Merge(points);
+    ground->visibilityregions.Add(points);
     RequestUpdate();
     for (Terrain* user : ground->users)
     {
-        user->physicsvisibilityregion.Merge(points);
+        user->physicsvisibilityregions.Add(points);
         user->RequestPhysicsSync();
         user->MarkNavigation(points);
     }
@@ -208,10 +240,12 @@ void Terrain::Update()
     updatepending = false;
     if (tiles.empty()) return;
 
-    const TerrainRegion heights = std::exchange(ground->heightregion, {});
-    const TerrainRegion holes = std::exchange(ground->visibilityregion, {});
-    if (!heights.IsEmpty()) Upload(*ground, ground->heightmap, heights, TERRAINSLOT_HEIGHTS, TEXTUREFILTER_LINEAR);
-    if (!holes.IsEmpty()) Upload(*ground, ground->visibilitymap, holes, TERRAINSLOT_HOLES, TEXTUREFILTER_NEAREST);
+    const TerrainRegions heights = std::exchange(ground->heightregions, {});
+    const TerrainRegions holes = std::exchange(ground->visibilityregions, {});
+    for (const TerrainRegion& points : heights)
+        Upload(*ground, ground->heightmap, points, TERRAINSLOT_HEIGHTS, TEXTUREFILTER_LINEAR);
+    for (const TerrainRegion& points : holes)
+        Upload(*ground, ground->visibilitymap, points, TERRAINSLOT_HOLES, TEXTUREFILTER_NEAREST);
     if (!heights.IsEmpty() || !holes.IsEmpty())
         for (Terrain* user : ground->users)
         {
@@ -221,10 +255,11 @@ void Terrain::Update()
 
     if (!ground->users.front()->FitsNormalMap())
         UpdateNormals();
-    else if (!heights.IsEmpty())
-        UpdateNormals(heights.x0 - 1, heights.y0 - 1, heights.GetWidth() + 2, heights.GetHeight() + 2);
+    else
+        for (const TerrainRegion& points : heights)
+            UpdateNormals(points.x0 - 1, points.y0 - 1, points.GetWidth() + 2, points.GetHeight() + 2);
 
-    if (!ground->paintregion.IsEmpty()) UpdatePaint();
+    if (!ground->paintregions.IsEmpty()) UpdatePaint();
     if (std::exchange(ground->layersdirty, false)) SendLayers();
     UpdateTileBounds();
 }
@@ -255,17 +290,20 @@ void Terrain::UpdateNormals(int x, int y, int width, int height)
 
 void Terrain::UpdatePaint()
 {
-    TerrainRegion cells = std::exchange(ground->paintregion, {});
+    TerrainRegions changed = std::exchange(ground->paintregions, {});
     if (ground->alphamap && !ground->weightmap)
     {
         ground->layermap = CreatePixmap(resolution, TEXTURE_RGBA8_UINT);
         ground->weightmap = CreatePixmap(2 * resolution.x, 2 * resolution.y, TEXTURE_RGBA);
-        cells = ground->GetWhole();
+        changed = ground->GetWhole();
     }
-    if (ground->alphamap) UpdateLayerMaps(*ground, cells);
-    Upload(*ground, ground->layermap, cells, TERRAINSLOT_LAYERS, TEXTUREFILTER_NEAREST);
-    Upload(*ground, ground->weightmap, { 2 * cells.x0, 2 * cells.y0, 2 * cells.x1 + 1, 2 * cells.y1 + 1 },
-           TERRAINSLOT_WEIGHTS, TEXTUREFILTER_CUBIC);
+    for (const TerrainRegion& cells : changed)
+    {
+        if (ground->alphamap) UpdateLayerMaps(*ground, cells);
+        Upload(*ground, ground->layermap, cells, TERRAINSLOT_LAYERS, TEXTUREFILTER_NEAREST);
+        Upload(*ground, ground->weightmap, { 2 * cells.x0, 2 * cells.y0, 2 * cells.x1 + 1, 2 * cells.y1 + 1 },
+               TERRAINSLOT_WEIGHTS, TEXTUREFILTER_CUBIC);
+    }
 }
 
 void Terrain::CompressWeights()
@@ -325,17 +363,17 @@ void Terrain::SyncPhysics()
     const auto home = GetWorld();
     if (!home || !std::exchange(physicspending, false)) return;
 
-    TerrainRegion changed = physicsheightregion;
-    changed.Merge(physicsvisibilityregion);
+    TerrainRegion changed = physicsheightregions.GetWhole();
+    changed.Merge(physicsvisibilityregions.GetWhole());
 
     Physics::PhysicsThreadManager& physics = *home->physicsmanager;
     const Aabb area = GetWorldBox(changed, -HIGHEST, HIGHEST);
     if (physicsnode)
         physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanges, area); // else gone with the collider
-    if (const TerrainRegion r = std::exchange(physicsheightregion, {}); !r.IsEmpty())
+    for (const TerrainRegion& r : std::exchange(physicsheightregions, {}))
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldElevations, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint16_t>(ground->heightmap, r));
-    if (const TerrainRegion r = std::exchange(physicsvisibilityregion, {}); !r.IsEmpty())
+    for (const TerrainRegion& r : std::exchange(physicsvisibilityregions, {}))
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldAttributes, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint8_t>(ground->visibilitymap, r));
     if (physicsnode) physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanged, area);
@@ -343,11 +381,12 @@ void Terrain::SyncPhysics()
 
 void Terrain::SyncNavigation()
 {
-    const TerrainRegion points = std::exchange(navigationregion, {});
+    const TerrainRegions changed = std::exchange(navigationregions, {});
     const auto home = GetWorld();
-    if (!home || points.IsEmpty() || !Navigation::IsObstacle(*this)) return;
-    const Aabb area = GetWorldBox(points, ground->lowest, ground->highest);
-    for (const auto& navmesh : home->navmeshes.Lock()) navmesh->Invalidate(area);
+    if (!home || !Navigation::IsObstacle(*this)) return;
+    for (const TerrainRegion& points : changed)
+        for (const auto& navmesh : home->navmeshes.Lock())
+            navmesh->Invalidate(GetWorldBox(points, ground->lowest, ground->highest));
 }
 
 }
