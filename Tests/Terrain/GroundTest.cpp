@@ -6,6 +6,7 @@
 #include "Physics/Collider.h"
 #include "Physics/HeightField.h"
 #include "Physics/Simulation/PhysicsShape.h"
+#include "Rendering/Statistics.h"
 #include "Terrain/TerrainPatchData.h"
 #include "Terrain/TerrainTile.h"
 #include "Tests/Support/PrintLog.h"
@@ -280,6 +281,25 @@ TEST_F(Ground, ABodyRestsWhereAPickHitsAndFallsWhenAHoleOpens)
     for (int y = 27; y < 33; ++y)
         for (int x = 38; x < 42; ++x) terrain->SetTileHidden(x, y, true);
     EXPECT_TRUE(StepUntil([&] { return ball->position.y < 0; }));
+}
+
+TEST_F(Ground, EditsOnBothSidesOfASleepingBodyLetItSleep)
+{
+    const auto crate = CreateBox(world);
+    crate->SetPosition(0, 1.5f, 0);
+    crate->SetMass(1);
+    world->RecordStats(true);
+    ASSERT_TRUE(StepUntil([&] { return crate->GetPosition().y < 0.51f && world->physicsstats.activebodies == 0; }));
+    for (int step = 0; step < 10; ++step)
+    {
+        terrain->SetHeight(3, 3, step);
+        terrain->SetHeight(125, 60, step);
+        terrain->SetTileHidden(3, 60, step % 2 == 0);
+        world->Update();
+        ASSERT_EQ(world->physicsstats.activebodies, 0);
+    }
+    for (int point = 0; point < 9; ++point) terrain->SetHeight(63 + point % 3, 31 + point / 3, -2);
+    EXPECT_TRUE(StepUntil([&] { return crate->GetPosition().y < 0; }));
 }
 
 TEST_F(Ground, EditsWithoutAColliderCountWhenItIsBack)

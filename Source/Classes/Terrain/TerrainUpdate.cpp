@@ -363,20 +363,23 @@ void Terrain::SyncPhysics()
     const auto home = GetWorld();
     if (!home || !std::exchange(physicspending, false)) return;
 
-    TerrainRegion changed = physicsheightregions.GetWhole();
-    changed.Merge(physicsvisibilityregions.GetWhole());
+    TerrainRegions changed = physicsheightregions;
+    for (const TerrainRegion& r : physicsvisibilityregions) changed.Add(r);
 
     Physics::PhysicsThreadManager& physics = *home->physicsmanager;
-    const Aabb area = GetWorldBox(changed, -HIGHEST, HIGHEST);
-    if (physicsnode)
-        physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanges, area); // else gone with the collider
+    const auto tell = [&](auto command)
+    {
+        if (!physicsnode) return; // gone with the collider
+        for (const TerrainRegion& r : changed) physics.Post(physicsnode, command, GetWorldBox(r, -HIGHEST, HIGHEST));
+    };
+    tell(&Physics::PhysicsNode::ShapeChanges);
     for (const TerrainRegion& r : std::exchange(physicsheightregions, {}))
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldElevations, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint16_t>(ground->heightmap, r));
     for (const TerrainRegion& r : std::exchange(physicsvisibilityregions, {}))
         physics.Post(heightfield->physicsshape, &PhysicsShape::SetHeightFieldAttributes, r.x0, r.y0, r.GetWidth(),
                      r.GetHeight(), CopyRegion<uint8_t>(ground->visibilitymap, r));
-    if (physicsnode) physics.Post(physicsnode, &Physics::PhysicsNode::ShapeChanged, area);
+    tell(&Physics::PhysicsNode::ShapeChanged);
 }
 
 void Terrain::SyncNavigation()
