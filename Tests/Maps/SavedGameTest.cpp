@@ -268,6 +268,12 @@ TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
             EXPECT_TRUE(entity->GetPhysicsMode() == PHYSICS_RIGIDBODY && entity->physicsnode);
         EXPECT_FALSE(rider->physicsnode || lamp->physicsnode);
     }
+
+    const auto other = CreateWorld();
+    const auto game = LoadMap(other, u"a.map");
+    game->entities[0]->SetPhysicsMode(PHYSICS_DISABLED);
+    ASSERT_TRUE(game->Save(u"b.map") && game->Reload(u"b.map"));
+    EXPECT_FALSE(game->entities[0]->physicsnode) << "a map has brought it, and somebody carried it at the save";
 }
 
 TEST_F(SavedGames, WhatAComponentHadNoMoreOrNotYetStaysSo)

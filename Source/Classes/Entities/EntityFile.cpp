@@ -156,7 +156,8 @@ void WritePhysics(const Entity& entity, Json& object)
         object["inertia"] = ToNumbers(entity.inertia);
     }
     object["physicsmode"] = static_cast<int>(entity.GetPhysicsMode());
-    if (!entity.physicsnode) WriteSceneData(entity, object, "physicsmode"); // no load applies it, nor may one lose it
+    if (!entity.physicsnode && entity.mass == 0 && !entity.collider)
+        WriteSceneData(entity, object, "physicsmode"); // no load applies it, nor may one lose it
     object["friction"] = ToNumbers(entity.GetFriction());
     object["damping"] = ToNumbers(entity.GetDamping());
     object["elasticity"] = ToNumber(entity.GetElasticity());
