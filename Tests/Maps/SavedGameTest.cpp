@@ -672,7 +672,7 @@ TEST_F(SavedGames, AReloadLeavesMaterialsToTheScriptsThatHoldThem)
         things[4]:SetMaterial(MakeMaterial(screen))
         scene:Reload("a.map")
         local first, third = things[1]:GetMaterial(), things[3]:GetMaterial()
-        assert(first:GetColor() == Vec4(1, 1, 1, 1) and first:GetTexture() == screen)
+        assert(first == materials[1] and first:GetColor() == Vec4(1, 1, 1, 1) and first:GetTexture() == screen)
         assert(Red(third:GetTexture().mipchain[1]:ReadPixel(0, 0)) == 255)
         assert(not things[4]:GetMaterial():GetTexture(), "it was off")
     )"));

@@ -470,7 +470,7 @@ private:
         return known->second;
     }
 
-    /// Of the scene's materials. One that the brush had takes its place when it is like it, as scripts may hold that.
+    /// Of the scene's materials, or the one that the brush had in its place, as scripts may hold that.
     std::shared_ptr<Material> FindPresent(uint64_t number)
     {
         const auto saved = scene->GetMaterial(number);

@@ -37,43 +37,62 @@ bool KindObject::SavePackedMaterial(Json& reference, const std::shared_ptr<Mater
 }
 
 /// What a camera or `SetPixels` fills. A map only tells that it was there.
-static bool IsDrawn(const std::shared_ptr<Texture>& texture)
+static bool IsDrawn(const Texture& texture)
 {
-    return texture && texture->path.empty() && texture->mipchain.empty();
+    return texture.path.empty() && texture.mipchain.empty();
 }
 
-static bool HaveSamePictures(const std::shared_ptr<Texture>& one, const std::shared_ptr<Texture>& other)
+static bool AreFiles(const std::shared_ptr<Texture>& one, const std::shared_ptr<Texture>& other)
 {
     const auto isfile = [](const auto& texture) { return !texture || (!texture->embedded && !texture->path.empty()); };
-    if (one == other || (isfile(one) && isfile(other))) return true; // their names are compared
+    return isfile(one) && isfile(other);
+}
+
+static bool HaveSamePictures(const Texture& one, const Texture& other)
+{
     const auto issame = [](const auto& a, const auto& b)
     {
         return a && b && a->size == b->size && a->format == b->format && a->pixels->GetSize() == b->pixels->GetSize() &&
                std::memcmp(a->pixels->Data(), b->pixels->Data(), a->pixels->GetSize()) == 0;
     };
-    return one && other && one->type == other->type && one->clampmode == other->clampmode &&
-           one->filter == other->filter && std::ranges::equal(one->mipchain, other->mipchain, issame);
+    return one.type == other.type && one.clampmode == other.clampmode && one.filter == other.filter &&
+           std::ranges::equal(one.mipchain, other.mipchain, issame);
 }
 
-static KindObject::Json Describe(const Material& material)
+/// Scripts may go on to draw into the textures that are there. A load also names the family that none stands for.
+static void KeepObjects(const Material& present, Material& saved)
 {
-    KindObject::Json object;
-    material.SaveJson(object, nullptr, 0, WString());
-    object.emplace("shaderfamily", DEFAULT_SHADER_FAMILY_PATH); // what a load makes of none
-    return object;
+    if (!present.GetShaderFamily() && saved.GetShaderFamily() == LoadDefaultShaderFamily())
+        saved.SetShaderFamily(nullptr);
+    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++)
+    {
+        const auto &texture = present.textures[slot], &other = saved.textures[slot];
+        if (!texture || AreFiles(texture, other)) continue;
+        if (saved.drawntextures[slot] ? IsDrawn(*texture) : other && HaveSamePictures(*texture, *other))
+            saved.SetTexture(texture, slot);
+    }
+}
+
+static bool LookAlike(const Material& one, const Material& other)
+{
+    const auto issame = [](const auto& a, const auto& b) { return a == b || AreFiles(a, b); }; // whose names are saved
+    KindObject::Json first, second;
+    one.SaveJson(first, nullptr, 0, WString());
+    other.SaveJson(second, nullptr, 0, WString());
+    return std::ranges::equal(one.textures, other.textures, issame) && first == second;
 }
 
 std::shared_ptr<Material> KindObject::PreferPresent(const std::shared_ptr<Material>& present,
                                                     const std::shared_ptr<Material>& saved)
 {
-    if (!present || !saved || !present->path.empty() || !saved->path.empty()) return saved;
-    for (int slot = 0; slot < Material::TEXTURE_SLOTS; slot++)
-    {
-        const auto& texture = present->textures[slot];
-        if (saved->drawntextures[slot] && IsDrawn(texture)) saved->SetTexture(texture, slot);
-    }
-    const bool same = std::ranges::equal(present->textures, saved->textures, HaveSamePictures);
-    return same && Describe(*present) == Describe(*saved) ? present : saved;
+    if (!present || !saved || present == saved || !present->path.empty() || !saved->path.empty()) return saved;
+    KeepObjects(*present, *saved);
+    const bool named = !saved->uuid.empty(); // but for older maps
+    if (named && saved->uuid != present->uuid) return saved;
+    if (LookAlike(*present, *saved)) return present;
+    if (!named) return saved;
+    saved->CopyTo(*present);
+    return present;
 }
 
 std::shared_ptr<Package> KindObject::OpenPackage(const Json& reference)

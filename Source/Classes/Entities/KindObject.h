@@ -93,7 +93,7 @@ bool SavePackedMaterial(Json& reference, const std::shared_ptr<Material>& materi
                         const std::shared_ptr<Stream>& stream, int flags);
 
 /// By any of these references; empty for none, and lost when its file cannot be read. Of the scene's materials, each
-/// load makes new ones: if that is like the present one, it gives the latter, which scripts may hold.
+/// load makes new ones: if that is the present one, it gives the latter as it was saved, for scripts may hold it.
 std::shared_ptr<Material> LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,
                                                 const std::shared_ptr<Material>& present = nullptr);
 std::shared_ptr<Material> PreferPresent(const std::shared_ptr<Material>& present,

@@ -76,41 +76,46 @@ void Material::Clear()
 std::shared_ptr<Asset> Material::Copy()
 {
     const auto copy = CreateMaterial();
-    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot) copy->SetTexture(textures[slot], slot);
-    copy->SetShaderFamily(shaderfamily);
-    copy->losttextures = losttextures;
-    copy->lostfamily = lostfamily;
-    copy->SetColor(color);
-    copy->SetEmission(emission);
-    copy->emissionset = emissionset;
-    copy->SetSaturation(saturation);
-
-    copy->SetMetalness(metalness);
-    copy->SetRoughness(roughness);
-    copy->specular = specular;
-    copy->glossiness = glossiness;
-    if (specularposted) copy->PostSpecular();
-    copy->SetOcclusion(occlusion);
-    copy->SetNormalScale(normalscale);
-    copy->SetTextureScrollSpeed(texturescroll.x, texturescroll.y, texturescroll.z);
-    copy->SetBlendSmoothing(blendsmoothing);
-    copy->SetTessellation(tessellation);
-    copy->SetDisplacement(displacement.x, displacement.y);
-    copy->SetDisplacementBlend(displacementblend);
-
-    copy->SetTransparent(transparent);
-    copy->SetThickness(thickness);
-    copy->SetAlphaCutoff(alphacutoff);
-    copy->SetAlphaMask(alphamask);
-    copy->SetShadow(shadow);
-    copy->SetBackFaceCullMode(backfaceculling);
-    copy->SetBackFaceLighting(backfacelighting);
-    copy->SetDirectional(directional);
-    copy->SetDepthTest(depthtest);
-    copy->SetDepthMask(depthmask);
-    copy->SetPickMode(pickmode);
-    copy->properties = properties.Copy(true);
+    CopyTo(*copy);
     return copy;
+}
+
+void Material::CopyTo(Material& copy) const
+{
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot) copy.SetTexture(textures[slot], slot);
+    copy.SetShaderFamily(shaderfamily);
+    copy.losttextures = losttextures;
+    copy.lostfamily = lostfamily;
+    copy.SetColor(color);
+    copy.SetEmission(emission);
+    copy.emissionset = emissionset;
+    copy.SetSaturation(saturation);
+
+    copy.SetMetalness(metalness);
+    copy.SetRoughness(roughness);
+    copy.specular = specular;
+    copy.glossiness = glossiness;
+    if (specularposted || copy.specularposted) copy.PostSpecular();
+    copy.SetOcclusion(occlusion);
+    copy.SetNormalScale(normalscale);
+    copy.SetTextureScrollSpeed(texturescroll.x, texturescroll.y, texturescroll.z);
+    copy.SetBlendSmoothing(blendsmoothing);
+    copy.SetTessellation(tessellation);
+    copy.SetDisplacement(displacement.x, displacement.y);
+    copy.SetDisplacementBlend(displacementblend);
+
+    copy.SetTransparent(transparent);
+    copy.SetThickness(thickness);
+    copy.SetAlphaCutoff(alphacutoff);
+    copy.SetAlphaMask(alphamask);
+    copy.SetShadow(shadow);
+    copy.SetBackFaceCullMode(backfaceculling);
+    copy.SetBackFaceLighting(backfacelighting);
+    copy.SetDirectional(directional);
+    copy.SetDepthTest(depthtest);
+    copy.SetDepthMask(depthmask);
+    copy.SetPickMode(pickmode);
+    copy.properties = properties.Copy(true);
 }
 
 void Material::SetTexture(const std::shared_ptr<Texture>& texture, int index)

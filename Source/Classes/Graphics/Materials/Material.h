@@ -51,6 +51,7 @@ public:
     bool Load(std::shared_ptr<Stream> stream, int flags = LOAD_DEFAULT) override;
     void SetPath(const WString& path, const WString& secondpath = WString()) override;
     std::shared_ptr<Asset> Copy() override; ///< it shares the textures, but has no file
+    void CopyTo(Material& copy) const;      ///< makes that look like this one
 
     /// Textures without a file are written beside the material, or into it with `SAVE_EMBED_TEXTURES`. A failure leaves
     /// all the old files as they were.
@@ -165,7 +166,9 @@ public:
     WString lostfamily;
     bool lost = false; // the material itself, but for its path
 
-    std::bitset<TEXTURE_SLOTS> drawntextures; // slots for which its map tells of a texture that it could not hold
+    // Of a material without a file, in maps.
+    String uuid;                              // a reload knows it by this
+    std::bitset<TEXTURE_SLOTS> drawntextures; // slots for which the map tells of a texture that it could not hold
 
 private:
     template<class T, class Operation>

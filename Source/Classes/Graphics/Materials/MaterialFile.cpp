@@ -133,6 +133,8 @@ struct MaterialReader
 
 void MaterialReader::Read()
 {
+    material.uuid = GetText(object, "uuid");
+
     // The textures first: the file's own values overrule what they imply.
     ReadNumberedTextures();
     ReadTextureList();

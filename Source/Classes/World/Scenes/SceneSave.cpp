@@ -395,6 +395,8 @@ int Scene::AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Strea
     SeekEnd(stream);
     if (!material->SaveJson(object, stream, flags, WString())) return 0;
     object.emplace("shaderfamily", DEFAULT_SHADER_FAMILY_PATH); // what a load makes of none
+    if (material->uuid.empty()) material->uuid = Uuid();
+    object["uuid"] = std::string(material->uuid);
     output->materials.push_back(std::move(object));
     materials.push_back(std::move(material));
     SeekEnd(stream);
