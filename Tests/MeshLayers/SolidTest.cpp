@@ -134,6 +134,7 @@ TEST_F(SolidLayer, AnEditWakesOnlyWhatIsNear)
 
         layer->SetInstanceVisible(0, 7, true);
         terrain->SetHeight(1, 60, 3);
+        terrain->SetHeight(62, 1, 3); // it lies between the two
         Step(3);
         EXPECT_EQ(world->physicsstats.activebodies, 0) << site.name;
 

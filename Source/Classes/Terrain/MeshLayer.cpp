@@ -319,8 +319,8 @@ void MeshLayer::InvalidateGround(const TerrainRegion& points)
 
 void MeshLayer::Disturb(const Vec2& low, const Vec2& high)
 {
-    const Aabb area(Vec3(low.x, 0, low.y), Vec3(high.x, 0, high.y));
-    disturbed = disturbed ? disturbed->Merged(area) : area;
+    const auto whole = [](float place) { return static_cast<int>(std::max(-1e9f, std::min(1e9f, place))); };
+    disturbed.Add({ whole(low.x) - 1, whole(low.y) - 1, whole(high.x) + 1, whole(high.y) + 1 });
 }
 
 void MeshLayer::Update()
@@ -339,7 +339,7 @@ void MeshLayer::Update()
     UpdatePhysics(*home, *owner);
     UpdateShadows(*home, *owner);
     changes = 0;
-    disturbed.reset();
+    disturbed = {};
 }
 
 /// What is planted grips and bounces as the ground does.
@@ -375,13 +375,11 @@ void MeshLayer::UpdatePhysics(World& home, Terrain& owner)
         manager.Post(physics, &PhysicsMeshLayer::SetMask, CopyMap(visibilitymap));
 
     if (changes & ~(CHANGED_CELLS | CHANGED_LOOKS | CHANGED_PLACE))
-    {
-        manager.Post(physics, &PhysicsMeshLayer::Rebuild);
-    }
-    else if (disturbed) // bodies elsewhere sleep on
+        return manager.Post(physics, &PhysicsMeshLayer::Rebuild);
+    for (const TerrainRegion& area : disturbed) // bodies elsewhere sleep on
     {
         const Vec3 reach = Vec3(0, TerrainGrid::HIGHEST * grid.scale.y, 0) + GetReach();
-        const Aabb box(disturbed->min - reach, disturbed->max + reach);
+        const Aabb box(Vec3(area.x0, 0, area.y0) - reach, Vec3(area.x1, 0, area.y1) + reach);
         manager.Post(physics, &PhysicsMeshLayer::ShapeChanged, TransformAabb(box, GetFrame(), Mat4(), true));
     }
 }

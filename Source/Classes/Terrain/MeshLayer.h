@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Entities/Entity.h"
 #include "Rendering/InstanceGrid.h"
+#include "Terrain/Terrain.h"
 
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
@@ -11,9 +11,7 @@ namespace Corvane
 
 class BlockReader;
 class Pixmap;
-class Terrain;
 class Texture;
-struct TerrainRegion;
 
 namespace Physics
 {
@@ -201,7 +199,7 @@ private:
 
     // As of the last `Update`.
     int changes = 0;
-    std::optional<Aabb> disturbed; // holds the x and z of the instances that have come, gone or moved
+    TerrainRegions disturbed; // hold the x and z of the instances that have come, gone or moved
     Mat4 terrainmatrix;
     bool terrainhidden = false;
     Vec4 surface{ -1 };               // the terrain's frictions, elasticity and softness
