@@ -662,9 +662,15 @@ TEST_F(SavedGames, AReloadLeavesMaterialsToTheScriptsThatHoldThem)
             things[i]:SetMaterial(materials[i])
             scene:AddEntity(things[i])
         end
+        local bare = CreateSprite(world, 1, 1)
+        bare:SetMaterial(nil)
+        scene:AddEntity(bare)
         scene:Save("a.map")
+        assert(not LoadMap(world, "a.map").entities[6]:GetMaterial())
+        bare:SetMaterial(materials[1])
         scene:Reload("a.map")
         for i, thing in ipairs(things) do assert(thing:GetMaterial() == materials[i], i) end
+        assert(not bare:GetMaterial())
 
         materials[1]:SetColor(1, 0, 0)
         pixmap:Fill(0, 0, 1, 1)

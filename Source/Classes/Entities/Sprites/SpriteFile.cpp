@@ -43,8 +43,9 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         SetViewMode(static_cast<SpriteViewMode>(ToInt(mode)));
     if (const Json& quad = Member(*sprite, "quad"); IsArray(quad, 4) && quad[2].is_number() && quad[3].is_number())
         SetHandle(quad[2].get<float>(), quad[3].get<float>());
-    if (const auto material = LoadMaterialReference(Member(*sprite, "material"), scene, GetMesh()->materials[0]))
-        GetMesh()->SetMaterial(material);
+    const Json& reference = Member(*sprite, "material");
+    const auto material = LoadMaterialReference(reference, scene, GetMesh()->materials[0]);
+    if (material || reference == 0) GetMesh()->SetMaterial(material);
     return true;
 }
 
