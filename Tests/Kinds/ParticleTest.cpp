@@ -105,6 +105,16 @@ TEST_F(Particles, RecordsHoldThisStepAndTheLast)
             EXPECT_NEAR(HalfToFloat(halves[offset / 2 + i]), values[i], values[i] / 1000) << offset + 2 * i;
 }
 
+TEST_F(Particles, SpinEvenlyForMinutes)
+{
+    emitter->SetEmissionFrequency(1000000);
+    emitter->SetParticleRotation(360);
+    for (int i = 0; i < 200 * 60; i++) emitter->Update(STEP);
+    const float turned = emitter->GetParticles()[0].rotation;
+    ASSERT_LT(turned, -70000);
+    EXPECT_NEAR(std::remainder(HalfToFloat(emitter->GetRecords()[0].rotation) - turned, 360), 0, 0.2f);
+}
+
 TEST_F(Particles, StartInTheirShapeAtTheirSpeed)
 {
     emitter->SetParticleCount(300);

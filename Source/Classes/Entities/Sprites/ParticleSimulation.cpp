@@ -29,7 +29,7 @@ static void WriteRecord(const Particle& particle, Render::GPUParticle& record)
     record.size = { FloatToHalf(particle.size.x * particle.radius), FloatToHalf(particle.size.y * particle.radius) };
     record.color = { FloatToHalf(color.x), FloatToHalf(color.y), FloatToHalf(color.z), FloatToHalf(color.w) };
     record.velocity = { FloatToHalf(velocity.x), FloatToHalf(velocity.y), FloatToHalf(velocity.z) };
-    record.rotation = FloatToHalf(particle.rotation);
+    record.rotation = FloatToHalf(std::fmod(particle.rotation, 360.0f)); // halves tell no large angles apart
 }
 
 static void Advance(Particle& particle, float seconds)
