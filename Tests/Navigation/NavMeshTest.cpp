@@ -167,6 +167,7 @@ TEST(NavMesh, ThereIsNoGroundWithinSolids)
     const Vec3 sizes[] = { { 8, 4, 8 }, { 5, 30, 5 }, { 5, 30, 5 } };        // the mesh is 10 high
     const Vec3 places[] = { { 0, 2, 0 }, { 10, 14, 10 }, { 10, -11, -10 } }; // on the floor, and down to its top
     for (int i = 0; i < 3; i++) yard.AddBox(places[i], sizes[i], { 0, 30, 0 });
+    yard.AddBox({ 0, -10, 0 }, { 32, 20, 32 }); // the ground goes on below the mesh
     yard.navmesh->Build();
     for (int i = 0; i < 3; i++)
     {

@@ -63,12 +63,13 @@ struct Facet
     bool solid; // the surface of something that is
 };
 
-/// The triangles near a tile.
+/// The triangles near a tile. Those of solids also above it, as only all of them tell where such a thing ends.
 std::vector<Facet> GetFacets(const TileBuild::Input& input)
 {
     constexpr float WIDEST = 1 << 22; // cells; beyond, rounding lets Recast's clipping overrun its buffers
     const NavSettings& settings = input.settings;
     const Aabb area = settings.GrowByReach(settings.GetTileBounds(input.x, input.y));
+    const Aabb column(area.min, { area.max.x, INFINITY, area.max.z });
     std::vector<Facet> facets;
     Mesh::Corners corners{};
     for (const NavGeom& piece : input.geometry)
@@ -85,7 +86,8 @@ std::vector<Facet> GetFacets(const TileBuild::Input& input)
             if (std::abs(normal.y) < UPRIGHT)
                 for (Vec3* corner : { &a, &b, &c }) *corner -= normal * (settings.voxelsize / 100);
             const Vec3 min = Min(a, Min(b, c)), max = Max(a, Max(b, c));
-            if (!Overlaps(min, max, area) || !IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
+            if (!Overlaps(min, max, piece.solid ? column : area)) continue;
+            if (!IsFinite(a) || !IsFinite(b) || !IsFinite(c)) continue;
             if ((max - min).Length() > settings.voxelsize * WIDEST) continue;
             facets.push_back({ a, b, c, min, max, normal.y, piece.solid });
         }
@@ -100,6 +102,7 @@ Aabb GetBounds(const TileBuild::Input& input, const std::vector<Facet>& facets)
     float low = tile.max.y, high = tile.min.y;
     for (const Facet& facet : facets)
     {
+        if (facet.min.y > tile.max.y) continue;
         low = std::min(low, facet.min.y);
         high = std::max(high, facet.max.y);
     }
@@ -221,9 +224,7 @@ private:
     /// Recast knows surfaces only: to it there is ground within a house, where nobody gets to.
     void LeaveOutInsides()
     {
-        // Out of how many solids a way up from each floor leads, and a way down. One that is higher than the tile has
-        // only one end in it.
-        std::vector<int> up(open->spanCount), down(open->spanCount);
+        std::vector<int> ends(open->spanCount); // of solids that a way up from each floor leaves, less those it enters
         for (const Facet& facet : facets)
         {
             if (!facet.solid || facet.IsWall()) continue;
@@ -231,15 +232,12 @@ private:
             const auto count = [&](const rcCompactCell& cell, float height)
             {
                 for (unsigned int floor = cell.index; floor < cell.index + cell.count; floor++)
-                {
-                    const bool above = height > config.bmin[1] + (open->spans[floor].y + 0.5f) * config.ch;
-                    (above ? up : down)[floor] += above ? outwards : -outwards;
-                }
+                    if (height > config.bmin[1] + (open->spans[floor].y + 0.5f) * config.ch) ends[floor] += outwards;
             };
             VisitColumns(facet, count);
         }
         for (int floor = 0; floor < open->spanCount; floor++)
-            if (up[floor] > 0 || down[floor] > 0) open->areas[floor] = RC_NULL_AREA;
+            if (ends[floor] > 0) open->areas[floor] = RC_NULL_AREA;
     }
 
     /// Gives each cell whose middle the facet covers, and its height there.
