@@ -26,9 +26,9 @@ class PhysicsJoint;
 ///     hinge->SetPose(90);
 ///
 /// Angles are degrees. The two entities do not collide with each other; only a character stands on what a slider or a
-/// plane joint ties to it. When somebody puts one of them elsewhere, the other comes along. An entity without a mass
-/// below one that has a mass is a part of that, and leaves the load to it. A joint lasts while somebody owns it and
-/// both entities exist, whenever their bodies come and go; a setting that its kind does not have changes nothing.
+/// plane joint ties to it. When somebody puts one of them elsewhere, the other comes along. A joint lasts while
+/// somebody owns it and both entities exist, whenever their bodies come and go; a setting that its kind does not have
+/// changes nothing.
 class Joint : public Object
 {
 public:

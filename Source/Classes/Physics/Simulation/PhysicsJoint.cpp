@@ -176,8 +176,6 @@ void PhysicsJoint::TakeHold()
 void PhysicsJoint::FollowBearers()
 {
     constexpr float LEAST_WAY = 0.002f, LEAST_TURN = 0.002f; // less is rounding
-    const auto holdsitself = [this](int n) { return nodes[n] == joined[n].get() && (!nodes[n] || nodes[n]->mass > 0); };
-    if (holdsitself(0) && holdsitself(1)) return;
     const std::array<PhysicsNode*, 2> holders = FindHolders();
     const auto stays = [&](int n)
     {
