@@ -505,7 +505,6 @@ TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
     lamp->SetMass(1);
     Pass(1);
     EXPECT_TRUE(hangs()) << "the child's mass came late";
-    for (const auto& collider : { CreateBoxCollider(0.1f, 0.1f, 0.1f), {} }) hook->SetCollider(collider);
     Pass(1, [&] { hook->Translate(0, 0.02f, 0); });
     EXPECT_TRUE(hangs()) << "without a mass, the parent moves";
 
@@ -528,39 +527,6 @@ TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
     joint->Break();
     Pass(1);
     EXPECT_FALSE(hangs());
-}
-
-/// Such as a car on the wheels of its axles.
-TEST_F(Joints, HoldWhatTakesAlongAPartWithoutAMass)
-{
-    AddFloor();
-    for (const bool late : { false, true }) // the car's mass
-    {
-        const Body car = Add(CreateBoxCollider(1.2f, 0.5f, 3), late ? 0 : 500, { 0, 0.9f, 0 });
-        std::vector<std::shared_ptr<Joint>> joints;
-        for (int n = 0; n < 4; ++n)
-        {
-            const Vec3 place(n & 1 ? 0.9f : -0.9f, 0.4f, n & 2 ? 1.2f : -1.2f);
-            const Body axle = bodies.emplace_back(CreatePivot(world));
-            axle->SetPosition(place);
-            axle->SetParent(car);
-            const Body wheel = Add(CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), 20, place);
-            joints.push_back(CreateHingeJoint(place, { 1, 0, 0 }, axle, wheel));
-        }
-        car->SetMass(500);
-        Pass(1);
-        EXPECT_TRUE(Near(car->GetPosition(), { 0, 0.9f, 0 }, 0.02f)) << late;
-        car->SetVelocity(0, 0, 3);
-        Pass(1);
-        EXPECT_GT(car->GetPosition().z, 2) << late;
-        EXPECT_NEAR(car->GetPosition().y, 0.9f, 0.02f) << late;
-
-        const Body axle = bodies[2], wheel = bodies[3];
-        axle->SetPosition(axle->GetPosition() + UP * 0.2f);
-        Pass(1);
-        EXPECT_TRUE(Near(wheel->GetPosition(), axle->GetPosition(true), 0.05f)) << late;
-        bodies.resize(1);
-    }
 }
 
 TEST_F(Joints, SomeAreNotMade)

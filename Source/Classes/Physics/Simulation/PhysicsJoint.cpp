@@ -61,10 +61,8 @@ struct PhysicsJoint::Memory
     IslandSolver::JointImpulses lock{}, drive{};
 };
 
-PhysicsJoint::PhysicsJoint()
-    : pivots(std::make_unique<std::array<btTransform, 2>>()), frames(std::make_unique<std::array<btTransform, 2>>())
+PhysicsJoint::PhysicsJoint() : frames(std::make_unique<std::array<btTransform, 2>>())
 {
-    pivots->fill(btTransform::getIdentity());
     frames->fill(btTransform::getIdentity());
 }
 
@@ -121,7 +119,7 @@ void PhysicsJoint::Create(Kind newkind, const Vec3& pivot, const Vec3& direction
     btTransform frame = second;
     if (kind != KINEMATIC) frame.setBasis(GetPinAxes(direction));
     frame.getOrigin() += GetArm(places[1].GetTranslation(), pivot);
-    *pivots = { first.inverseTimes(frame), second.inverseTimes(frame) };
+    *frames = { first.inverseTimes(frame), second.inverseTimes(frame) };
     Join(std::move(parent), std::move(child), places[0]);
 }
 
@@ -138,56 +136,10 @@ void PhysicsJoint::Join(std::shared_ptr<PhysicsNode> first, std::shared_ptr<Phys
     holds = {};
     world = second->world.get();
     world->joints.push_back(std::static_pointer_cast<PhysicsJoint>(Self()));
-    joined = { std::move(first), std::move(second) };
-    TakeHold();
-}
-
-std::array<PhysicsNode*, 2> PhysicsJoint::FindHolders() const
-{
-    std::array<PhysicsNode*, 2> holders{};
-    for (int n = 0; n < 2; ++n)
-    {
-        const auto bearer = joined[n] ? joined[n]->FindBearer() : nullptr;
-        const bool borne = bearer && bearer->body && bearer->world == joined[n]->world && !bearer->IsCharacter();
-        holders[n] = borne ? bearer.get() : joined[n].get();
-    }
-    return holders[0] == holders[1] ? std::array<PhysicsNode*, 2>{} : holders;
-}
-
-btTransform PhysicsJoint::GetFrame(int n, const PhysicsNode* holder) const
-{
-    const btTransform& pivot = (*pivots)[n];
-    if (!holder || holder == joined[n].get()) return pivot;
-    return holder->GetPlace().inverseTimes(joined[n]->GetPlace() * pivot);
-}
-
-void PhysicsJoint::TakeHold()
-{
-    nodes = FindHolders();
-    for (int n = 0; n < 2; ++n)
-    {
-        (*frames)[n] = GetFrame(n, nodes[n]);
-        if (nodes[n]) nodes[n]->joints.push_back(this);
-        if (joined[n] && nodes[n] != joined[n].get()) joined[n]->lentjoints.push_back(this);
-    }
-    if (nodes[1]) AddConstraints();
-}
-
-void PhysicsJoint::FollowBearers()
-{
-    constexpr float LEAST_WAY = 0.002f, LEAST_TURN = 0.002f; // less is rounding
-    const std::array<PhysicsNode*, 2> holders = FindHolders();
-    const auto stays = [&](int n)
-    {
-        if (!holders[n] || holders[n] == joined[n].get()) return true;
-        const btTransform now = GetFrame(n, holders[n]), &before = (*frames)[n];
-        const float rounding = 4 * FLT_EPSILON * holders[n]->GetPlace().getOrigin().length();
-        return now.getOrigin().distance(before.getOrigin()) < LEAST_WAY + rounding &&
-               now.getRotation().angleShortestPath(before.getRotation()) < LEAST_TURN;
-    };
-    if (holders == nodes && stays(0) && stays(1)) return;
-    LetGo();
-    TakeHold();
+    nodes = { first.get(), second.get() };
+    for (PhysicsNode* node : nodes)
+        if (node) node->joints.push_back(this);
+    AddConstraints();
 }
 
 /// In the space of a body, or the world's without one.
@@ -251,13 +203,6 @@ void PhysicsJoint::Release()
     parent = child = nullptr;
     if (!world) return;
     const auto self = std::static_pointer_cast<PhysicsJoint>(Self());
-    LetGo();
-    const auto released = std::exchange(joined, {}); // one may end here
-    std::erase(std::exchange(world, nullptr)->joints, self);
-}
-
-void PhysicsJoint::LetGo()
-{
     WakeBodies();
     RemoveConstraints();
     for (PhysicsNode* node : std::exchange(nodes, {}))
@@ -266,8 +211,7 @@ void PhysicsJoint::LetGo()
         std::erase(node->joints, this);
         node->SteadyAgainstJoints(0);
     }
-    for (const auto& node : joined)
-        if (node) std::erase(node->lentjoints, this);
+    std::erase(std::exchange(world, nullptr)->joints, self);
 }
 
 void PhysicsJoint::WakeBodies()

@@ -60,9 +60,6 @@ public:
     void Join(std::shared_ptr<PhysicsNode> parent, std::shared_ptr<PhysicsNode> child, const Mat4& parentplace);
     void Release();
 
-    /// Before each step. What hangs on a moving body without a mass of its own bears no load: that body does.
-    void FollowBearers();
-
     void SetLimits(float lower, float upper);
     void EnableLimits(bool enable);
     void EnableMotor(bool enable); ///< setting its force or torque does it too
@@ -123,16 +120,11 @@ private:
     Vec3 GetPin() const;
     Vec3 GetGap() const; ///< that it has to close
     void Create(Kind kind, const Vec3& pivot, const Vec3& axis);
-    std::array<PhysicsNode*, 2> FindHolders() const; ///< the bodies to hold; none when one has to hold both ends
-    btTransform GetFrame(int n, const PhysicsNode* holder) const;
-    void TakeHold();
-    void LetGo();
     void AddConstraints(); ///< anew, after a body's centre of mass has shifted
     void RemoveConstraints();
     void UpdateConstraint();
     float GetLeverage(const PhysicsNode& node) const; ///< its last pull, times the way to that centre of mass
     Vec3 GetFreePart(const Vec3& way) const;          ///< that one body can go without the other
-    bool WasGiven(const PhysicsNode& node) const { return joined[0].get() == &node || joined[1].get() == &node; }
     bool Joins(const PhysicsNode& node) const { return nodes[0] == &node || nodes[1] == &node; }
     bool IsHinge() const { return kind == HINGE || kind == PLAIN_HINGE; }
     bool HoldsByAPoint() const { return kind == BALL || IsHinge(); }
@@ -140,10 +132,8 @@ private:
 
     Kind kind = NONE;
     PhysicsWorld* world = nullptr;                      // while it holds
-    std::array<std::shared_ptr<PhysicsNode>, 2> joined; // parent and child, while it holds
-    std::array<PhysicsNode*, 2> nodes{};                // these, or what they hang on
-    std::unique_ptr<std::array<btTransform, 2>> pivots; // the pivot in the spaces of `joined`, with the pin as x axis
-    std::unique_ptr<std::array<btTransform, 2>> frames; // in those of the nodes
+    std::array<PhysicsNode*, 2> nodes{};                // parent and child, while it holds
+    std::unique_ptr<std::array<btTransform, 2>> frames; // the pivot in their spaces, with the pin as x axis
     std::unique_ptr<btTypedConstraint> lock, drive;     // what bars the closed axes, and what acts along the free ones
     std::unique_ptr<Memory> memory;                     // of the last step
     AxisSettings axis;

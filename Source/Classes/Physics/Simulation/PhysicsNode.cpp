@@ -55,16 +55,10 @@ void PhysicsNode::CreateBody()
 
 void PhysicsNode::DestroyBody()
 {
-    std::vector<PhysicsJoint*> borrowed;
-    std::ranges::copy_if(joints, std::back_inserter(borrowed),
-                         [this](const PhysicsJoint* joint) { return !joint->WasGiven(*this); });
-    for (PhysicsJoint* joint : borrowed) joint->LetGo();
-    for (auto* own : { &joints, &lentjoints })
-        while (!own->empty()) own->back()->Release();
+    while (!joints.empty()) joints.back()->Release();
     if (body) world->dynamics->Leave(*this);
     body = nullptr;
     solid = nullptr;
-    for (PhysicsJoint* joint : borrowed) joint->TakeHold();
     world = nullptr;
 }
 

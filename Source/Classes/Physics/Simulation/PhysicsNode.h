@@ -199,8 +199,7 @@ private:
     bool sped = false;                        // by somebody since the last step
     std::unique_ptr<PlatformMotion> platform; // of one that somebody moves
     std::weak_ptr<PhysicsNode> bearer;
-    std::vector<PhysicsJoint*> joints;     // that hold its body; they leave before that does
-    std::vector<PhysicsJoint*> lentjoints; // that hold its bearer's in place of it
+    std::vector<PhysicsJoint*> joints; // they leave before the body does
     Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 

@@ -106,7 +106,6 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int subs
     iterations = std::min(iterations, MOST_ITERATIONS / substeps);
     const uint64_t start = Millisecs();
 
-    for (const std::shared_ptr<PhysicsJoint>& joint : joints) joint->FollowBearers();
     dynamics->StartCarriers(1.f / frequency);
     for (PhysicsPlayer* player : players) player->Update(60.f / frequency);
     dynamics->Advance(1.f / frequency, substeps, iterations);
