@@ -500,11 +500,16 @@ TEST_F(Joints, WhatAPlayerHoldsIsBesideHimWhenItIsShownAgain)
 TEST_F(Joints, JoinWhateverBodiesTheirEntitiesHave)
 {
     const Body hook = bodies.emplace_back(CreatePivot(world)), lamp = AddCube(0, { 0, -2, 0 });
+    const Body other = bodies.emplace_back(CreatePivot(world)), second = AddCube(1, { 0, -2, 0 });
+    second->SetCollisionType(COLLISION_NONE);
+    const auto reverse = CreateBallAndSocketJoint({}, second, other);
     const auto joint = CreateBallAndSocketJoint({}, hook, lamp);
     const auto hangs = [&] { return Near(lamp->GetPosition(), hook->GetPosition() - UP * 2, 0.1f); };
     lamp->SetMass(1);
     Pass(1);
     EXPECT_TRUE(hangs()) << "the child's mass came late";
+    EXPECT_TRUE(Near(second->GetPosition(), UP * -2, 0.1f)) << "the child is what has no mass";
+    for (const auto& collider : { CreateBoxCollider(0.1f, 0.1f, 0.1f), {} }) hook->SetCollider(collider);
     Pass(1, [&] { hook->Translate(0, 0.02f, 0); });
     EXPECT_TRUE(hangs()) << "without a mass, the parent moves";
 

@@ -299,7 +299,7 @@ void Entity::SetCollider(std::shared_ptr<Collider> shape)
     if (shape && !shape->IsFinalized()) RuntimeError(u"Mesh collider must be finalized before using it.");
     collider = std::move(shape);
 
-    if (!collider && mass == 0) ReleaseBody();
+    if (!collider && mass == 0 && GetJoints().empty()) ReleaseBody();
     if (physicsnode)
         PostToBody(*this, &PhysicsNode::SetShape, collider ? collider->physicsshape : nullptr);
     else if (collider && physicsmode == PHYSICS_DISABLED)

@@ -30,8 +30,9 @@ struct JointFactory
         if (parent) Register(*parent, joint);
         Register(*child, joint);
 
-        // A plain pivot needs a body, too, to take the child along where it is moved.
-        if (parent && parent->GetMass() == 0 && !parent->GetCollider()) parent->CreatePhysicsNode();
+        // A plain pivot needs a body, too, to take the other one along where it is moved.
+        for (const auto& end : { parent, child })
+            if (end && end->GetMass() == 0 && !end->GetCollider()) end->CreatePhysicsNode();
         const std::shared_ptr<World> world = child->GetWorld();
         if (!world) return joint;
         if (parent) parent->SendBodyPose();
