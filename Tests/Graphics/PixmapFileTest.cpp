@@ -125,6 +125,14 @@ std::string MakeTarga(char kind, char bits, char alphabits, const std::string& t
     return std::string("\0\0", 2) + kind + std::string("\0\0\0\0\0\0\0\0\0\2\0\1\0", 13) + bits + alphabits + texels;
 }
 
+/// An icon of 2 x 1 texels, whose mask leaves out the second one.
+std::string MakeIcon(int bits, const std::string& texels)
+{
+    return std::string("\0\0\1\0\1\0\2\1\0\0\1\0", 12) + std::string(1, char(bits)) + '\0' +
+           Numbers({ 44 + int(texels.size()), 22, 40, 2, 2, 1 | bits << 16, 0, 0, 0, 0, 0, 0 }) + texels +
+           std::string("\x40\0\0\0", 4);
+}
+
 /// A packed TGA file of 2 x 50 grey texels, whose only packet has 128.
 const std::string OVERLONG_TARGA = std::string("\0\0\13\0\0\0\0\0\0\0\0\0\2\0\x32\0\10\0\xFF\x41", 20);
 
@@ -220,6 +228,13 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeTarga(2, 32, 0, std::string("\1\2\3\0\4\5\6\0", 8)),
           TEXTURE_BGRA,
           { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 255) } },
+        { MakeTarga(2, 15, 0, std::string("\x1F\0\0\x7C", 4)),
+          TEXTURE_BGRA,
+          { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
+        { MakeIcon(24, std::string("\1\2\3\0\0\0\0\0", 8)),
+          TEXTURE_BGRA,
+          { Rgba(3, 2, 1, 255), Rgba(255, 255, 255, 0) } },
+        { MakeIcon(32, "\1\2\3\4\5\6\7\10"), TEXTURE_BGRA, { Rgba(3, 2, 1, 4), Rgba(7, 6, 5, 8) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
           TEXTURE_R16_UNORM,
           { Rgba(128, 128, 128, 255), Rgba(255, 255, 255, 255) } },

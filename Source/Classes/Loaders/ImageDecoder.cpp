@@ -208,6 +208,17 @@ void FillUnusedAlpha(FIBITMAP* bitmap)
     for (size_t i = FI_RGBA_ALPHA; i < size; i += 4) bytes[i] = 255;
 }
 
+/// FreeImage does not know texels of 15 bits, which differ from those of 16 in nothing but that number.
+FREE_IMAGE_FORMAT RoundTargaBits(std::span<char> file)
+{
+    constexpr size_t headersize = 18, palette = 1, kind = 2, bits = 16;
+    constexpr char colored = 2, packed = 8;
+    if (file.size() < headersize || file[palette] || (file[kind] & ~packed) != colored || file[bits] != 15)
+        return FIF_UNKNOWN;
+    file[bits] = 16;
+    return FIF_TARGA;
+}
+
 /// FreeImage writes the packets of a TGA file beyond its memory, so it gets the picture without them. Empty when the
 /// file is cut off.
 std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
@@ -541,6 +552,7 @@ std::span<char> MakeHarmless(std::span<char> file, FREE_IMAGE_FORMAT format, std
 int ChooseOptions(std::span<const char> file, FREE_IMAGE_FORMAT format, bool ignoregamma)
 {
     if (format == FIF_JPEG) return JPEG_ACCURATE;
+    if (format == FIF_ICO) return ICO_MAKEALPHA; // from the mask, unless the icon has alpha of its own
     if (format != FIF_PNG || file.size() <= PNG_COLORTYPE) return 0;
     return ignoregamma || (file[PNG_DEPTH] == 16 && file[PNG_COLORTYPE] == 0) ? PNG_IGNOREGAMMA : 0;
 }
@@ -585,6 +597,7 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     Reader reader = { file.data(), size };
     FREE_IMAGE_FORMAT format = FindTrustedFormat({ file.data(), size });
     if (format == FIF_UNKNOWN) format = FreeImage_GetFileTypeFromHandle(&functions, &reader);
+    if (format == FIF_UNKNOWN) format = RoundTargaBits(file);
     std::string unpacked;
     file = MakeHarmless(file, format, unpacked);
     if (file.empty()) return Own(nullptr);
@@ -600,6 +613,7 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     const int options = ChooseOptions(file, format, ignoregamma);
     Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
+    if (format == FIF_ICO && reader.misses > 0) bitmap.reset(); // what is cut off would be whatever lies in the memory
     const bool maylackalpha = format == FIF_BMP ? !hasalphamask : format == FIF_TARGA && HasNoAlphaBits(file);
     if (bitmap && maylackalpha) FillUnusedAlpha(bitmap.get());
     if (greyalpha) greyalpha->Separate(bitmap);
