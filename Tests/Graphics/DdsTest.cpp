@@ -125,6 +125,10 @@ TEST(Dds, OldHeadersAreUnderstood)
           "\x1C" + std::string(19, '\0') + "\1\2\3\4\5\6\7\10",
           TEXTURE_RGBA,
           { Rgba(1, 2, 3, 4), Rgba(5, 6, 7, 8) } },
+        { { code, 0x30315844 }, // B5G5R5A1
+          "\x56" + std::string(19, '\0') + std::string("\x1F\0\0\xFC", 4),
+          TEXTURE_RGBA,
+          { Rgba(0, 0, 255, 0), Rgba(255, 0, 0, 255) } },
         { { grey | alpha, 0, 16, 0xFF, 0, 0, 0xFF00 },
           "\1\2\3\4",
           TEXTURE_RGBA,
@@ -191,6 +195,12 @@ TEST(Dds, AVolumeLiesLevelByLevelWithEverFewerSlices)
     EXPECT_TRUE(image.type == TEXTURE_3D && image.layers == 4 && image.levels == 3 && stream->Eof());
     for (const int place : { 0, 3, 6, 9, 1, 4, 2 })
         EXPECT_EQ(GetBytes(image.mipchain.at(place)), GetBytes(chain[place]));
+
+    std::string deep = ToText(stream->data).substr(0, 148 + 4 * (4 + 2 + 1));
+    deep[12] = deep[16] = 1; // height and width
+    const auto column = CreateBufferStream(MakeBuffer(deep));
+    ASSERT_TRUE(ReadDds(column, image));
+    EXPECT_TRUE(image.layers == 4 && image.levels == 1 && column->Eof());
 }
 
 TEST(Dds, DamageNeverDoesHarm)

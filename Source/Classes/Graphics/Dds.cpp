@@ -123,6 +123,15 @@ constexpr KnownMasks MASKS[] = {
     { { FORMAT_COLORS, 32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000 }, TEXTURE_BGRA },
 };
 
+/// Formats of the extension that the engine lacks.
+constexpr std::pair<uint32_t, Masks> DXGI_MASKS[] = {
+    { 24, { FORMAT_COLORS, 32, 0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000 } },
+    { 35, { FORMAT_COLORS, 32, 0xFFFF, 0xFFFF0000, 0, 0 } },
+    { 85, { FORMAT_COLORS, 16, 0xF800, 0x7E0, 0x1F, 0 } },
+    { 86, { FORMAT_COLORS, 16, 0x7C00, 0x3E0, 0x1F, 0x8000 } },
+    { 115, { FORMAT_COLORS, 16, 0xF00, 0xF0, 0xF, 0xF000 } },
+};
+
 TextureFormat FindNumber(std::span<const KnownNumber> numbers, uint32_t number)
 {
     const auto found = std::ranges::find(numbers, number, &KnownNumber::number);
@@ -214,6 +223,7 @@ private:
     DdsImage& image;
     std::optional<Masks> masks; // of texels in no format of the engine
     bool opaque = false;        // whatever the alpha bits say
+    int storedlevels = 1;       // the last ones of a deep volume shrink in nothing but depth, and are left out
 };
 
 const char* DdsReader::ReadHeaders()
@@ -224,10 +234,12 @@ const char* DdsReader::ReadHeaders()
     if (header.width < 1 || header.height < 1 || header.width > LARGEST_SIDE || header.height > LARGEST_SIDE)
         return "impossible size";
     image.size = iVec2(static_cast<int>(header.width), static_cast<int>(header.height));
-    if (header.levels > static_cast<uint32_t>(std::bit_width(std::max(header.width, header.height))))
-        return "more levels than the size allows";
-    image.levels = std::max(static_cast<int>(header.levels), 1);
     if (const char* const problem = ReadFormat(header)) return problem;
+    const uint32_t side = std::max(header.width, header.height), depth = image.type == TEXTURE_3D ? image.layers : 1;
+    if (header.levels > static_cast<uint32_t>(std::bit_width(std::max(side, depth))))
+        return "more levels than the size allows";
+    storedlevels = std::max(static_cast<int>(header.levels), 1);
+    image.levels = std::min(storedlevels, static_cast<int>(std::bit_width(side)));
     return GetTotalSize() > CountBytesLeft() ? "the pixels are cut off" : nullptr;
 }
 
@@ -272,6 +284,8 @@ const char* DdsReader::ReadExtension(const Header& header)
     if (CountBytesLeft() < sizeof(extension)) return "the header is cut off";
     stream->Read(&extension, sizeof(extension));
     image.format = FindDxgiNumber(extension.format);
+    for (const auto& [number, packed] : DXGI_MASKS)
+        if (number == extension.format) FindMaskedFormat(packed);
     if (image.format == TEXTURE_UNKNOWN) return "unknown pixel format";
     opaque = extension.format == BGR_WITH_PADDING || extension.alphamode == EXTENSION_OPAQUE;
     if (extension.dimension == DIMENSION_VOLUME) return ReadDepth(header);
@@ -312,8 +326,8 @@ uint64_t DdsReader::GetFileSize(const iVec2& levelsize) const
 uint64_t DdsReader::GetTotalSize() const
 {
     uint64_t size = 0;
-    for (const int place : ListImages(image.type, image.layers, image.levels))
-        size += GetFileSize(GetLevelSize(image.size, place % image.levels));
+    for (const int place : ListImages(image.type, image.layers, storedlevels))
+        size += GetFileSize(GetLevelSize(image.size, place % storedlevels));
     return size;
 }
 
