@@ -182,6 +182,20 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     EXPECT_TRUE(world->GetCollisions().empty());
 }
 
+TEST_P(AtAnyRate, WhatHasPartsFallsAsleepWithWhatLiesOnThem)
+{
+    AddFloor();
+    const Body cart = Add(CreateBoxCollider(2, 0.5f, 3), 500, { 0, 0.3f, 0 }, { 0, 23, 0 });
+    const Body bed = Add(CreateBoxCollider(2, 0.1f, 2), 0, { 0, 0.6f, 0 }, { 0, 23, 0 });
+    bed->SetParent(cart);
+    const Body crate = AddCube(5, { 0, 1.2f, 0 });
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_NEAR(crate->GetPosition().y, 1.1f, 0.01f);
+    cart->SetPosition(9, 0.25f, 0);
+    Pass(2);
+    EXPECT_NEAR(crate->GetPosition().y, 0.5f, 0.01f);
+}
+
 TEST(Bodies, TowersStandAsTheyWereSetUp)
 {
     for (const float size : { 0.1f, 0.3f, 0.7f, 1.f })

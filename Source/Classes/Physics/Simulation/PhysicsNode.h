@@ -188,6 +188,8 @@ private:
     float GetRollingRadius() const; ///< 0 unless it is dynamic and round
     void SteadyAgainstJoints(float seconds);
     void WatchForRest();
+    bool Stays(const btTransform& place, float way, float turn);
+    bool TremblesAlong();
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
     std::optional<MassLayout> layout; // else the shape's own
