@@ -1,5 +1,6 @@
 #include "Entities/CComponent.h"
 #include "Models/Mesh.h"
+#include "Models/Primitives.h"
 #include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
@@ -775,6 +776,32 @@ TEST(Character, IsNotThrownByWhatItOverlaps)
     course.AddBlock({ 2, 4, 4 }, { -1.05f, 2, 0 });
     course.Walk(1, 0);
     EXPECT_NEAR(course.Where().x, 0.35f, 0.03f);
+}
+
+TEST(Character, WalksOutOfAClosedMeshButNotOutOfARoom)
+{
+    const auto faces = CreateBoxCollider(3, 4, 3)->physicsshape->GetFaces();
+    auto walls = faces;
+    for (auto& wall : walls) std::ranges::reverse(wall);
+    const auto block = CreateMeshCollider(faces), room = CreateMeshCollider(walls);
+    const auto rock = CreateMeshCollider(CreateSphere(nullptr, 1.2f));
+    for (const int frequency : { 20, 60 })
+        for (const float mirror : { 1.f, -1.f })
+            for (const auto& collider : { block, rock, room })
+            {
+                Course course(BOXES, frequency);
+                course.Pass(0.2f);
+                const auto around = course.Add(collider, 0, { 0.2f, 1.5f, 0 });
+                around->SetScale(mirror, 1, 1);
+                course.Pass(0.2f);
+                course.Walk(2, 3);
+                EXPECT_EQ(course.Where().x > 3, collider != room) << frequency << ", " << mirror;
+                EXPECT_NEAR(course.Where().y, 0, 0.01f);
+                if (collider == room) continue;
+                course.player->SetInput(270, 3); // and not in again
+                course.Pass(2);
+                EXPECT_GT(course.Where().x, 1);
+            }
 }
 
 TEST(Character, PassesAnotherThatItMeetsHeadOnAnywhereAlike)

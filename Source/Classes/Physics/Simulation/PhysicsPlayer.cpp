@@ -246,6 +246,26 @@ bool PhysicsPlayer::StepsOnto(const Placed& thing, const btVector3& place) const
     return carries(GRAZE) && carries(height * FLATNESS);
 }
 
+/// Whether its middle is inside a closed mesh, which has been made or shown there. All that it sees of that are the
+/// backs of triangles. They would hold it for good, so it is let out, until hardly any of it is inside.
+bool PhysicsPlayer::IsCaughtIn(const Obstacle& obstacle)
+{
+    const Solid& mesh = *obstacle.solid;
+    if (!mesh.hastriangles || obstacle.node->IsHeightField() || obstacle.response != COLLISION_COLLIDE) return false;
+    const Vec3 middle = position + UP * (height / 2);
+    const auto seesback = [&](const Vec3& way)
+    {
+        const std::optional<Contact> hit = CastRay(Place(obstacle), middle, middle + way * (2 * mesh.radius));
+        return hit && hit->face.Dot(way) > 0;
+    };
+    const Vec3 ways[] = { UP, { 1, 0, 0 }, { -1, 0, 0 }, { 0, 0, 1 }, { 0, 0, -1 }, -UP };
+    const bool inside = std::ranges::all_of(ways, seesback);
+    if (inside) trap = obstacle.node;
+    if (inside || trap != obstacle.node) return inside;
+    const std::vector<Contact> contacts = FindContacts(Place(GetTorso(), position), Place(obstacle), 1);
+    return !contacts.empty() && contacts[0].depth > radius / 2;
+}
+
 void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
 {
     const float depth = follows ? stepheight : 0;
@@ -262,6 +282,9 @@ void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
         const size_t first = nearby.size();
         node->CollectObstacles(box, *this, nearby);
         const std::optional<btTransform> back = node->GetWayBack(place);
+        const auto iscaught = [this](const Obstacle& obstacle) { return IsCaughtIn(obstacle); };
+        if (!back && node != press) // or it would be pushed
+            nearby.erase(std::remove_if(nearby.begin() + first, nearby.end(), iscaught), nearby.end());
         for (size_t n = first; back && n < nearby.size(); ++n)
         {
             const btTransform there = Translation(ToBullet(origin)) * ToBullet(nearby[n].matrix);

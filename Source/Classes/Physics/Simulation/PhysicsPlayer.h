@@ -77,6 +77,7 @@ private:
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
     bool IsWalkable(const Vec3& normal) const;
+    bool IsCaughtIn(const Obstacle& obstacle);
     void GatherNearby(const Vec3& motion, float reach);
     float FindShove(const Vec3& motion) const;
     void LeadMovers(float time);
@@ -118,6 +119,7 @@ private:
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
     const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
+    const PhysicsNode* trap = nullptr;  // a closed mesh that it was last inside of; only ever compared
     bool airborne = true, resting = false;
     bool braced = false; // against something: the last thrust has led nowhere
     bool ducks = false;  // below something, until there is room to stand

@@ -225,7 +225,9 @@ Vec3 GetFaceNormal(const Piece& piece)
     if (!triangle) return {};
     const btVector3* corners = triangle->m_vertices1;
     const btVector3 across = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-    return ToVec3(piece.place.getBasis() * across).Normalize();
+    const btVector3& scale = piece.part.shape->getLocalScaling();
+    const float front = scale.x() * scale.y() * scale.z() < 0 ? -1 : 1; // of a mirrored one, the order is reversed
+    return ToVec3(piece.place.getBasis() * across * front).Normalize();
 }
 
 void AddContact(std::vector<Contact>& contacts, Contact contact, const Piece& a, const Piece& b)
@@ -407,7 +409,7 @@ std::optional<Contact> CastRay(const Placed& target, const Vec3& from, const Vec
         if (!CastAtPiece(hit, { ToVec3(local.from), ToVec3(local.to - local.from) }, piece)) return;
         const float time = std::max(hit.t, 0.f);
         const Vec3 normal = ToVec3(piece.place.getBasis() * ToBullet(hit.normal));
-        first = Contact{ from + (to - from) * time, normal, 0, time, -1, piece.attribute };
+        first = Contact{ from + (to - from) * time, normal, 0, time, -1, piece.attribute, GetFaceNormal(piece) };
     };
     ForEachPiece(target, swath, cast);
     return first;

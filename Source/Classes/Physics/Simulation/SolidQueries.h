@@ -33,7 +33,7 @@ struct Contact
     float depth = 0;
     float time = 0;
     int attributeA = -1, attributeB = -1;
-    Vec3 face = {}; // the normal of the second's triangle, to either side; zero for a convex part
+    Vec3 face = {}; // the normal of the second's triangle, at its front; zero for a convex part
 };
 
 /// Where two convex shapes are nearest. The depth is negative while they are apart.
