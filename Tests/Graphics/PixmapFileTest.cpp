@@ -231,6 +231,9 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { MakeTarga(2, 15, 0, std::string("\x1F\0\0\x7C", 4)),
           TEXTURE_BGRA,
           { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
+        { std::string("\0\1\1\0\0\2\0\x0F\0\0\0\0\2\0\1\0\10\0\x1F\0\0\x7C\0\1", 24), // a TGA file with a palette
+          TEXTURE_BGRA,
+          { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
         { MakeIcon(24, std::string("\1\2\3\0\0\0\0\0", 8)),
           TEXTURE_BGRA,
           { Rgba(3, 2, 1, 255), Rgba(255, 255, 255, 0) } },

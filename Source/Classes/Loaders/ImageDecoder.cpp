@@ -223,10 +223,11 @@ FREE_IMAGE_FORMAT RoundTargaBits(std::span<char> file)
 /// file is cut off.
 std::span<char> UnpackTarga(std::span<char> file, std::string& plain)
 {
-    constexpr size_t headersize = 18, kind = 2;
+    constexpr size_t headersize = 18, kind = 2, palettebits = 7;
     constexpr int packed = 8, repeated = 0x80;
     const std::string_view bytes(file.data(), file.size());
     if (bytes.size() < headersize) return {};
+    if (file[palettebits] == 15) file[palettebits] = 16; // as for texels
     if (!(bytes[kind] & packed)) return file;
     const auto byte = [&](size_t place) -> size_t { return static_cast<uint8_t>(bytes[place]); };
     const auto number = [&](size_t place) { return byte(place) | byte(place + 1) << 8; };
