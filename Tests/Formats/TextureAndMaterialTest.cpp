@@ -1,3 +1,4 @@
+#include "Rendering/OpenGL/RenderTexture.h"
 #include "Tests/Formats/Formats.h"
 
 using namespace Corvane;
@@ -79,6 +80,22 @@ TEST_F(Formats, BlocksOfAnySizeLoadFromDdsWithTheSideFile)
         EXPECT_EQ(std::tuple(texture->size.x, texture->CountMipmaps(), texture->clampmode, texture->filter),
                   std::tuple(side, 1, 2, 0));
         Sync();
+    }
+}
+
+TEST_F(Formats, VolumesOfBlocksReachTheRenderer)
+{
+    const auto red = CreatePixmap(8, 8);
+    red->Fill(Rgba(255, 0, 0, 255));
+    for (const TextureFormat format : { TEXTURE_BC1, TEXTURE_BC3, TEXTURE_BC5 })
+    {
+        ASSERT_TRUE(SaveTexture(u"a.dds", TEXTURE_3D, Mipchain(4, red->Convert(format)), 4));
+        const auto texture = LoadTexture(u"a.dds", LOAD_UNMANAGED);
+        ASSERT_TRUE(texture);
+        Sync();
+        const auto slice = texture->render->ReadPixels(0, 3);
+        ASSERT_TRUE(slice) << format;
+        EXPECT_EQ(slice->ReadPixel(5, 5), Rgba(255, 0, 0, 255)) << format;
     }
 }
 

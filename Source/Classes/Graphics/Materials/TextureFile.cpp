@@ -190,6 +190,9 @@ std::shared_ptr<Texture> LoadTextureVariant(const WString& path, const TextureMe
 
 void FillTexture(Texture& texture, TextureType type, Mipchain pixmaps, int layers, const TextureMeta& meta, int flags)
 {
+    const TextureFormat format = pixmaps[0]->format;
+    if (type == TEXTURE_3D && IsBlockFormat(format) && format <= TEXTURE_BC5_SNORM)
+        ConvertAll(pixmaps, TEXTURE_RGBA); // OpenGL makes volumes only of later blocks
     if (IsBlockFormat(pixmaps[0]->format)) DropThinLevels(pixmaps, layers);
     ConvertAll(pixmaps, RenderFormat(pixmaps[0]->format));
     const int textureflags = pixmaps.size() > size_t(layers) ? TEXTURE_MIPMAPS : TEXTURE_DEFAULT;
