@@ -61,6 +61,9 @@ void DropThinLevels(Mipchain& pixmaps, int layers)
 void Upload(Texture& texture, TextureType type, Mipchain pixmaps, int layers, int textureflags, const TextureMeta& meta,
             int flags)
 {
+    const TextureFormat format = pixmaps[0]->format;
+    if (type == TEXTURE_3D && IsBlockFormat(format) && format <= TEXTURE_BC5_SNORM)
+        ConvertAll(pixmaps, TEXTURE_RGBA); // OpenGL makes volumes only of later blocks
     const Pixmap& first = *pixmaps[0];
     texture.type = type;
     texture.Initialize(first.size.x, first.size.y, first.format, textureflags, 0, layers,
@@ -190,9 +193,6 @@ std::shared_ptr<Texture> LoadTextureVariant(const WString& path, const TextureMe
 
 void FillTexture(Texture& texture, TextureType type, Mipchain pixmaps, int layers, const TextureMeta& meta, int flags)
 {
-    const TextureFormat format = pixmaps[0]->format;
-    if (type == TEXTURE_3D && IsBlockFormat(format) && format <= TEXTURE_BC5_SNORM)
-        ConvertAll(pixmaps, TEXTURE_RGBA); // OpenGL makes volumes only of later blocks
     if (IsBlockFormat(pixmaps[0]->format)) DropThinLevels(pixmaps, layers);
     ConvertAll(pixmaps, RenderFormat(pixmaps[0]->format));
     const int textureflags = pixmaps.size() > size_t(layers) ? TEXTURE_MIPMAPS : TEXTURE_DEFAULT;
