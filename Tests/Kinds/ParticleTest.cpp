@@ -63,6 +63,21 @@ TEST_F(Particles, AOneShotEmitsEachSlotOnce)
     }
 }
 
+TEST_F(Particles, AOneShotStartsAnewWhileItsLastParticlesLive)
+{
+    emitter->SetEmissionQuantity(3);
+    emitter->SetLooping(false);
+    for (int i = 0; i < 4; i++) emitter->Update(0.001f);
+    emitter->Pause();
+    emitter->SetParticleColor(Vec4(1, 0, 0, 1), Vec4(1, 0, 0, 1));
+    emitter->Play();
+    for (const int emitted : { 3, 6, 9, 10, 10 })
+    {
+        emitter->Update(0.001f);
+        EXPECT_EQ(std::ranges::count(emitter->GetParticles(), Vec4(1, 0, 0, 1), &Particle::startcolor), emitted);
+    }
+}
+
 TEST_F(Particles, AnExplosionGoesOffAtOnceAsDoItsCopies)
 {
     emitter->SetEmissionQuantity(10);

@@ -66,7 +66,7 @@ void ParticleEmitter::SetParticleCount(int count)
 {
     if (count == CountParticles() || !AcceptCount(count)) return;
     lastemission.reset();
-    next = 0;
+    next = emitted = 0;
     particles = std::vector<Particle>(count);
     update.Set(count / 10);
     records = std::vector<Render::GPUParticle>(count);
@@ -110,6 +110,7 @@ void ParticleEmitter::Play()
 void ParticleEmitter::Reset()
 {
     lastemission.reset();
+    emitted = 0;
     for (Particle& particle : particles) particle.age = particle.life = 0;
 }
 

@@ -167,6 +167,7 @@ private:
     Core::Weight update{ Core::Resource::CALLS };
     std::vector<Render::GPUParticle> records;
     size_t next = 0;                      // the slot that is emitted next
+    size_t emitted = 0;                   // since the start, after which a one-shot goes through all slots once
     std::optional<uint64_t> lastemission; // world time; none: the next one is due at once
     std::optional<Aabb> cloud;            // round the particles, when there last were any
 };

@@ -85,8 +85,7 @@ void ParticleEmitter::Emit(float seconds)
     lastemission = now;
     if (!playing) return;
 
-    // A slot that is emitted in this turn has no life yet, so the quantity ends a burst through the whole pool.
-    for (int i = 0; i < settings.quantity && (looping || !(particles[next].life > 0)); i++)
+    for (int i = 0; i < settings.quantity && (looping || emitted < particles.size()); i++, emitted++)
     {
         EmitParticle(next, seconds);
         next = (next + 1) % particles.size();
