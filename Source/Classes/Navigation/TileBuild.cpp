@@ -231,7 +231,7 @@ private:
             const int outwards = facet.rise > 0 ? 1 : -1;
             const auto count = [&](const rcCompactCell& cell, float height)
             {
-                for (unsigned int floor = cell.index; floor < cell.index + cell.count; floor++)
+                for (int floor = cell.index; floor < cell.index + cell.count; floor++)
                     if (height > config.bmin[1] + (open->spans[floor].y + 0.5f) * config.ch) ends[floor] += outwards;
             };
             VisitColumns(facet, count);
