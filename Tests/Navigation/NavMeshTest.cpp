@@ -181,6 +181,10 @@ TEST(NavMesh, ThereIsNoGroundWithinSolids)
             EXPECT_FALSE(Aabb(-half, half).IntersectsPoint(point, -0.1f)) << i << ": " << point.ToString().ToUtf8();
         }
     }
+    const auto sky = CreateSphere(yard.world, 90);
+    sky->SetPosition(yard.At({}));
+    yard.navmesh->Build();
+    EXPECT_FALSE(yard.navmesh->PlotPath(yard.At(Yard::SOUTH), yard.At(Yard::NORTH)).empty());
 }
 
 TEST(NavMesh, HasNoGroundInTheHolesOfATerrain)

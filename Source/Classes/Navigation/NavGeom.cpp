@@ -38,8 +38,8 @@ class TileArea
 {
 public:
     TileArea(const NavMesh& navmesh, const NavTile& tile)
-        : box(navmesh.GetSettings().GrowByReach(tile.bounds)), matrix(navmesh.GetMatrix()), inverse(matrix.Inverse()),
-          worldbox(GetBox(Mat4()))
+        : region(navmesh.GetSettings().GetRegion()), box(navmesh.GetSettings().GrowByReach(tile.bounds)),
+          matrix(navmesh.GetMatrix()), inverse(matrix.Inverse()), worldbox(GetBox(Mat4()))
     {
     }
 
@@ -54,10 +54,12 @@ public:
         if (!mesh || !IsFinite(local)) return;
         const Aabb bounds = TransformAabb(mesh->bounds, local, Mat4(), true);
         if (IsFinite(bounds.size) && !bounds.IntersectsAabb(box)) return;
-        geometry.push_back({ std::move(mesh), local, solid });
+        const bool issky = bounds.ContainsAabb(region);
+        geometry.push_back({ std::move(mesh), local, solid && !issky });
     }
 
 private:
+    const Aabb region; // of the whole navigation mesh
     const Aabb box;
     const Mat4 matrix, inverse;
     const Aabb worldbox;
