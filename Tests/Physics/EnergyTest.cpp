@@ -129,3 +129,49 @@ TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)
             EXPECT_LT(fastest, 3 * SPEED) << seed << " at " << rate;
         }
 }
+
+TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
+{
+    constexpr float SPEED = 4;
+    for (const bool walks : { true, false })
+        for (const int rate : { 20, 30, 60, 120 })
+            for (const int links : { 2, 3, 8 })
+            {
+                Simulation quay(rate);
+                const auto post = quay.Add(CreateBoxCollider(0.3f, 2, 0.3f), 0, { 0, 1, 0 });
+                quay.AddFloor();
+                const Vec3 start(0, 0, links * 0.5f + 1);
+                const auto puller = walks ? quay.AddPlayer(start) : CreatePivot(quay.world);
+                puller->SetPosition(start);
+                std::vector<std::shared_ptr<Joint>> joints;
+                std::vector<Simulation::Body> chain{ post };
+                const auto join = [&](const Simulation::Body& next)
+                {
+                    joints.push_back(
+                        CreateBallAndSocketJoint({ 0, 1, chain.size() * 0.5f - 0.25f }, chain.back(), next));
+                    chain.push_back(next);
+                };
+                for (int n = 1; n <= links; ++n)
+                    join(quay.Add(CreateBoxCollider(0.1f, 0.1f, 0.45f), 1, { 0, 1, n * 0.5f }));
+                join(puller);
+                float fastest = 0;
+                const auto pull = [&](float speed)
+                {
+                    if (walks)
+                        puller->SetInput(0, speed);
+                    else
+                        puller->Translate(0, 0, speed / rate);
+                    for (int n = 1; n <= links; ++n) fastest = std::max(fastest, chain[n]->GetVelocity().Length());
+                };
+                quay.Pass(0.5f);
+                quay.Pass(2, [&] { pull(SPEED); });
+                quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -SPEED : 0); });
+                EXPECT_LT(fastest, 4 * SPEED) << links << " at " << rate;
+                for (int n = 1; n < links; ++n)
+                {
+                    const Vec3 end = TransformPoint({ 0, 0, 0.25f }, chain[n], nullptr);
+                    EXPECT_TRUE(Near(TransformPoint({ 0, 0, -0.25f }, chain[n + 1], nullptr), end, 0.05f))
+                        << links << " at " << rate;
+                }
+            }
+}

@@ -158,14 +158,20 @@ void IslandSolver::DropSurplus()
     }
 }
 
-/// What those give that are moved, and yield to nothing.
+/// Whether it is moved, and yields to nothing.
+bool IslandSolver::IsPusher(const btSolverBody& body)
+{
+    return body.m_invMass.isZero() && !(body.m_linearVelocity.isZero() && body.m_angularVelocity.isZero());
+}
+
+/// What such bodies give.
 double IslandSolver::GetPushersWork() const
 {
     double work = 0;
     for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
     {
         const btSolverBody& body = m_tmpSolverBodyPool[n];
-        if (!body.m_invMass.isZero() || (body.m_linearVelocity.isZero() && body.m_angularVelocity.isZero())) continue;
+        if (!IsPusher(body)) continue;
         for (const std::vector<Row>* rows : { &joints, &loads, &frictions })
             for (const Row& row : *rows)
                 for (int k = 0; k < 2; ++k)

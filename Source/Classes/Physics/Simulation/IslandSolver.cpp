@@ -551,11 +551,25 @@ int IslandSolver::CountRounds(int pairs, const btContactSolverInfo& info) const
 }
 
 /// As Bullet takes a joint's give, a soft row diverges.
+///
+/// What is moved yields to nothing, and would fling about the links of a straight chain that a post holds. So its
+/// joints give way, and pull no harder than if it had ten times the weight of the island.
 void IslandSolver::SoftenJoints()
 {
+    constexpr float STRONG_PULL = 10;
+    float weight = 0;
+    for (int n = 0; n < m_tmpSolverBodyPool.size(); ++n)
+        if (const btRigidBody* const body = m_tmpSolverBodyPool[n].m_originalBody) weight += body->getMass();
     for (Row& row : joints)
     {
         row.give *= row.inertia;
+        for (int k = 0; k < 2; ++k)
+        {
+            const float lightness = row.lightness[1 - k]; // of what is pulled
+            if (!IsPusher(m_tmpSolverBodyPool[row.bodies[k]]) || lightness == 0) continue;
+            const bool turns = Sum(row.way * row.way) == 0;
+            row.give += (turns ? row.mobility / lightness : 1) / (STRONG_PULL * weight);
+        }
         row.mobility += row.give;
         row.inertia /= 1 + row.give * row.inertia;
     }

@@ -145,6 +145,7 @@ private:
     std::vector<btSolverConstraint*> FindGaps();
     void SetApart(const std::vector<btSolverConstraint*>& gaps, const btContactSolverInfo& info);
     double GetWork(bool fromrest) const;
+    static bool IsPusher(const btSolverBody& body);
     double GetPushersWork() const;
     void DropSurplus();
     double GetGainedEnergy() const;
