@@ -453,9 +453,10 @@ TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
         const float angle = way / RADIUS;
         return Mat4(Vec3(std::cos(angle), 0, std::sin(angle)) * RADIUS, { 0, -angle / RADIANS, 0 }, Vec3(1));
     };
-    for (const int frequency : { 20, 60, 240 })
+    for (const auto& [frequency, substeps] :
+         { std::pair(20, 1), { 20, 2 }, { 20, 4 }, { 60, 1 }, { 60, 4 }, { 240, 1 } })
     {
-        Simulation simulation(frequency);
+        Simulation simulation(frequency, substeps);
         const Vec3 places[] = { { 0.5f, 0.65f, 1 }, { -0.7f, 0.25f, -1.5f } };
         const Body wagon = simulation.Add(CreateBoxCollider(3, 0.5f, 6), 0, getpose(0).GetTranslation()),
                    crate = simulation.Add(CreateBoxCollider(0.8f, 0.8f, 0.8f), 10, getpose(0) * places[0]),
@@ -464,8 +465,10 @@ TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
         float way = 0, time = 0, last = 0;
         const auto go = [&]
         {
-            EXPECT_TRUE(Near(getpose(last).Inverse() * crate->GetPosition(), places[0], 0.1f)) << frequency;
-            EXPECT_TRUE(Near(getpose(last).Inverse() * player->GetPosition(), places[1], 0.1f)) << frequency;
+            EXPECT_TRUE(Near(getpose(last).Inverse() * crate->GetPosition(), places[0], 0.1f))
+                << frequency << " by " << substeps;
+            EXPECT_TRUE(Near(getpose(last).Inverse() * player->GetPosition(), places[1], 0.1f))
+                << frequency << " by " << substeps;
             last = way;
             time += 1.f / frequency;
             way += SPEED * std::min(time / 3, 1.f) / frequency;
@@ -704,22 +707,24 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
 
 TEST(Bodies, SmallOnesStayOnAThinLiftThatStartsAndStops)
 {
-    for (const auto& [rate, speed] : { std::pair(20, 1.f), { 20, 3.f }, { 60, 0.5f }, { 60, 3.f }, { 120, 6.f } })
-    {
-        Simulation simulation(rate);
-        const Body lift = simulation.Add(CreateMeshCollider(CreatePlaneMesh(9, 9, 3, 3)), 0, {});
-        for (int n = 0; n < 25; ++n)
+    for (const int substeps : { 1, 2, 4 })
+        for (const auto& [rate, speed] : { std::pair(20, 1.f), { 20, 3.f }, { 60, 0.5f }, { 60, 3.f }, { 120, 6.f } })
         {
-            const float size = 0.06f + n % 5 * 0.05f;
-            simulation.Add(n % 2 ? CreateBoxCollider(size, size, size) : CreateSphereCollider(size / 2), 1,
-                           { n % 5 * 1.3f - 2.7f, size / 2, n / 5 * 1.3f - 2.7f });
+            Simulation simulation(rate, substeps);
+            const Body lift = simulation.Add(CreateMeshCollider(CreatePlaneMesh(9, 9, 3, 3)), 0, {});
+            for (int n = 0; n < 25; ++n)
+            {
+                const float size = 0.06f + n % 5 * 0.05f;
+                simulation.Add(n % 2 ? CreateBoxCollider(size, size, size) : CreateSphereCollider(size / 2), 1,
+                               { n % 5 * 1.3f - 2.7f, size / 2, n / 5 * 1.3f - 2.7f });
+            }
+            simulation.Pass(0.2f);
+            for (const float way : { speed, 0.f, -speed, 0.f })
+                simulation.Pass(way == 0 ? 0.5f : 2 / speed, [&] { lift->Translate(0, way / rate, 0); });
+            for (size_t n = 1; n < simulation.bodies.size(); ++n)
+                EXPECT_GT(simulation.bodies[n]->GetPosition().y, lift->GetPosition().y)
+                    << n << " at " << rate << " by " << substeps;
         }
-        simulation.Pass(0.2f);
-        for (const float way : { speed, 0.f, -speed, 0.f })
-            simulation.Pass(way == 0 ? 0.5f : 2 / speed, [&] { lift->Translate(0, way / rate, 0); });
-        for (size_t n = 1; n < simulation.bodies.size(); ++n)
-            EXPECT_GT(simulation.bodies[n]->GetPosition().y, lift->GetPosition().y) << n << " at " << rate;
-    }
 }
 
 TEST(Bodies, SolidKidsGoAlongWithWhatTheyOverlapUntilTheyLeaveIt)

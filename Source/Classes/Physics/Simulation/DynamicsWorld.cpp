@@ -487,11 +487,47 @@ void DynamicsWorld::Advance(float seconds, int substeps, int iterations)
     if (!awake) return;
 
     getSolverInfo().m_numIterations = ITERATION_FACTOR * std::clamp(iterations, 1, 1000);
+    std::vector<std::pair<Body*, btTransform>> starts; // of the whole step, for whoever pushes them on before the next
+    std::vector<Leader> leaders;
+    if (substeps > 1)
+    {
+        const auto notestart = [&](btRigidBody& body)
+        { starts.emplace_back(NodeOf(&body).body.get(), body.getWorldTransform()); };
+        ForEachAwakeBody(notestart);
+        leaders = FindLeaders();
+    }
+    const float length = seconds / substeps;
     for (int substep = 0; substep < substeps; ++substep) // Bullet's own substepping may drop one by rounding
     {
+        for (const Leader& leader : leaders) Lead(leader, substep * length, (substep + 0.5f) * length - seconds / 2);
         BeginPass();
-        stepSimulation(seconds / substeps, 0);
+        stepSimulation(length, 0);
     }
+    for (const Leader& leader : leaders) Lead(leader, 0, 0);
+    for (const auto& [body, start] : starts) body->stepstart = start;
+}
+
+std::vector<DynamicsWorld::Leader> DynamicsWorld::FindLeaders()
+{
+    std::vector<Leader> leaders;
+    for (const PhysicsNode* node : carriers)
+        if (!node->IsDynamic() && !node->IsCharacter() && node->platform->Carries())
+            leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity(),
+                                ToBullet(node->platform->GetAcceleration()) });
+    return leaders;
+}
+
+/// In the parts of a step, what carries goes on below its riders, or they would be past it. It gains its speed little
+/// by little: in a short time, friction can't give them that of the whole step.
+void DynamicsWorld::Lead(const Leader& leader, float time, float ahead)
+{
+    btRigidBody& body = *leader.body;
+    btTransform place = leader.place;
+    if (time > 0)
+        btTransformUtil::integrateTransform(leader.place, leader.velocity, body.getAngularVelocity(), time, place);
+    body.setCenterOfMassTransform(place);
+    body.setLinearVelocity(leader.velocity + leader.acceleration * ahead);
+    updateSingleAabb(&body);
 }
 
 void DynamicsWorld::EndStep()

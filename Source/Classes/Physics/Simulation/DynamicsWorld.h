@@ -119,6 +119,14 @@ private:
         btVector3 velocity;
     };
 
+    /// Something that carries, as it is at the start of a step.
+    struct Leader
+    {
+        btRigidBody* body;
+        btTransform place;
+        btVector3 velocity, acceleration;
+    };
+
     struct Bouncer
     {
         btRigidBody* body;
@@ -149,6 +157,8 @@ private:
     void RepeatDetections();
     void LeaveStart(PhysicsNode& node);
     void CoverWay(PhysicsNode& mover);
+    std::vector<Leader> FindLeaders();
+    void Lead(const Leader& leader, float time, float ahead);
     void StopRiders(const PhysicsNode& carrier);
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
     btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,

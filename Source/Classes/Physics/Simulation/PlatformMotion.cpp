@@ -13,14 +13,18 @@ constexpr float LONGEST_START = 0.2f, LONGEST_HOP = 1; // what is farther away i
 constexpr float LONGEST_REST = 0.25f;                  // between two moves, in seconds
 constexpr float STRETCH = 1.5f, SLIGHT = 0.5f;         // times the last speed, and that much more, is uneven
 constexpr int UNEVEN_MOVES = 8;
-constexpr float MEMORY = 0.75f;   // for what was before the last of uneven moves
-constexpr float CATCH_UP = 0.25f; // seconds in which riders get what they are owed
+constexpr float MEMORY = 0.75f;    // for what was before the last of uneven moves
+constexpr float CATCH_UP = 0.25f;  // seconds in which riders get what they are owed
+constexpr float FIRMEST_GRIP = 10; // no friction gives them more acceleration
 
 }
 
 bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
 {
+    const Vec3 before = velocity;
     const bool moves = Follow(shift, turn, seconds);
+    const Vec3 gain(velocity.x - before.x, 0, velocity.z - before.z);
+    acceleration = gain / std::max(seconds, gain.Length() / FIRMEST_GRIP);
     if (Carries())
     {
         owed -= velocity * seconds;

@@ -21,6 +21,7 @@ public:
     bool MovesAgain() const { return last < INFINITY; } ///< somebody has moved it before, and not long ago
     const Vec3& GetVelocity() const { return velocity; }
     const Vec3& GetOmega() const { return omega; }
+    const Vec3& GetAcceleration() const { return acceleration; } ///< as far as riders can follow it
 
     /// How many steps' way it is likely to move before this step is seen.
     int GetStepsAhead() const;
@@ -29,7 +30,7 @@ private:
     bool Follow(const Vec3& shift, const Vec3& turn, float seconds);
     void Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds);
 
-    Vec3 velocity, omega;
+    Vec3 velocity, omega, acceleration;
     Vec3 path, rotation; // of the last moves, the latest most of all
     Vec3 owed, owedturn; // what it has moved, and its riders have not
     Vec3 way;            // of the last move
