@@ -138,6 +138,39 @@ TEST_F(Lights, ATurningCameraHasTheLightsThatItIsAboutToSee)
     EXPECT_EQ(GetCell(*Cull(), *camera, beside), std::vector<int>());
 }
 
+TEST_F(Lights, AMovingLightIsInTheCellsThatItIsAboutToReach)
+{
+    struct Move
+    {
+        std::shared_ptr<RenderLight> light;
+        Mat4 matrix;
+        Vec3 next;
+    };
+    const auto camera = AddCamera();
+    const Vec3 beacon(0, 0, 20);
+    const Move moves[] = {
+        { AddLight(LIGHT_POINT, At(-8, 0, 10), { 0, 1 }), At(-5, 0, 10), Vec3(1, 0, 10) },
+        { AddLight(LIGHT_BOX, At(0, -8, 10), { 0, 1 }, { 1, 1 }), At(0, -5, 10), Vec3(0, 1, 10.5f) },
+        { AddLight(LIGHT_SPOT, At(beacon, Vec3(0, 90, 0)), { 0, 9 }, { 5, 5 }), At(beacon, Vec3(0, 135, 0)),
+          Vec3(-5, 0, 15) },
+    };
+    const auto count = [&](const VisibilityList& list, const Move& move)
+    {
+        const float height = move.next.z, width = height * static_cast<float>(size.x) / static_cast<float>(size.y);
+        const Vec3 place(move.next.x / width, move.next.y / height, move.next.z);
+        return std::ranges::count(GetCell(list, *camera, place), move.light->id.load());
+    };
+    const auto before = Cull();
+    for (const Move& move : moves) Place(*move.light, move.matrix, 9);
+    const auto moving = Cull(), after = Cull();
+    for (const Move& move : moves)
+    {
+        EXPECT_EQ(count(*before, move), 0) << &move - moves;
+        EXPECT_EQ(count(*moving, move), 1) << &move - moves;
+        EXPECT_EQ(count(*after, move), 0) << &move - moves;
+    }
+}
+
 TEST_F(Lights, ASunIsGlobalForItsCameraAndItsCascadesOnlyCastShadows)
 {
     const auto camera = AddCamera(), other = AddCamera();

@@ -127,12 +127,14 @@ void CullingCamera::ListCascades(View& view) const
 void CullingCamera::GatherLights(View& view, VisibilityList& list) const
 {
     LightGrid grid(lens, viewMatrix, frusta.size() > 1);
+    const bool lags = sweptCulling && GameEngine::Get()->multithreaded; // frames show lights where they are by then
     for (const auto& kind : view.lights)
     {
         for (CullingLight* light : kind)
         {
             if (!light->linkedLight.expired()) continue;
             grid.AssignToClusters(light->descriptor, light->GetVolume());
+            if (lags) grid.AssignNextPlaces(light->descriptor, light->GetNextPlaces());
             list.stats.lights++;
         }
     }

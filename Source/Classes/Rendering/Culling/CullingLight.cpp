@@ -81,6 +81,28 @@ const Volume* CullingLight::GetVolume()
     return volume ? &*volume : nullptr;
 }
 
+std::vector<Mat4> CullingLight::GetNextPlaces()
+{
+    if (const int64_t last = std::exchange(listedFrame, GetFrame()); last != listedFrame)
+    {
+        const Mat4 latest = std::exchange(listedMatrix, matrix);
+        previousMatrix = last > 0 ? latest : matrix;
+    }
+    if (previousMatrix == matrix) return {};
+
+    const Mat4 turn = matrix.Normalize() * previousMatrix.Normalize().Inverse();
+    const Vec3 way = matrix.GetTranslation() - previousMatrix.GetTranslation();
+    std::vector<Mat4> places;
+    Mat4 place = matrix;
+    for (int step = 1; step <= 3; step++)
+    {
+        place = turn * place;
+        place.t = Vec4(matrix.GetTranslation() + way * static_cast<float>(step), 1);
+        places.push_back(place);
+    }
+    return places;
+}
+
 std::optional<Volume> CullingLight::GetShadowedVolume() const
 {
     return Volume::Box(matrix, GetShadowedRange(descriptor), descriptor.coneAngles);

@@ -34,6 +34,7 @@ public:
 
     bool CanShine() const;                           ///< it has a record, and all its numbers are sound
     const Volume* GetVolume();                       ///< null for a light that has only its sphere
+    std::vector<Mat4> GetNextPlaces();               ///< in frames with this list; empty when it stands still
     std::optional<Volume> GetShadowedVolume() const; ///< of a cascade: where its shadow falls
     void AddTo(CameraVisibilityList& list) const;    ///< for a list that names its id
     void CullShadow(const CullingWorld& world, VisibilityList& list); ///< when it is due
@@ -54,6 +55,8 @@ private:
     bool HaveRangesChanged(const CullingWorld& world) const;
     CameraVisibilityList& ListCasters(const CullingWorld& world, VisibilityList& list, bool due);
 
+    Mat4 listedMatrix, previousMatrix; // of the latest list that it was in, and of the one before
+    int64_t listedFrame = 0;
     std::optional<Volume> volume;
     bool volumeDirty = true;
     bool soundShape = false;

@@ -76,6 +76,7 @@ constexpr float GetSide(int wall, int spaces)
 
 LightGrid::LightGrid(const Lens& lens, const Mat4& matrix, bool open) : lens(lens), matrix(matrix), open(open)
 {
+    latest.fill(NO_LIGHTS);
     const Mat4 inverse = matrix.Inverse();
     const Vec2 base = lens.GetHalfSize(0), slope = lens.GetHalfSize(1) - base;
     for (int n = 0; n <= COLUMNS; n++)
@@ -117,6 +118,18 @@ void LightGrid::AssignToClusters(const Core::LightDescriptor& light, const Volum
                });
 }
 
+void LightGrid::AssignNextPlaces(const Core::LightDescriptor& light, std::span<const Mat4> places)
+{
+    if (places.empty()) return;
+    Core::LightDescriptor next = light;
+    for (const Mat4& place : places)
+    {
+        next.matrix = place;
+        const auto volume = GetLightVolume(next, place);
+        AssignToClusters(next, volume ? &*volume : nullptr);
+    }
+}
+
 // A slice beside the centre holds only a cap of the sphere, which fits into the smaller sphere around its rim.
 LightGrid::Mask LightGrid::GetSphereMask(const Vec3& center, float radius, int slice) const
 {
@@ -134,13 +147,15 @@ void LightGrid::AssignToSlice(uint32_t light, int slice, Mask mask, const Volume
     ForEachBit(mask.rows,
                [&](int row)
                {
-                   ForEachBit(
-                       mask.columns,
-                       [&](int column)
-                       {
-                           if (volume && !MayTouch(*volume, column, row, slice)) return;
-                           entries.push_back({ static_cast<uint32_t>(column + (row + slice * ROWS) * COLUMNS), light });
-                       });
+                   ForEachBit(mask.columns,
+                              [&](int column)
+                              {
+                                  const uint32_t cell = column + (row + slice * ROWS) * COLUMNS;
+                                  if (latest[cell] == light) return;
+                                  if (volume && !MayTouch(*volume, column, row, slice)) return;
+                                  latest[cell] = light;
+                                  entries.push_back({ cell, light });
+                              });
                });
 }
 

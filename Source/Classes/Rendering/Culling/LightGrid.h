@@ -3,6 +3,7 @@
 #include "Rendering/Culling/Lens.h"
 #include "Rendering/LightDescriptor.h"
 
+#include <span>
 #include <vector>
 
 namespace Corvane::Culling
@@ -29,6 +30,9 @@ public:
 
     /// Enters the light's index where its sphere, its volume or both reach. A cell keeps the order of these calls.
     void AssignToClusters(const Core::LightDescriptor& light, const Volume* volume);
+
+    /// Enters the last light also where it will be in a moment.
+    void AssignNextPlaces(const Core::LightDescriptor& light, std::span<const Mat4> places);
 
     /// From the world to the grid: x and y over w are -0.5 to 0.5 across it, and z is a share of the far distance.
     Mat4 GetProjection() const;
@@ -63,6 +67,7 @@ private:
     std::array<float, SLICES + 1> depths;
 
     std::vector<Entry> entries;
+    std::array<uint32_t, CELLS> latest; // the last light that was entered in each cell, which holds it once
 };
 
 }
