@@ -448,7 +448,8 @@ TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
         for (const auto& glider : gliders) places.push_back(glider->GetPosition());
         return places;
     };
-    for (const auto& [kind, rate] : { std::pair(BOX, 20), { BOX, 30 }, { MESH, 20 }, { MESH, 30 }, { PAIR, 30 } })
+    for (const auto& [kind, rate] :
+         { std::pair(BOX, 20), { BOX, 30 }, { MESH, 20 }, { MESH, 30 }, { PAIR, 30 }, { PAIR, 60 } })
     {
         const std::vector<Vec3> whole = drop(kind == PAIR ? BOX : kind, rate, 30), cut = drop(kind, rate, 1);
         for (size_t n = 0; n < whole.size(); ++n) EXPECT_TRUE(Near(cut[n], whole[n], 0.05f)) << n << " at " << rate;

@@ -1027,6 +1027,7 @@ bool DynamicsWorld::GoesOnBelow(const PhysicsNode& node, const btVector3& middle
 void DynamicsWorld::FindObstacle(const PhysicsNode& node, const Part& part, const btVector3& from, const btVector3& way,
                                  float seconds, std::optional<Barrier>& first)
 {
+    constexpr float ROUNDING = 0.95f;
     const float radius = part.innerradius;
     const btTransform start = node.body->stepstart * node.solid->frame.inverse();
     std::optional<Solid> middle, span;
@@ -1054,7 +1055,14 @@ void DynamicsWorld::FindObstacle(const PhysicsNode& node, const Part& part, cons
             middle = BuildSphere(radius / 2);
             if (node.joints.empty()) span = BuildSpan(part);
         }
-        for (const Contact& hit : sweep({ *middle, Translation(from) })) offer(hit);
+        for (Contact hit : sweep({ *middle, Translation(from) }))
+        {
+            // Its edges are a little round, and where pieces lie flush, they would lean against what meets them.
+            const Placed seen = Placed{ *other.solid, other.GetPose() }.SeenFrom(from + own * hit.time);
+            const std::optional<Contact> face = CastRay(seen, {}, hit.normal * -radius);
+            if (face && face->normal.Dot(hit.normal) > ROUNDING) hit.normal = face->normal;
+            offer(hit);
+        }
         if (!span) return;
         for (const Contact& hit : sweep({ *span, start }))
             if (!GoesOnBelow(node, from + own * hit.time, hit, radius)) offer(hit);
