@@ -165,6 +165,8 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                 };
                 quay.Pass(0.5f);
                 quay.Pass(2, [&] { pull(SPEED); });
+                for (int n = 1; n <= links; ++n) // torn, but between the two
+                    EXPECT_LT(std::abs(chain[n]->GetPosition().x), 1) << links << " at " << rate;
                 quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -SPEED : 0); });
                 EXPECT_LT(fastest, 4 * SPEED) << links << " at " << rate;
                 for (int n = 1; n < links; ++n)

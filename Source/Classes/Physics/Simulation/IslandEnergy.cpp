@@ -36,6 +36,24 @@ btScalar GetHaste(const btSolverConstraint& row)
     return closing * MOST_HASTE > FASTEST ? std::max<btScalar>(FASTEST / closing, 1) : MOST_HASTE;
 }
 
+bool ClosesFaster(const btSolverConstraint& joint, btScalar speed)
+{
+    return joint.m_lowerLimit < 0 && std::abs(joint.m_rhsPenetration) > speed * joint.m_jacDiagABInv;
+}
+
+/// A chain whose ends are too far apart is torn in several places. These cannot all close, and would throw its links
+/// far aside. Returns from which speed on they shall give way.
+btScalar GetTornSpeed(const std::vector<btSolverConstraint*>& gaps, btScalar seconds)
+{
+    constexpr btScalar TORN_GAP = 1, CLOSED_SHARE = 0.2; // in a step
+    const btScalar speed = TORN_GAP * CLOSED_SHARE / seconds;
+    const auto istorn = [&](const btSolverConstraint* gap) { return ClosesFaster(*gap, speed); };
+    const auto first = std::ranges::find_if(gaps, istorn);
+    const auto isother = [&](const btSolverConstraint* gap)
+    { return istorn(gap) && gap->m_originalContactPoint != (*first)->m_originalContactPoint; };
+    return std::any_of(first, gaps.end(), isother) ? speed : SIMD_INFINITY;
+}
+
 }
 
 btScalar IslandSolver::GetStartSpeed(const btSolverConstraint& row) const
@@ -52,6 +70,8 @@ void IslandSolver::SetApart(const std::vector<btSolverConstraint*>& gaps, const 
 {
     constexpr int MOST_ROUNDS = 40;
     constexpr float SLIGHT_SPEED = 1e-3f;
+    constexpr float TORN_GIVE = 3;
+    const float tornspeed = GetTornSpeed(gaps, info.m_timeStep);
     const auto isroom = [](const btSolverConstraint* gap) // before a limit, or none at all
     { return gap->m_rhsPenetration == 0 || (gap->m_rhsPenetration < 0 && gap->m_lowerLimit == 0); };
     if (std::ranges::all_of(gaps, isroom)) return;
@@ -59,7 +79,8 @@ void IslandSolver::SetApart(const std::vector<btSolverConstraint*>& gaps, const 
     {
         btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
         const float speed = FindSpeed<&btSolverBody::m_pushVelocity, &btSolverBody::m_turnVelocity>(row, a, b);
-        const float last = row.m_appliedPushImpulse, next = last + row.m_rhsPenetration - speed * row.m_jacDiagABInv;
+        const float give = ClosesFaster(row, tornspeed) ? TORN_GIVE : 0, last = row.m_appliedPushImpulse;
+        const float next = last + (row.m_rhsPenetration - speed * row.m_jacDiagABInv - give * last) / (1 + give);
         const float step = std::min(std::max(next, float(row.m_lowerLimit)), float(row.m_upperLimit)) - last;
         a.internalApplyPushImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, step);
         b.internalApplyPushImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, step);
