@@ -348,7 +348,7 @@ private:
         if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep && !IsBeside(face, height))
         {
             // By rounding, a point right on a border may lie over none of the faces there.
-            if (!AddUnderside(face, face.normal, height) && (ground == &face || !Bears(ground)))
+            if (!AddUnderside(face, face.normal, height) && !face.away && (ground == &face || !Bears(ground)))
                 touches.push_back({ GetLowest(face.normal), face.normal, height, face.attribute });
             return;
         }
