@@ -173,7 +173,8 @@ TEST(Seams, WheelsThatSpinPullACarStraightAheadInEveryDirection)
             ground.Pass(2);
             for (const auto& joint : car.joints) joint->SetPose(1e7f);
             ground.Pass(7.5f);
-            EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 162 }, 0.5f)) << heading << " at " << rate;
+            ground.Step(); // which brings what the last one has found
+            EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 162.25f }, 0.25f)) << heading << " at " << rate;
         }
 }
 

@@ -102,7 +102,8 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int subs
     Init();
     frequency = std::max(frequency, 1);
     constexpr int MOST_SUBSTEPS = 100, MOST_ITERATIONS = 1000; // of all substeps together: the step has to end
-    substeps = std::clamp(substeps, 1, MOST_SUBSTEPS);
+    const int least = std::max(Round(60.f / frequency), 1); // what is fast or has joints needs short ones
+    substeps = std::clamp(substeps, least, MOST_SUBSTEPS);
     iterations = std::min(iterations, MOST_ITERATIONS / substeps);
     const uint64_t start = Millisecs();
 
