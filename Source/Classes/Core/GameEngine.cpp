@@ -162,7 +162,7 @@ static void AwaitPixels(GameEngine& engine)
 void GameEngine::RelieveRenderingBatch(uint64_t pixels)
 {
     constexpr size_t LIMIT = 10000;
-    constexpr uint64_t PIXELS = 64 << 20, MOST_PIXELS = 1 << 30;
+    constexpr uint64_t PIXELS = 32 << 20, MOST_PIXELS = 1 << 30;
     constexpr int PAUSE = 100; // more than a game needs to catch up between two frames
     pendingpixels += pixels;
     const bool renders = hasrendered && updatessincerender <= PAUSE;
