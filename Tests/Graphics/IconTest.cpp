@@ -168,9 +168,15 @@ TEST_F(IconFile, OpensNoOtherFileAndSurvivesDamage)
     // What takes long does so elsewhere, where it has limits.
     std::string lines;
     for (int i = 0; i < 10; ++i) lines += "<path stroke='red' stroke-dasharray='1' d='M-8000000 2H8000000'/>";
-    const auto start = std::clock();
+    const auto getseconds = [] // of this thread: the renderer may be busy with the pictures of other tests
+    {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+    };
+    const double start = getseconds();
     EXPECT_TRUE(MakeIcon("width='4' height='4'", lines)->Rasterize(1));
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 4);
+    EXPECT_LT(getseconds() - start, 0.25);
 
     PrintLog log;
     std::string bomb = "<!DOCTYPE svg [<!ENTITY a 'aaaaaaaaaaaaaaaa'>";
