@@ -743,3 +743,150 @@ TEST_F(RandomScenes, ComeBackFromMapsAndFromReloads)
         EXPECT_THAT(log.GetErrors(), IsEmpty());
     }
 }
+
+TEST_F(RandomScenes, ComeBackOnceWhoeverHoldsTheirThingsMeanwhile)
+{
+    PutFiles();
+    for (int seed = 0; seed < CountSeeds(60); seed++)
+    {
+        SCOPED_TRACE(seed);
+        if (HasFailure()) break;
+        Dice dice(seed);
+        world = CreateWorld();
+        MakeScene(dice);
+        auto scene = ListEntities(dice);
+        const auto player = CreatePivot(world), shelf = CreatePivot(world); // who stay
+        const auto shop = CreateScene();
+        shop->AddEntity(shelf);
+        for (int round = 0; round < 3; round++)
+        {
+            const json before = Describe(*scene);
+            ASSERT_TRUE(scene->Save(u"a.map"));
+            const std::string file = Get("a.map");
+            entities = scene->CollectEntities();
+            parts.clear();
+            for (const auto& entity : entities)
+                if (entity->prefabmember) parts.insert(entity.get());
+            for (int i = 0; i < 6; i++)
+            {
+                const auto thing = PickOne(dice);
+                if (!thing->IsSaved()) continue;
+                const std::vector<std::shared_ptr<Entity>> places{ player, shelf, vehicle, PickOne(dice), nullptr };
+                const auto place = places[dice.Throw(5)];
+                place ? Join(thing, place, dice.Throw(2)) : thing->SetParent(nullptr);
+            }
+            for (const auto& entity : entities)
+                if (entity->IsSaved()) Change(*entity, dice);
+
+            std::set<String> ofafile; // see `MarkShared`
+            for (const auto& entity : std::exchange(entities, {}))
+                if (!entity->GetFlagValue()) ofafile.insert(entity->uuid);
+            scene = nullptr;
+            scene = LoadMap(world, u"a.map");
+            ASSERT_TRUE(scene);
+            for (const auto& entity : scene->CollectEntities()) entity->SetFlagValue(!ofafile.contains(entity->uuid));
+            EXPECT_EQ(FindDifference(before, Describe(*scene)), "") << "in round " << round;
+            std::map<String, int> counts;
+            for (const auto& entity : world->GetEntities()) counts[entity->uuid]++;
+            for (const auto& [uuid, portrait] : before.items()) EXPECT_LE(counts[uuid], 1) << portrait["kind"];
+            ASSERT_TRUE(scene->Save(u"b.map"));
+            EXPECT_NEAR(Get("b.map").size(), file.size(), 0.5 * file.size()); // limbs may come back with meshes
+        }
+    }
+}
+
+TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
+{
+    constexpr int MAPS = 3, THINGS = 9;
+    struct Thing
+    {
+        String uuid;
+        int carrier = -1; // an earlier one
+        Vec4 color{ 1, 1, 1, 1 };
+    };
+    for (int seed = 0; seed < CountSeeds(60); seed++)
+    {
+        SCOPED_TRACE(seed);
+        if (HasFailure()) break;
+        Dice dice(seed);
+        world = CreateWorld();
+        std::vector<Thing> now(THINGS), saved;
+        std::vector<std::shared_ptr<Scene>> maps(MAPS);
+        for (auto& map : maps) map = CreateScene();
+        const auto find = [&](int i) { return world->GetEntity(now[i].uuid); };
+        const auto name = [](int map) { return WString(std::to_string(map) + ".map"); };
+        for (int i = 0; i < THINGS; i++)
+        {
+            const auto thing = CreatePivot(world);
+            thing->name = WString(std::to_string(i));
+            now[i].uuid = thing->GetUuid();
+            maps[i % MAPS]->AddEntity(thing);
+        }
+        saved = now;
+        const auto go = [&](int map)
+        {
+            ASSERT_TRUE(maps[map]->Save(name(map)));
+            for (int i = map; i < THINGS; i += MAPS) saved[i] = now[i];
+            maps[map] = nullptr;
+        };
+        const auto come = [&](int map)
+        {
+            maps[map] = LoadMap(world, name(map));
+            ASSERT_TRUE(maps[map]);
+            for (int i = map; i < THINGS; i += MAPS)
+            {
+                now[i] = saved[i];
+                maps[map]->AddEntity(find(i)); // also what hangs on another: it may be taken off
+            }
+        };
+        const auto check = [&](const std::string& when)
+        {
+            SCOPED_TRACE(when);
+            std::map<WString, int> counts;
+            for (const auto& entity : world->GetEntities()) counts[entity->name]++;
+            for (int i = 0; i < THINGS; i++)
+            {
+                const bool isthere = maps[i % MAPS] != nullptr;
+                EXPECT_LE(counts[WString(std::to_string(i))], 1) << i;
+                if (!isthere) continue;
+                ASSERT_EQ(counts[WString(std::to_string(i))], 1) << i;
+                EXPECT_EQ(find(i)->color, now[i].color) << i;
+                const int carrier = now[i].carrier;
+                if (carrier >= 0 && !maps[carrier % MAPS]) continue;
+                EXPECT_EQ(find(i)->GetParent(), carrier < 0 ? nullptr : find(carrier)) << i << " on " << carrier;
+            }
+        };
+        for (int step = 0; step < 30 && !HasFailure(); step++)
+        {
+            const int map = dice.Throw(MAPS), i = dice.Throw(THINGS), carrier = i > 0 ? dice.Throw(i) : -1;
+            const int what = dice.Throw(5);
+            std::string text = std::to_string(step) + ": ";
+            if (what < 2)
+            {
+                text += (maps[map] ? "go " : "come ") + std::to_string(map);
+                maps[map] ? go(map) : come(map);
+            }
+            else if (maps[i % MAPS] && what == 2)
+            {
+                text += "paint " + std::to_string(i);
+                find(i)->SetColor(now[i].color = Vec4(dice.Between(0, 1), 0, 0, 1));
+            }
+            else if (maps[i % MAPS] && (carrier < 0 || maps[carrier % MAPS]))
+            {
+                const bool waits = now[i].carrier >= 0 && !maps[now[i].carrier % MAPS];
+                const bool off = carrier < 0 || (!waits && dice.Throw(3) == 0);
+                text += "hang " + std::to_string(i) + " on " + std::to_string(off ? -1 : carrier);
+                now[i].carrier = off ? -1 : carrier;
+                find(i)->SetParent(now[i].carrier < 0 ? nullptr : find(carrier));
+            }
+            check(text);
+        }
+        for (int map = 0; map < MAPS; map++)
+            if (maps[map]) go(map);
+        world = CreateWorld();
+        std::vector<int> order{ 0, 1, 2 };
+        for (int i = dice.Throw(6); i > 0; i--) std::ranges::next_permutation(order);
+        for (const int map : order) come(map);
+        check("after a restart");
+    }
+}

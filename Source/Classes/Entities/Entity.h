@@ -526,6 +526,7 @@ public:
     std::shared_ptr<Prefab> prefab; // of an instance's root
     std::weak_ptr<Entity> prefabroot;
     int origin = 0; // the number of the scene that loaded it, or what it is a copy of
+    int owner = 0;  // that of the scene whose own it is, also when that has gone. See `Scene`
     String prefabuuid;
     WString prefabpath;
     quillmere::table scenedata{ nullptr };                            // its object in the map

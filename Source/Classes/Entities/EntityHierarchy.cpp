@@ -5,6 +5,7 @@
 #include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "World/Scenes/PrefabParts.h"
+#include "World/Scenes/Scene.h"
 
 #include <algorithm>
 
@@ -127,6 +128,7 @@ void Entity::ReleaseKids()
         const bool survives = kid.use_count() > 1, hide = hidden && !kid->hidden;
         kid->parent = nullptr;
         kid->islimb = false;
+        if (survives && kid->owner != owner) Scene::AwaitCarrier(kid, *this);
         if (hide && survives) kid->SetHidden(true);
         if (hide) kid->hidden = kid->hiddenbyparent = true; // also for those below one that goes too
         if (survives)

@@ -15,6 +15,7 @@
 #include "Scripting/VirtualMachine.h"
 #include "Table/TableKeys.h"
 #include "World/Scenes/Scene.h"
+#include "World/World.h"
 
 #include <typeindex>
 
@@ -95,7 +96,17 @@ LuaObject ToField(lua_State* L, quillmere::table& value)
     if (value.IsNumber()) return LuaWrap(L, value.number);
     if (value.IsString()) return LuaWrap(L, value.text);
     const LuaObject vector = ToVector(L, value);
-    return vector ? vector : LuaWrap(L, value.Copy(true));
+    return vector ? vector : value.ToLuaTable(L);
+}
+
+constexpr size_t UUID_LENGTH = 36;
+
+/// One of the scene, else of the world: a player who stays, or a thing of another map.
+std::shared_ptr<Entity> FindEntity(const std::string& uuid, const Scene* scene, const Entity* neighbour)
+{
+    if (auto entity = scene ? scene->GetEntity(uuid) : nullptr) return entity;
+    const auto world = neighbour ? neighbour->GetWorld() : nullptr;
+    return world && uuid.size() == UUID_LENGTH ? world->GetEntity(uuid) : nullptr;
 }
 
 using Converter = void (*)(lua_State* L, const std::any& value);
@@ -378,7 +389,7 @@ bool LuaComponent::Load(quillmere::table& properties, std::shared_ptr<Stream> st
     for (auto& [key, value] : properties)
     {
         if (key.kind == 0 || value.IsNil()) continue;
-        if (const auto target = scene && value.IsString() ? scene->GetEntity(value.text) : nullptr)
+        if (const auto target = value.IsString() ? FindEntity(value.text, scene.get(), GetEntity().get()) : nullptr)
             StoreField(key.text, LuaWrap(GetLuaState(), target));
         else
             StoreField(key.text, ToField(GetLuaState(), value));

@@ -34,6 +34,7 @@ private:
         std::swap(materials, scene.materials);
         std::swap(meshes, scene.meshes);
         std::swap(output, scene.output);
+        std::swap(guests, scene.guests);
     }
 
     Scene& scene;
@@ -41,12 +42,20 @@ private:
     std::vector<std::shared_ptr<Material>> materials;
     std::vector<std::shared_ptr<Mesh>> meshes;
     std::shared_ptr<Output> output;
+    std::unordered_set<const Entity*> guests;
 };
 
 namespace MapFile
 {
 
 using namespace KindObject;
+
+/// A part that a prefab's or a model's file brings with the rest.
+inline bool IsProvided(const Json& object)
+{
+    const bool ispart = Member(object, "prefabuuid").is_string() || Member(Member(object, "model"), "islimb") == true;
+    return ispart && !Member(object, "prefab").is_object();
+}
 
 /// Null when it is missing. Unlike `operator[]` it adds nothing: one document may serve many loads.
 inline Json* FindArray(Json& object, const char* key)
@@ -112,6 +121,15 @@ Json FromTable(const quillmere::table& value, bool skipnil = true);
 /// Gives the entity the "uuid" of its object, if that has one. The scene may be empty.
 void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene);
 
+/// Whether the object is but a copy of what another scene has, which is there and owns the entity or what it hangs on.
+bool IsKeptElsewhere(const Entity& entity, const Json& object, const Scene& scene);
+
+/// The uuid of what it was saved on, while it hangs on nothing; else empty.
+std::string FindCarrier(const Entity& entity);
+
+/// There it goes, unless it has got another parent. False while that is missing.
+bool HangOnCarrier(Entity& entity);
+
 /// For the object of an entity that is saved without its parent: its place in the world is then the local one.
 void WritePlaceInWorld(const Entity& entity, Json& object);
 
@@ -119,6 +137,9 @@ void WritePlaceInWorld(const Entity& entity, Json& object);
 std::vector<std::string> ListSavedComponents(const Entity& entity, const char* member = "components");
 
 std::shared_ptr<Component> FindSavedComponent(const Entity& entity, const std::string& savedname);
+
+/// What a loaded map has given the component; null for nothing.
+const quillmere::table* FindSavedProperties(const Entity& entity, const Component& component);
 
 /// The name under which somebody has registered the class of a saved component; empty when nobody has.
 std::string FindComponentClass(const std::string& savedname);
@@ -128,6 +149,13 @@ void RedirectReferences(quillmere::table& properties, const std::shared_ptr<Enti
 
 /// Takes out what was saved as nil. A component that may have it, as it is not new, loses it.
 void TakeNil(quillmere::table& properties, Component& component, bool isnew);
+
+/// It may be the other one itself.
+inline bool IsBelow(const Entity* entity, const Entity& other)
+{
+    while (entity && entity != &other) entity = entity->parent;
+    return entity != nullptr;
+}
 
 /// Appends the entity and its descendants, parents first.
 void CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list);

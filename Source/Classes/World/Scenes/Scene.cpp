@@ -31,6 +31,7 @@ int Scene::AddEntity(std::shared_ptr<Entity> entity)
     {
         entities.push_back(entity);
         uuids.Insert(entity->GetUuid(), entity);
+        Own(*entity);
     }
     listedcount = entities.size();
     return static_cast<int>(position);
@@ -46,6 +47,9 @@ void Scene::RemoveEntity(std::shared_ptr<Entity> entity)
         listed.erase(entity.get());
     }
     uuids.Erase(entity->uuid, *entity);
+    if (const auto entry = written.find(entity->uuid); entry != written.end() && entry->second.lock() == entity)
+        written.erase(entry);
+    if (entity->owner == number) entity->owner = 0;
     for (const auto& kid : entity->kids) RemoveEntity(kid); // a load has indexed them, and an old map lists them
 }
 

@@ -41,16 +41,29 @@ struct SceneGroup
 /// A map file is a JSON text, a zero byte and a binary block. While one is written, an entity's `Save` appends its
 /// bulky data to the stream that it is given, whose size is their offset, and names shared materials and meshes by the
 /// numbers of `AddMaterial` and `AddMesh`. Its `Load` finds them with `GetMaterial`, `GetMesh` and a `BlockReader`.
+///
+/// An entity has one owner: the first scene that has listed, loaded or saved it, for as long as that is there and does
+/// not remove it. What hangs below it goes with it, unless another scene had that first: then the carrier's file holds
+/// a copy, called a guest, which only counts until the owner's map comes. `Entity::owner` has the owner's number.
+///
+/// A load makes all things anew but for what a scene that has gone has left in somebody's hand: that gets the state
+/// that was saved. A guest whose owner is there stays as it is.
 class Scene : public Object
 {
 public:
     using LuaObjectWrapper = Corvane::LuaObjectWrapper;
+
+    Scene();
+    ~Scene() override;
 
     int AddEntity(std::shared_ptr<Entity> entity); ///< its position in `entities`; -1 for none
     void RemoveEntity(std::shared_ptr<Entity> entity);
     std::shared_ptr<Entity> GetEntity(const String& uuid) const { return uuids.Find(uuid); }
     std::vector<std::shared_ptr<Entity>> CollectEntities() const; ///< of every depth, parents first
     int AddNavMesh(std::shared_ptr<NavMesh> navmesh);             ///< its position in `navmeshes`
+
+    /// For what hung on a thing of another map, which has gone: it hangs there again when that map is back.
+    static void AwaitCarrier(const std::shared_ptr<Entity>& entity, const Entity& carrier);
 
     /// Gives the entity this uuid, by which the scene and its world find it from now on.
     void Register(const std::shared_ptr<Entity>& entity, const String& uuid);
@@ -78,6 +91,9 @@ public:
     /// For writers: the number, from 1, under which the file holds it. 0 on failure.
     int AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Stream> stream, int flags);
     int AddMesh(std::shared_ptr<Mesh> mesh, std::shared_ptr<Stream> stream, int flags);
+
+    /// For readers: what a load need not make, as the world has it already.
+    std::shared_ptr<Entity> FindPresent(const nlohmann::json& object) const;
 
     /// For readers: empty for a number that names nothing.
     std::shared_ptr<Material> GetMaterial(int64_t number) const { return GetNumbered(materials, number); }
@@ -114,11 +130,15 @@ public:
     std::shared_ptr<Texture> skybox, specularreflection, diffusereflection;
     quillmere::table lost; // its members whose files could not be read; a save writes them back
 
+    static constexpr int NO_SCENE = -1; // owns copies of what another map has
     static inline int count = 0;
     const int number = ++count; // tells the scenes of a run apart
 
     // Of the file that is being read or written.
-    std::unordered_set<std::shared_ptr<Entity>> shared; // another map has them too, and has set them up
+    std::unordered_map<std::string, std::shared_ptr<Entity>> present; // what the world has of it already, by uuid
+    std::unordered_map<Entity*, size_t> restored;       // of those, with the number of components that they had
+    std::unordered_set<std::shared_ptr<Entity>> shared; // what somebody else has set up
+    std::unordered_set<const Entity*> guests;
     bool isprefab = false;
     uint64_t binarybase = 0; // where its binary block begins in the stream
     std::vector<std::shared_ptr<Material>> materials;
@@ -130,6 +150,9 @@ protected:
 private:
     friend class Entity;
     friend class Prefab;
+    friend std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World>, nlohmann::json&,
+                                                        std::shared_ptr<Stream>, std::shared_ptr<Scene>, int,
+                                                        std::shared_ptr<Object>, std::shared_ptr<Entity>);
     class FileScope;
     struct Output;
 
@@ -143,6 +166,14 @@ private:
     }
 
     std::shared_ptr<Scene> GetSelf() { return std::static_pointer_cast<Scene>(Self()); }
+
+    // SceneOwners.cpp
+    void Own(Entity& entity); ///< unless a scene that is there does
+    void FindGuests(const std::vector<std::shared_ptr<Entity>>& roots, const std::vector<std::shared_ptr<Entity>>& all);
+    bool ListPresent(const World& world, nlohmann::json& object, const std::string& carrier);
+    void Restore(const std::shared_ptr<Entity>& entity);
+    void DropCopies() const;
+    void HangWaiting();
 
     // SceneLoad.cpp
     void ReadEnvironment(World& world, const nlohmann::json& environment);
@@ -162,7 +193,7 @@ private:
 
     // SceneSave.cpp
     Output& GetOutput();
-    void SeparateTwins(const std::vector<std::shared_ptr<Entity>>& roots);
+    void SeparateTwins(const std::vector<std::shared_ptr<Entity>>& all);
     void WriteEnvironment(const World& world, nlohmann::json& environment) const;
     bool WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, nlohmann::json& content,
                        const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra);
@@ -172,6 +203,8 @@ private:
     std::shared_ptr<Output> output;           // the tables of the file that is being written
     std::unordered_set<const Entity*> listed; // spares `AddEntity` the search
     size_t listedcount = 0;                   // of `entities` when that was true
+
+    std::vector<std::weak_ptr<Entity>> waiting; // for what they hung on, which is in another map
 
     /// What saves have held, by uuid. A reload finds it wherever it is by now.
     std::unordered_map<std::string, std::weak_ptr<Entity>> written;

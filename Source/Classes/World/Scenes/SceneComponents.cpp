@@ -61,17 +61,12 @@ void AddComponent(Entity& entity, const std::string& savedname)
     entity.SetField(component->name.Lower(), component->GetScriptValue(L));
 }
 
+/// But for those that a prefab has brought, or that were there before the load.
 void CreateComponents(Entity& entity)
 {
+    const bool maybethere = !entity.components.empty();
     for (const std::string& name : ListSavedComponents(entity))
-        if (!entity.prefabmember || !FindSavedComponent(entity, name)) AddComponent(entity, name);
-}
-
-table GetProperties(const Entity& entity, const Component& component)
-{
-    const table* const classes = FindMember(entity.scenedata, "components");
-    const table* const properties = classes ? FindMember(*classes, component.GetSavedName()) : nullptr;
-    return properties && properties->IsObject() ? *properties : table();
+        if (!maybethere || !FindSavedComponent(entity, name)) AddComponent(entity, name);
 }
 
 bool IsUuid(const std::string& text)
@@ -92,7 +87,16 @@ void Staticize(Entity& entity)
         if (!FindMember(kid->scenedata, "movable")) Staticize(*kid);
 }
 
-void Connect(const Entity& entity, const table& connection, const Scene& scene)
+bool IsConnected(const Component& source, const WString& output, const Component& target, const WString& input)
+{
+    const auto list = source.outputs.find(output);
+    const auto leadsthere = [&](const ComponentConnection& connection)
+    { return connection.target.lock().get() == &target && connection.method == input; };
+    return list != source.outputs.end() && std::ranges::any_of(list->second, leadsthere);
+}
+
+/// One that is `known` may have the connection.
+void Connect(const Entity& entity, const table& connection, const Scene& scene, bool known = false)
 {
     std::array<std::string, 5> texts;
     auto next = texts.begin();
@@ -109,7 +113,8 @@ void Connect(const Entity& entity, const table& connection, const Scene& scene)
 
     const auto other = scene.GetEntity(targetentity);
     const auto source = entity.GetComponent(component), target = other ? other->GetComponent(targetcomponent) : nullptr;
-    if (source && target) source->Connect(output, target, input);
+    if (source && target && !(known && IsConnected(*source, output, *target, input)))
+        source->Connect(output, target, input);
 }
 
 /// What still is a text, as the map that has loaded the component does not have the entity.
@@ -150,6 +155,12 @@ std::shared_ptr<Component> MapFile::FindSavedComponent(const Entity& entity, con
     const auto found = std::ranges::find(entity.components, savedname,
                                          [](const auto& component) { return component->GetSavedName(); });
     return found != entity.components.end() ? *found : nullptr;
+}
+
+const table* MapFile::FindSavedProperties(const Entity& entity, const Component& component)
+{
+    const table* const classes = FindMember(entity.scenedata, "components");
+    return classes ? FindMember(*classes, component.GetSavedName()) : nullptr;
 }
 
 std::string MapFile::FindComponentClass(const std::string& savedname)
@@ -209,8 +220,11 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     {
         for (const auto& component : std::vector(entity.components))
         {
-            table properties = GetProperties(entity, *component);
-            TakeNil(properties, *component, !entity.prefabmember);
+            const bool known = restored.contains(&entity);
+            const table* const saved = FindSavedProperties(entity, *component);
+            if (known && !saved) continue;
+            table properties = saved && saved->IsObject() ? *saved : table();
+            TakeNil(properties, *component, !entity.prefabmember && !known);
             if (const auto root = entity.prefabroot.lock()) RedirectReferences(properties, root, *this);
             Rewind(stream, binarybase);
             component->Load(properties, stream, GetSelf(), flags, extra);
@@ -219,7 +233,8 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     const auto connect = [&](Entity& entity)
     {
         if (table* const connections = FindMember(entity.scenedata, "connections"))
-            for (const auto& [index, connection] : *connections) Connect(entity, connection, *this);
+            for (const auto& [index, connection] : *connections)
+                Connect(entity, connection, *this, restored.contains(&entity));
     };
     const auto staticize = [](Entity& entity)
     {
@@ -236,7 +251,14 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     pass(connect);
     LinkShared();
     if (!(flags & LOAD_SKIP_STATIC)) pass(staticize);
-    if (!isprefab) pass(&Entity::StartComponents);
+    const auto start = [&](Entity& entity)
+    {
+        const auto entry = restored.find(&entity);
+        if (entry == restored.end()) return entity.StartComponents();
+        const std::vector all(entity.components);
+        for (size_t i = entry->second; i < all.size(); i++) all[i]->Start();
+    };
+    if (!isprefab) pass(start);
 }
 
 }
