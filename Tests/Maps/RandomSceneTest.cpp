@@ -310,6 +310,7 @@ const std::vector<Trait> TRAITS = {
     Switch<Camera>("fov", &Camera::SetFov, &Camera::GetFov, 60.0f, 90.0f),
     Switch<Camera>("gamma", &Camera::SetGamma, &Camera::GetGamma, 1.0f, 2.2f),
     Switch<Camera>("order", &Camera::SetOrder, &Camera::GetOrder, 0, 5),
+    Switch<Camera>("samples", &Camera::SetMsaa, &Camera::GetMsaa, 2, 4),
     Switch<Camera>("projection", &Camera::SetProjectionMode, &Camera::GetProjectionMode, PROJECTION_PERSPECTIVE,
                    PROJECTION_ORTHOGRAPHIC),
     Switch<SpotLight>("falloff", &Light::SetFalloff, &Light::GetFalloff, LIGHTFALLOFF_LINEAR,

@@ -14,6 +14,7 @@
 #include <bit>
 #include <cfloat>
 #include <optional>
+#include <set>
 
 namespace Corvane
 {
@@ -265,9 +266,7 @@ public:
     BrushReader(Brush& brush, const std::shared_ptr<Stream>& stream, const std::shared_ptr<Scene>& scene)
         : brush(brush), block(stream, scene), scene(scene.get())
     {
-        for (const auto& face : brush.faces)
-            for (const auto& material : face->materials)
-                if (material && std::ranges::find(present, material) == present.end()) present.push_back(material);
+        for (const auto& face : brush.faces) former.insert(face->materials.begin(), face->materials.end());
         brush.Clear();
     }
 
@@ -462,22 +461,18 @@ private:
     /// By its path, or by its number in the scene.
     std::shared_ptr<Material> ReadMaterial(const Json& reference)
     {
-        if (const auto number = ToCount(reference)) return scene ? FindPresent(*number) : nullptr;
+        if (const auto number = ToCount(reference))
+        {
+            const auto material = scene ? scene->GetMaterial(*number) : nullptr;
+            for (const auto& other : former)
+                if (material && other) material->TakeDrawnTextures(*other);
+            return material;
+        }
         const Json& path = Member(reference, "path");
         if (!path.is_string()) return nullptr;
         const auto [known, added] = materials.try_emplace(path.get_ref<const std::string&>());
         if (added) known->second = LoadNamedMaterial(ToText(path));
         return known->second;
-    }
-
-    /// Of the scene's materials, or the one that the brush had in its place, as scripts may hold that.
-    std::shared_ptr<Material> FindPresent(uint64_t number)
-    {
-        const auto saved = scene->GetMaterial(number);
-        if (std::ranges::find(present, saved) != present.end()) return saved;
-        for (const auto& material : present)
-            if (PreferPresent(material, saved) == material) return scene->materials[number - 1] = material;
-        return saved;
     }
 
     template<class Owner>
@@ -490,9 +485,9 @@ private:
     Brush& brush;
     BlockReader block;
     Scene* scene;
+    std::set<std::shared_ptr<Material>> former; // which it also keeps from being read anew
     std::vector<std::shared_ptr<Mesh>> meshes;
     std::map<std::string, std::shared_ptr<Material>> materials; // by path: most faces name the same few
-    std::vector<std::shared_ptr<Material>> present;
     uint64_t storedvertices = 0;
 };
 

@@ -292,6 +292,15 @@ void ReadPhysics(Entity& entity, const Json& object)
     if (const Json& v = Member(object, "hidden"); v.is_boolean()) entity.SetHidden(v);
 }
 
+/// For a flag that was only the one that its kind starts with when it was saved.
+void ForgetNavObstacle(Entity& entity, const Json& object)
+{
+    const Json& flag = Member(object, "navobstacle");
+    if (!flag.is_boolean() || object.contains("ownnavobstacle") || !entity.gltfextras.erase("navobstacle")) return;
+    entity.navobstacle = flag;
+    entity.UpdateNavHierarchy();
+}
+
 /// A save leaves out what has its default value. An entity that exists may have got another one since.
 void ResetOmitted(Entity& entity, const Json& object)
 {
@@ -305,6 +314,7 @@ void ResetOmitted(Entity& entity, const Json& object)
     if (!object.contains("texturescale")) entity.SetTextureScale(1, 1);
     if (!object.contains("hidden")) entity.SetHidden(false);
     if (!object.contains("mass")) entity.SetMass(0);
+    ForgetNavObstacle(entity, object);
     if (!object.contains("softness")) return; // an older file, which does not know the next ones
     if (!object.contains("owngravity")) entity.SetGravity(Vec3(NAN));
     if (!object.contains("sweptcollision")) entity.SetSweptCollision(false);

@@ -92,12 +92,10 @@ bool SaveMaterial(Json& reference, const std::shared_ptr<Material>& material, co
 bool SavePackedMaterial(Json& reference, const std::shared_ptr<Material>& material, const std::shared_ptr<Scene>& scene,
                         const std::shared_ptr<Stream>& stream, int flags);
 
-/// By any of these references; empty for none, and lost when its file cannot be read. Of the scene's materials, each
-/// load makes new ones: if that is the present one, it gives the latter as it was saved, for scripts may hold it.
+/// By any of these references; empty for none. It gets from the present one what could not be read: all if its file is
+/// missing, else the textures that cameras and scripts draw.
 std::shared_ptr<Material> LoadMaterialReference(const Json& reference, const std::shared_ptr<Scene>& scene,
                                                 const std::shared_ptr<Material>& present = nullptr);
-std::shared_ptr<Material> PreferPresent(const std::shared_ptr<Material>& present,
-                                        const std::shared_ptr<Material>& saved);
 
 /// The package that a reference names beside a path, if it still exists. For as long as it is held, paths are found in
 /// it too, in the usual order: the file may have moved to another package meanwhile.

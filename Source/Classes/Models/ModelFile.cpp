@@ -1,6 +1,7 @@
 #include "Entities/KindObject.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
+#include "Graphics/Materials/Material.h"
 #include "Models/Model.h"
 #include "Models/ModelBase.h"
 #include "World/Scenes/Scene.h"
@@ -65,7 +66,9 @@ void RestoreLevel(Model& model, int level, const MeshList& saved)
     {
         Mesh& mesh = *model.lods[level]->meshes[i];
         if (mesh.vertices != saved[i]->vertices || mesh.indices != saved[i]->indices) TakeShape(mesh, *saved[i]);
-        mesh.SetMaterial(KindObject::PreferPresent(mesh.materials[0], saved[i]->materials[0]));
+        const auto& material = saved[i]->materials[0];
+        if (material && mesh.materials[0]) material->TakeDrawnTextures(*mesh.materials[0]);
+        mesh.SetMaterial(material);
         mesh.guessedname = saved[i]->guessedname;
     }
 }

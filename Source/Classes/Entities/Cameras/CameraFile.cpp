@@ -1,6 +1,8 @@
 #include "Entities/Cameras/Camera.h"
 
+#include "Core/GameEngine.h"
 #include "Entities/KindObject.h"
+#include "Rendering/OpenGL/Nodes/RenderCamera.h"
 
 namespace Corvane
 {
@@ -45,6 +47,8 @@ bool Camera::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         if (const Json& value = Member(*camera, "clearmode"); value.is_number_integer() && ToInt(value) >= 0)
             SetClearMode(static_cast<ClearMode>(ToInt(value)));
         LoadSettings(*this, *camera, CAMERA_SETTINGS);
+        if (Member(*camera, "msaa") == 0 && std::exchange(msaa, 0) != 0) // which `SetMsaa` takes from nobody
+            Post(GetRenderCamera(), &Render::RenderCamera::SetMsaa, 0);
     }
     return Entity::Load(object, stream, scene, flags, extra);
 }

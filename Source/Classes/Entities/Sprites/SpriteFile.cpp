@@ -4,7 +4,9 @@
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Entities/Sprites/Sprite.h"
 #include "Files/Stream.h"
+#include "Graphics/Font.h"
 #include "Graphics/Materials/Material.h"
+#include "Graphics/Materials/Texture.h"
 #include "Models/Mesh.h"
 
 namespace Corvane
@@ -46,6 +48,10 @@ bool Sprite::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     const Json& reference = Member(*sprite, "material");
     const auto material = LoadMaterialReference(reference, scene, GetMesh()->materials[0]);
     if (material || reference == 0) GetMesh()->SetMaterial(material);
+    const auto atlas = style.font ? style.font->GetTexture(style.size) : nullptr;
+    const auto texture = atlas && material ? material->GetTexture() : nullptr;
+    if (texture && texture != atlas && texture->IsDrawn()) // the text, which stays, may be in another one by now
+        SetText(std::exchange(text, WString()));
     return true;
 }
 

@@ -144,6 +144,15 @@ void Material::SetNamedTexture(const std::shared_ptr<Texture>& texture, const WS
     if (!GetTexture(index) && !path.empty()) losttextures[index].path = path;
 }
 
+void Material::TakeDrawnTextures(const Material& other)
+{
+    if (drawntextures.none()) return;
+    for (int slot = 0; slot < TEXTURE_SLOTS; ++slot)
+        if (const auto& texture = other.textures[slot];
+            drawntextures[slot] && !textures[slot] && texture && texture->IsDrawn())
+            SetTexture(texture, slot);
+}
+
 std::shared_ptr<Texture> Material::GetTexture(int index) const
 {
     if (index < 0 || index >= TEXTURE_SLOTS) RuntimeError(u"Texture index out of range.");

@@ -20,6 +20,7 @@ class FileTransaction;
 class ShaderFamily;
 class Terrain;
 class Texture;
+struct MapTextures;
 
 namespace Render
 {
@@ -63,16 +64,21 @@ public:
 
     /// Reads the "material" object of the file at `path`. The stream, if any, stands at the start of its texture block.
     /// False, after an error line, for a damaged object.
-    bool LoadJson(const nlohmann::json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path);
+    bool LoadJson(const nlohmann::json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path,
+                  MapTextures* map = nullptr);
 
     /// Fills a "material" object for a file at `path`. Embedded textures are appended to the stream, if there is one;
     /// false when one of them cannot be written.
-    bool SaveJson(nlohmann::json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path) const;
+    bool SaveJson(nlohmann::json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path,
+                  MapTextures* map = nullptr) const;
 
     void SetTexture(const std::shared_ptr<Texture>& texture, int index = SLOT_BASE);
     void SetNamedTexture(const std::shared_ptr<Texture>& texture, const WString& path, int index); ///< lost without one
     std::shared_ptr<Texture> GetTexture(int index = SLOT_BASE) const;
     iVec3 GetTextureSize() const; ///< of the first texture; 1024 x 1024 without any
+
+    /// In place of those of which the map only tells that they were there, and that nobody knows any more.
+    void TakeDrawnTextures(const Material& other);
 
     void SetShaderFamily(const std::shared_ptr<ShaderFamily>& family); ///< none: the engine's default
     std::shared_ptr<ShaderFamily> GetShaderFamily() const { return shaderfamily; }
@@ -167,7 +173,7 @@ public:
     bool lost = false; // the material itself, but for its path
 
     // Of a material without a file, in maps.
-    String uuid;                              // a reload knows it by this
+    String uuid;                              // maps name it so
     std::bitset<TEXTURE_SLOTS> drawntextures; // slots for which the map tells of a texture that it could not hold
 
 private:

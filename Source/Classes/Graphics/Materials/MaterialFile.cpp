@@ -6,6 +6,7 @@
 #include "Files/JsonFields.h"
 #include "Graphics/Dds.h"
 #include "Graphics/LoadAsset.h"
+#include "Graphics/Materials/MapTextures.h"
 #include "Graphics/Materials/ShaderFamily.h"
 #include "Graphics/Materials/TextureFile.h"
 #include "Graphics/Pixmap.h"
@@ -83,6 +84,11 @@ std::string GetSamplerKey(int slot)
     return "texturesampler" + std::to_string(slot);
 }
 
+std::string GetTextureUuidKey(int slot)
+{
+    return "textureuuid" + std::to_string(slot);
+}
+
 std::optional<TextureMeta> ReadSampler(const json& object, int slot)
 {
     const json& entry = GetMember(object, GetSamplerKey(slot));
@@ -119,6 +125,7 @@ struct MaterialReader
 
     std::shared_ptr<Texture> LoadFile(const WString& name, const WString& file, int slot) const;
     std::shared_ptr<Texture> LoadEmbedded(const json& offset, int slot) const;
+    std::shared_ptr<Texture> FindUnnamed(const json& entry, int slot) const;
     void ShowUnchanged(int slot);
     void ReadScale(const json& entry, int slot);
     const json* FindArray(const char* key, size_t size, const char* warning) const;
@@ -128,13 +135,12 @@ struct MaterialReader
     const std::shared_ptr<Stream>& stream;
     const int flags;
     const WString& path;
+    MapTextures* const map;
     const uint64_t blockstart = stream ? stream->GetPosition() : 0;
 };
 
 void MaterialReader::Read()
 {
-    material.uuid = GetText(object, "uuid");
-
     // The textures first: the file's own values overrule what they imply.
     ReadNumberedTextures();
     ReadTextureList();
@@ -183,6 +189,17 @@ std::shared_ptr<Texture> MaterialReader::LoadEmbedded(const json& offset, int sl
     return texture;
 }
 
+/// One without a file. Others of the map's materials may show it too.
+std::shared_ptr<Texture> MaterialReader::FindUnnamed(const json& entry, int slot) const
+{
+    const auto load = [&] { return entry.is_number() ? LoadEmbedded(entry, slot) : nullptr; };
+    const std::string uuid = map ? GetText(object, GetTextureUuidKey(slot)) : "";
+    if (uuid.empty()) return load();
+    const auto [known, added] = map->read.try_emplace(uuid);
+    if (added) known->second = map->identify(uuid, load());
+    return known->second;
+}
+
 /// Sets the factors with which the texture of that slot is multiplied to 1.
 void MaterialReader::ShowUnchanged(int slot)
 {
@@ -207,8 +224,9 @@ void MaterialReader::ReadNumberedTextures()
         std::shared_ptr<Texture> texture;
         if (entry.is_string())
             texture = LoadFile(entry.get<std::string>(), material.path.empty() ? path : material.path, slot);
-        if (entry.is_number()) texture = LoadEmbedded(entry, slot);
-        material.drawntextures[slot] = entry == true;
+        const bool drawn = entry.is_boolean() && entry.get<bool>();
+        if (entry.is_number() || drawn) texture = FindUnnamed(entry, slot);
+        material.drawntextures[slot] = drawn;
         if (!texture) continue;
         ShowUnchanged(slot);
         material.SetTexture(texture, slot);
@@ -398,6 +416,17 @@ bool Embed(const Texture& texture, int slot, const std::shared_ptr<Stream>& bloc
     return SaveTexture(block, texture.type, texture.mipchain, CountLayers(texture));
 }
 
+/// The same for a texture that the map may have already, for another of its materials.
+bool EmbedOnce(const std::shared_ptr<Texture>& texture, int slot, const std::shared_ptr<Stream>& block,
+               MapTextures& map, json& object)
+{
+    const auto [place, added] = map.written.try_emplace(texture, block->GetSize());
+    if (added) return Embed(*texture, slot, block, object);
+    object[GetTextureKey(slot)] = place->second;
+    WriteSampler(*texture, slot, {}, object);
+    return true;
+}
+
 /// The chain as it is, when it cannot be compressed. Scripts may have put anything into it.
 Mipchain Compress(const Texture& texture, TextureFormat format)
 {
@@ -535,17 +564,19 @@ void Material::SetPath(const WString& path, const WString& secondpath)
     jsonpath = secondpath.empty() ? path : WString();
 }
 
-bool Material::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path)
+bool Material::LoadJson(const json& object, const std::shared_ptr<Stream>& stream, int flags, const WString& path,
+                        MapTextures* map)
 {
     const auto read = [&]
     {
-        MaterialReader{ *this, object, stream, flags, path }.Read();
+        MaterialReader{ *this, object, stream, flags, path, map }.Read();
         return true;
     };
     return LoadGuarded(*this, read);
 }
 
-bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int, const WString& path) const
+bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int, const WString& path,
+                        MapTextures* map) const
 {
     WriteValues(*this, object);
     const WString folder = path.empty() ? WString() : CasedPath(ExtractDir(RealPath(path)));
@@ -561,7 +592,7 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
     {
         const Texture* const texture = textures[slot].get();
         if (!texture) continue;
-        if (stream && texture->path.empty() && texture->mipchain.empty())
+        if (stream && texture->IsDrawn())
             Print(u"Warning: A texture that has neither a file nor a mipchain is not saved with its material.");
         if (!texture->name.empty()) object[GetTextureNameKey(slot)] = ToText(texture->name);
         if (!texture->embedded && !texture->path.empty())
@@ -571,9 +602,11 @@ bool Material::SaveJson(json& object, const std::shared_ptr<Stream>& stream, int
         }
         // A material in a map has no file beside which a picture from memory could be put.
         const bool homeless = path.empty() && texture->path.empty();
+        if (map && (texture->embedded || homeless)) object[GetTextureUuidKey(slot)] = std::string(texture->uuid);
         if (homeless && texture->mipchain.empty())
             object[GetTextureKey(slot)] = true; // a reload finds it in the scene
-        else if ((texture->embedded || homeless) && stream && !Embed(*texture, slot, stream, object))
+        else if ((texture->embedded || homeless) && stream &&
+                 !(map ? EmbedOnce(textures[slot], slot, stream, *map, object) : Embed(*texture, slot, stream, object)))
             return false;
     }
     return true;

@@ -87,6 +87,9 @@ public:
     int GetMipmapDepth(int level) const;
     uint64_t GetMipmapMemorySize(int level) const; ///< of one layer
 
+    /// Whether only a camera or `SetPixels` fills it. A map can then just tell that it was there.
+    bool IsDrawn() const { return path.empty() && mipchain.empty(); }
+
     iVec3 size = iVec3(0, 0, 1); // the depth is above 1 only in a 3D texture
     TextureType type = TEXTURE_2D;
     TextureFormat format = TEXTURE_RGBA;
@@ -99,6 +102,8 @@ public:
     int mipcount = 0;
     bool embedded = false;     // it came out of a material file, and goes back into one
     bool gammaignored = false; // that its file names: another load of the file must do the same
+    bool painted = false;      // by `SetPixels`, and not by a camera, which would do so again
+    String uuid;               // of one without a file: maps name it so
 
     Mipchain mipchain;                                  // that it was made from; a load keeps it with LOAD_MIPCHAIN
     std::vector<std::shared_ptr<Buffer>> pendingpixels; // by level, until the next flush

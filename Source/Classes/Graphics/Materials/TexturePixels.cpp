@@ -84,6 +84,7 @@ void Texture::SetPixels(const std::shared_ptr<Buffer>& data, int level, int laye
     CheckImage(level, layer, CountImages());
     const uint64_t bytes = GetMipmapMemorySize(level);
     if (!data || data->GetSize() < bytes) RuntimeError(u"Illegal buffer offset.");
+    painted = true;
     const auto copy = CreateUnfilledBuffer(bytes);
     if (bytes) data->CopyFrom(0, copy, 0, bytes);
 
@@ -136,6 +137,7 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
     if ((x | y | dstx | dsty) == 0 && iVec2(width, height) == whole && pixmap->size == whole && size.z == 1)
         return SetPixels(pixmap, level, layer);
 
+    painted = true;
     const iVec3 levelsize = GetMipmapSize(level);
     const int block = pixmap->blocksize;
     const Stretch columns = Clip(x, dstx, width, pixmap->size.x, levelsize.x, block);

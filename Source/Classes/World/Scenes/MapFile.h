@@ -4,6 +4,7 @@
 #include "Files/Download.h"
 #include "Files/Stream.h"
 #include "Files/System.h"
+#include "Graphics/Materials/MapTextures.h"
 #include "World/Scenes/Scene.h"
 
 /// What the readers and writers of maps share. For their source files only.
@@ -14,6 +15,8 @@ namespace Corvane
 struct Scene::Output
 {
     nlohmann::json materials, meshes;
+    MapTextures textures;
+    std::vector<std::shared_ptr<Texture>> painted;
     std::unordered_map<const Object*, int> numbers;
     std::unordered_multimap<size_t, int> shapes; // numbers of the meshes whose arrays are in the file, by their hash
 };

@@ -182,6 +182,16 @@ private:
     bool ReadContent(const std::shared_ptr<World>& world, nlohmann::json& content,
                      const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra);
 
+    // SceneMaterials.cpp
+    void ReadMaterials(const std::vector<nlohmann::json>& list, const std::shared_ptr<Stream>& stream, int flags);
+    void NameMaterial(const std::shared_ptr<Material>& material);
+    template<class Kind>
+    void NameAsset(const std::shared_ptr<Kind>& asset);
+    template<class Kind>
+    std::shared_ptr<Kind> IdentifyAsset(const std::string& uuid, const std::shared_ptr<Kind>& saved, bool existing);
+    void AddAsset(const std::string& uuid, const std::shared_ptr<Asset>& asset);
+    const std::weak_ptr<Asset>* FindAsset(const std::string& uuid) const;
+
     // SceneComponents.cpp
     void SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, const std::shared_ptr<Object>& extra);
     void LinkShared();
@@ -208,6 +218,10 @@ private:
 
     /// What saves have held, by uuid. A reload finds it wherever it is by now.
     std::unordered_map<std::string, std::weak_ptr<Entity>> written;
+
+    /// The materials and textures that its files hold or have held, by uuid.
+    std::unordered_map<std::string, std::weak_ptr<Asset>> assets;
+    std::vector<std::shared_ptr<Texture>> painted; // that the last save could only name: nobody else may hold them
 };
 
 std::shared_ptr<Scene> CreateScene();

@@ -310,12 +310,7 @@ std::shared_ptr<Texture> Scene::ReadEnvironmentMap(const Json& environment, cons
 /// What fails leaves an empty entry, so that the numbers of the others stay right.
 void Scene::ReadTables(const Json& content, const std::shared_ptr<Stream>& stream, int flags)
 {
-    for (const Json& object : GetElements(content, "materials"))
-    {
-        Rewind(stream, binarybase);
-        const auto material = CreateMaterial();
-        materials.push_back(material->LoadJson(object, stream, flags, WString()) ? material : nullptr);
-    }
+    ReadMaterials(GetElements(content, "materials"), stream, flags);
     for (const Json& object : GetElements(content, "meshes")) meshes.push_back(ReadMesh(object, stream, *this));
 }
 
@@ -348,7 +343,7 @@ bool Scene::ReloadJson(std::shared_ptr<Stream> stream, int flags, std::shared_pt
         if (!objects) return false;
 
         const FileScope file(*this, stream->GetPosition());
-        ReadTables(*content, stream, flags); // the layers of a terrain, for one, name its materials
+        ReadTables(*content, stream, flags | LOAD_EXISTING_ENTITIES);
         Reloader reloader(GetSelf(), written, stream, flags, extra);
         for (Json& object : *objects)
             if (Member(object, "uuid").is_string() && !reloader.ApplyRoot(object)) return false;

@@ -380,6 +380,7 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
     content["entities"] = std::move(objects);
     if (!materials.empty()) content["materials"] = std::move(output->materials);
     if (!meshes.empty()) content["meshes"] = std::move(output->meshes);
+    painted = output ? std::move(output->painted) : decltype(painted)();
     return true;
 }
 
@@ -421,11 +422,11 @@ int Scene::AddMaterial(std::shared_ptr<Material> material, std::shared_ptr<Strea
     if (!material) return 0;
     int& number = GetOutput().numbers[material.get()];
     if (GetMaterial(number) == material) return number;
+    NameMaterial(material);
     Json object = Json::object();
     SeekEnd(stream);
-    if (!material->SaveJson(object, stream, flags, WString())) return 0;
+    if (!material->SaveJson(object, stream, flags, WString(), &output->textures)) return 0;
     object.emplace("shaderfamily", DEFAULT_SHADER_FAMILY_PATH); // what a load makes of none
-    if (material->uuid.empty()) material->uuid = Uuid();
     object["uuid"] = std::string(material->uuid);
     output->materials.push_back(std::move(object));
     materials.push_back(std::move(material));
