@@ -8,6 +8,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 using namespace Corvane;
 
 namespace
@@ -83,11 +86,46 @@ TEST(EventScript, ListenersAndQueue)
         Print(WaitEvent().data)
     )"),
               (Lines{ "newer 5!stop", "falsefalse", "newer 6!", "older", "truetrue", "6" }));
-    EXPECT_FALSE(
-        RunLua("ListenEvent(7002, nil, function() error('broken') end) pcall(EmitEvent, 7002) reached = true"));
-    EXPECT_TRUE(RunLua("assert(not reached)")) << "an error in a listener ends the script";
-    EXPECT_EQ(WaitEvent().id, EVENT_ERROR);
-    EXPECT_FALSE(PeekEvent());
+}
+
+TEST(EventScript, AnErrorInAListenerAsksOnceForEachPlace)
+{
+    const std::filesystem::path standin = getenv("STAND_IN"), log = standin / "zenity.log";
+    std::filesystem::remove(log);
+    FlushEvents();
+    const PrintLog prints;
+    EXPECT_TRUE(RunLua(R"(
+        local heard = 0
+        ListenEvent(7202, nil, function() heard = heard + 1 end)
+        ListenEvent(7202, nil, function(event)
+            if event.data > 2 then CreateBuffer(1):PeekByte(event.data) end -- the engine's own error
+            error("broken " .. event.data)
+        end)
+        for i = 1, 4 do assert(EmitEvent(7202, nil, i)) end
+        assert(heard == 4)
+    )"));
+    EXPECT_EQ(prints.Count("broken 2"), 1) << "each time a line";
+    const auto countboxes = [&]
+    {
+        std::ifstream file(log);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        int count = 0;
+        for (size_t place = 0; (place = text.find("Shall the script go on?", place)) != text.npos; ++place) ++count;
+        return count;
+    };
+    EXPECT_EQ(countboxes(), 2);
+
+    std::ofstream(standin / "zenity.sh") << "echo No; exit 1";
+    EXPECT_FALSE(RunLua(R"(
+        ListenEvent(7203, nil, function() error("broken") end)
+        ListenEvent(7204, nil, function() EmitEvent(7203) end)
+        pcall(EmitEvent, 7204)
+        reached = true
+    )")) << "the user ends it, whatever it was doing";
+    std::filesystem::remove(standin / "zenity.sh");
+    EXPECT_EQ(countboxes(), 3);
+    EXPECT_TRUE(RunLua("assert(not reached)"));
+    FlushEvents();
 }
 
 /// Scripts count items from 1, the engine from 0.

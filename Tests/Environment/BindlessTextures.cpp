@@ -62,7 +62,7 @@ const std::regex Call(R"(\b(texture\w*)\((sampler\w+)\((\w+)\))");
 // The functions of that name go where Textures.glsl begins to read handles. With their buffer in front of the engine's,
 // zink would compile for minutes.
 const std::string PLACE = "#if BINDLESS_TEXTURES\n";
-const char* const Functions = R"(
+const char* const FUNCTIONS = R"(
 layout(std430, binding = 20) buffer TextureTable { ivec4 Known[]; };
 
 uvec2 Check(uvec2 handle, int kind)
@@ -254,7 +254,7 @@ void SetSource(GLuint shader, GLsizei count, const GLchar* const* parts, const G
     if (source.find(EXTENSION) != std::string::npos && source.find(PLACE) != std::string::npos)
     {
         source = std::regex_replace(source, Call, "$1_$2($3");
-        source.insert(source.find(PLACE) + PLACE.size(), Functions);
+        source.insert(source.find(PLACE) + PLACE.size(), FUNCTIONS);
         source.insert(source.find(EXTENSION), "#extension GL_ARB_shader_ballot : require\n");
     }
     const GLchar* const text = source.c_str();

@@ -60,7 +60,7 @@ TEST(Font, MeasuresLikeTextIsLaidOut)
     const int a = glyphs.at('A').advance, v = glyphs.at('V').advance, space = glyphs.at(' ').advance;
     EXPECT_EQ(font->GetTextWidth(u"AVA", 18), 2 * a + v); // no kerning
     EXPECT_EQ(font->GetTextWidth(u"A\nA", 18), 2 * a);
-    EXPECT_EQ(font->GetTextWidth(u"A\u4F60A", 18), 2 * a + space); // a missing character
+    EXPECT_EQ(font->GetTextWidth(u"A\u0378A", 18), 2 * a + space); // no font has this character
     EXPECT_EQ(font->GetTextWidth(u"", 18), 0);
 
     EXPECT_EQ(font->GetHeight(18), glyphs.at('E').height);
@@ -69,7 +69,7 @@ TEST(Font, MeasuresLikeTextIsLaidOut)
     ASSERT_TRUE(letter);
     EXPECT_EQ(letter->size, iVec2(glyphs.at('E').width, glyphs.at('E').height));
     EXPECT_GT(Alpha(letter->ReadPixel(1, letter->size.y / 2)), 128); // the stem
-    EXPECT_FALSE(font->GetGlyph(0x4F60, 18));
+    EXPECT_FALSE(font->GetGlyph(0x378, 18));
 
     EXPECT_EQ(font->GetFontHandle(18), font->GetFontHandle(18));
     EXPECT_EQ(font->GetFontHandle(18)->MeasureText(u"AVA"), 2 * a + v);

@@ -49,7 +49,7 @@ TEST_F(Sprites, TextStandsWhereItsAlignmentSays)
         { TextMetrics::Sprite, TEXT_RIGHT | TEXT_CENTER | TEXT_BOTTOM, u"EEE\nE", { -width(u"E"), 0 } },
         { TextMetrics::Sprite, TEXT_MIDDLE, u"E", { 0, -height / 2 } },
         { TextMetrics::Sprite, TEXT_CENTER | TEXT_MIDDLE, u"EEE\n\nE", { -width(u"E") / 2, -2 * height } },
-        { TextMetrics::Tile, TEXT_LEFT, u"\u4e2dE", { width(u" "), -height } },
+        { TextMetrics::Tile, TEXT_LEFT, u"\u0378E", { width(u" "), -height } },
         { TextMetrics::Tile, TEXT_MIDDLE, u"E", { 0, -height / 2 } },
         { TextMetrics::Tile, TEXT_CENTER | TEXT_MIDDLE, u"E\nEE", { 0, -(height + step) / 2 } },
     };

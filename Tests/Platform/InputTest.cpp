@@ -87,6 +87,41 @@ TEST_F(InputTest, RepeatsHeldKeys)
     ASSERT_EQ(std::system("xset r rate"), 0);
 }
 
+TEST_F(InputTest, EveryKeyHasACodeOfItsOwn)
+{
+    const struct
+    {
+        const char* keyboard;
+        std::vector<std::string> keys; // by their signs
+        std::vector<int> codes;
+    } cases[] = {
+        { "de",
+          { "ssharp", "dead_acute", "udiaeresis", "plus", "odiaeresis", "adiaeresis", "dead_circumflex", "numbersign",
+            "comma", "period", "minus", "less" },
+          { 219, 221, 186, 187, 192, 222, 220, 191, 188, 190, 189, 226 } },
+        { "cz",
+          { "plus", "ecaron", "scaron", "ccaron", "rcaron", "zcaron", "yacute", "aacute", "iacute", "eacute" },
+          { '1', '2', '3', '4', '5', '6', '7', '8', '9', '0' } },
+        { "fr", { "apostrophe", "minus", "semicolon", "equal" }, { '4', '6', 190, 187 } },
+        { "us -variant dvorak", { "semicolon", "w", "slash", "minus" }, { 186, 'W', 191, 189 } },
+        { "us -variant intl", { "dead_grave", "dead_acute" }, { 192, 222 } },
+    };
+    Open({ .frame = { 100, 100, 100, 100 }, .titled = true });
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE(test.keyboard);
+        ASSERT_EQ(std::system(("setxkbmap " + std::string(test.keyboard)).c_str()), 0);
+        Listen();
+        for (size_t i = 0; i < test.keys.size(); ++i)
+        {
+            OtherProgram::TapKey(test.keys[i]);
+            EXPECT_EQ(Listen().substr(0, 7), ("key:" + std::to_string(test.codes[i]) + " ").substr(0, 7))
+                << test.keys[i];
+        }
+    }
+    ASSERT_EQ(std::system("setxkbmap us"), 0);
+}
+
 TEST_F(InputTest, KnowsOtherKeyboards)
 {
     Open({ .frame = { 100, 100, 100, 100 }, .titled = true });
@@ -98,13 +133,7 @@ TEST_F(InputTest, KnowsOtherKeyboards)
     });
     OtherProgram::TapKey("dead_circumflex");
     OtherProgram::TapKey("e");
-    EXPECT_EQ(Listen(), "key:219 keyup:219 key:69 char:234 keyup:69");
-
-    ASSERT_EQ(std::system("setxkbmap de"), 0);
-    Check({
-        { tap("odiaeresis"), "key:186 char:246 keyup:186" }, // by its place
-        { tap("plus"), "key:187 char:43 keyup:187" },
-    });
+    EXPECT_EQ(Listen(), "key:186 keyup:186 key:69 char:234 keyup:69");
 
     ASSERT_EQ(std::system("setxkbmap ru"), 0);
     Check({

@@ -247,6 +247,25 @@ TEST_F(TextAreaTest, ScrollsAndCopies)
         });
 }
 
+TEST_F(TextAreaTest, ALongLineBeginsInSight)
+{
+    const auto area = AddArea();
+    const std::u16string first(300, u'a'), second(200, u'b');
+    for (const WString between : { u"short", u"" })
+    {
+        area->SetText(first);
+        Settle();
+        area->scrollbars.horizontal->SetValue(700);
+        Settle();
+        for (const WString& text : { between, WString(second) })
+        {
+            area->SetText(text);
+            Settle();
+        }
+        EXPECT_EQ(area->scrollbars.GetOffset().x, 0);
+    }
+}
+
 TEST_F(TextAreaTest, TakesEveryText)
 {
     const auto area = AddArea();

@@ -1,10 +1,13 @@
 #include "Core/Event.h"
 
+#include "Files/Dialogs.h"
+#include "Files/HeldErrorBox.h"
 #include "Files/System.h"
 #include "Scripting/Binding/LuaBind.h"
 #include "Scripting/VirtualMachine.h"
 
 #include <algorithm>
+#include <set>
 
 namespace Corvane
 {
@@ -61,15 +64,25 @@ bool ScriptListener::IsAlive() const
     return !LuaRead<std::nullptr_t>(GetLuaState(), function); // a search for circles puts false in its place
 }
 
+/// Asks the user whether the script shall end, once for each place where a listener fails.
+static bool EndsScript(const HeldErrorBox& box)
+{
+    static std::set<WString> places;
+    if (box.text.empty()) return true; // he has said so for a listener that this one has called
+    return places.insert(box.place).second &&
+           Proceed(box.text + u"\n\nShall the script go on?", u"Runtime Error", true) == -1;
+}
+
 bool ScriptListener::operator()(const Event& event) const
 {
     lua_State* L = GetLuaState();
+    HeldErrorBox box;
     std::vector<LuaObject> results;
     const std::vector<LuaObject> arguments{ LuaWrap(L, event), extra };
     if (event.id == EVENT_PRINT) // errors are printed, and so are the ends of things
         TryLuaFunction(function, arguments, &results);
-    else if (!CallLuaFunction(function, arguments, &results) && event.id != EVENT_ERROR && IsAlive())
-        throw RuntimeException("A listener has failed.");            // ends the script, as an error in a component does
+    else if (!CallLuaFunction(function, arguments, &results) && event.id != EVENT_ERROR && IsAlive() && EndsScript(box))
+        throw RuntimeException("The user ends the script.");
     return results.empty() || LuaRead<bool>(L, results[0]) != false; // anything else lets the event pass
 }
 

@@ -29,7 +29,7 @@ inline const Json* Find(const Entity& entity, const Json& object, const char* ke
 }
 
 template<class Vector>
-constexpr size_t Length = sizeof(Vector) / sizeof(float);
+constexpr size_t LENGTH = sizeof(Vector) / sizeof(float);
 
 /// JSON has no infinity and no not-a-number, and the null that stands for them would not load again.
 inline Json ToNumber(float value)
@@ -40,7 +40,7 @@ inline Json ToNumber(float value)
 template<class Vector>
 Json ToNumbers(Vector vector)
 {
-    Json::array_t array(Length<Vector>);
+    Json::array_t array(LENGTH<Vector>);
     for (size_t i = 0; i < array.size(); i++) array[i] = ToNumber(vector[i]);
     return array;
 }

@@ -16,7 +16,7 @@ namespace
 {
 
 template<class C>
-constexpr C Separators[] = { '/', '\\', 0 };
+constexpr C SEPARATORS[] = { '/', '\\', 0 };
 
 template<class C>
 bool IsSeparator(C character)
@@ -28,7 +28,7 @@ bool IsSeparator(C character)
 template<class C>
 size_t FindName(const std::basic_string<C>& path)
 {
-    return path.find_last_of(Separators<C>) + 1;
+    return path.find_last_of(SEPARATORS<C>) + 1;
 }
 
 /// Where the dot of the extension stands; the end when there is none.
@@ -63,7 +63,7 @@ std::u16string Normalize(std::u16string_view path)
     result.reserve(path.size());
     while (!path.empty())
     {
-        const size_t length = std::min(path.find_first_of(Separators<char16_t>), path.size());
+        const size_t length = std::min(path.find_first_of(SEPARATORS<char16_t>), path.size());
         const std::u16string_view part = path.substr(0, length);
         path.remove_prefix(std::min(length + 1, path.size()));
         if (part == u"..")

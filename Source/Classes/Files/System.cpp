@@ -4,6 +4,7 @@
 #include "Core/Timer.h"
 #include "Core/Reentry.h"
 #include "Files/Dialogs.h"
+#include "Files/HeldErrorBox.h"
 #include "Platform/Desktop.h"
 #include "Scripting/VirtualMachine.h"
 
@@ -95,7 +96,11 @@ void RuntimeError(const WString& message)
     Print(message);
     fflush(stdout);
     const WString place = GetScriptPlace();
-    Notify(place.empty() ? message : message + u"\n" + place, u"Runtime Error", true);
+    const WString text = place.empty() ? message : message + u"\n" + place;
+    if (const auto held = HeldErrorBox::GetCurrent())
+        held->text = text;
+    else
+        Notify(text, u"Runtime Error", true);
     throw RuntimeException(message.ToUtf8());
 }
 

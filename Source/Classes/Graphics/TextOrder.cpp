@@ -1,5 +1,7 @@
 #include "Graphics/TextOrder.h"
 
+#include "Platform/DirectionMarks.h"
+
 #include <fribidi.h>
 
 #include <algorithm>
@@ -7,7 +9,8 @@
 namespace Corvane
 {
 
-static constexpr char32_t FirstHebrew = 0x590; // what stands before it runs to the right and is drawn as it is
+static constexpr char32_t FIRST_HEBREW = 0x590; // what stands before it runs to the right and is drawn as it is
+static constexpr char32_t ZERO_WIDTH_SPACE = 0x200B;
 
 static std::vector<DrawnCharacter> ReadCharacters(const WString& line)
 {
@@ -33,7 +36,7 @@ static bool IsSteering(char32_t code)
 std::vector<DrawnCharacter> ArrangeLine(const WString& line)
 {
     std::vector<DrawnCharacter> characters = ReadCharacters(line);
-    const auto isplain = [](const DrawnCharacter& character) { return character.code < FirstHebrew; };
+    const auto isplain = [](const DrawnCharacter& character) { return character.code < FIRST_HEBREW; };
     if (std::ranges::all_of(characters, isplain)) return characters;
 
     const auto count = static_cast<FriBidiStrIndex>(characters.size());
@@ -41,6 +44,9 @@ std::vector<DrawnCharacter> ArrangeLine(const WString& line)
     std::vector<FriBidiStrIndex> origins(count);
     std::vector<FriBidiLevel> levels(count);
     std::ranges::transform(characters, codes.begin(), &DrawnCharacter::code);
+    Platform::DirectionMarks marks;
+    for (FriBidiChar& code : codes)
+        if (!marks.Admits(code)) code = ZERO_WIDTH_SPACE;
     FriBidiParType direction = FRIBIDI_PAR_LTR;
     if (!fribidi_log2vis(codes.data(), count, &direction, drawn.data(), nullptr, origins.data(), levels.data()))
         return characters; // no memory
@@ -48,7 +54,7 @@ std::vector<DrawnCharacter> ArrangeLine(const WString& line)
     arranged.reserve(count);
     for (int i = 0; i < count; ++i)
     {
-        if (drawn[i] >= FirstHebrew && IsSteering(drawn[i])) continue;
+        if (drawn[i] >= FIRST_HEBREW && IsSteering(drawn[i])) continue;
         DrawnCharacter& character = arranged.emplace_back(characters[origins[i]]);
         character.code = drawn[i];
         character.leftward = FRIBIDI_LEVEL_IS_RTL(levels[origins[i]]);

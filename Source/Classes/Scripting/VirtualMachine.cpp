@@ -2,6 +2,7 @@
 
 #include "Core/GameEngine.h"
 #include "Files/Download.h"
+#include "Files/HeldErrorBox.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Scripting/Binding/LuaMachine.h"
@@ -50,6 +51,7 @@ int KeepTraceback(lua_State* L)
     luaL_traceback(L, L, nullptr, 1);
     LuaMachine::Of(L).traceback = LuaNameFiles(L, LuaConvert<String>::Get(L, -1));
     lua_pop(L, 1);
+    LuaMachine::Of(L).errorplace = GetScriptPlace();
     return LuaNameFilesInMessage(L);
 }
 
@@ -64,6 +66,7 @@ struct ScriptError
 {
     Outcome outcome = Outcome::DONE;
     String message, traceback;
+    WString place = {};
 };
 
 /// Calls the function below its arguments. The results stay on the stack.
@@ -76,7 +79,8 @@ ScriptError CallProtected(lua_State* L, int arguments)
     lua_remove(L, function);
     if (status == LUA_OK) return {};
 
-    ScriptError error{ Outcome::FAILED, "Unknown Lua error.", std::move(LuaMachine::Of(L).traceback) };
+    ScriptError error{ Outcome::FAILED, "Unknown Lua error.", std::move(LuaMachine::Of(L).traceback),
+                       std::move(LuaMachine::Of(L).errorplace) };
     if (LuaIsScriptEnd(L, -1)) error.outcome = Outcome::REPORTED;
     if (lua_type(L, -1) == LUA_TSTRING) error.message = LuaConvert<String>::Get(L, -1);
     lua_pop(L, 1);
@@ -281,6 +285,7 @@ bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& 
                      std::vector<LuaObject>* results)
 {
     const ScriptError error = CallFunction(function, arguments, results);
+    if (const auto held = HeldErrorBox::GetCurrent()) held->place = error.place;
     if (error.outcome != Outcome::FAILED) return error.outcome == Outcome::DONE;
     try
     {

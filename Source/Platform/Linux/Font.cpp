@@ -1,3 +1,4 @@
+#include "Platform/DirectionMarks.h"
 #include "Platform/Linux/DesktopFont.h"
 #include "Platform/Linux/PangoFont.h"
 #include "Platform/Linux/Utf.h"
@@ -17,15 +18,45 @@ namespace Corvane::Platform
 namespace
 {
 
-/// Without control characters, for which fonts have only boxes. Nothing but a line feed breaks lines.
-std::string GetVisibleText(Text text)
+/// Takes out of a text, part after part, what fonts or Pango cannot bear: control characters, for which there are only
+/// boxes, and what nobody sees in a line, such as the thousandth accent on a letter. Pango's time would grow with the
+/// square of that, and its numbers end at two million pixels. Nothing but a line feed breaks lines.
+class Sieve
 {
-    std::u16string visible(text);
-    std::erase_if(visible, [](char16_t c) { return (c < 0x20 && c != '\t' && c != '\n') || (c >= 0x7F && c < 0xA0); });
-    for (char16_t& c : visible)
-        if (c == 0x2028 || c == 0x2029) c = ' ';
-    return ToUtf8(visible);
-}
+public:
+    explicit Sieve(bool wraps = false) : wraps(wraps) {}
+
+    std::string Take(Text text)
+    {
+        std::string shown;
+        const std::string whole = ToUtf8(std::u16string(text));
+        for (const char *c = whole.data(), *const end = c + whole.size(), *next; c < end; c = next)
+        {
+            next = g_utf8_next_char(c);
+            const gunichar code = g_utf8_get_char(c);
+            if (code == 0x2028 || code == 0x2029)
+                shown += ' ';
+            else if (Passes(code))
+                shown.append(c, next);
+        }
+        return shown;
+    }
+
+private:
+    bool Passes(gunichar code)
+    {
+        constexpr int MOST_ACCENTS = 30, LONGEST_LINE = 8192; // characters; no screen is wide enough for more
+        if (code == '\n') *this = Sieve(wraps);
+        if ((code < 0x20 && code != '\t' && code != '\n') || (code >= 0x7F && code < 0xA0)) return false;
+        const bool takesplace = !g_unichar_ismark(code) && g_unichar_type(code) != G_UNICODE_FORMAT;
+        accents = takesplace ? 0 : accents + 1;
+        return accents <= MOST_ACCENTS && marks.Admits(code) && (++length <= LONGEST_LINE || wraps);
+    }
+
+    bool wraps;
+    int accents = 0, length = 0; // in this line; joiners and their like are accents too
+    DirectionMarks marks;
+};
 
 PangoFontMap* GetFontMap()
 {
@@ -137,12 +168,13 @@ std::vector<std::pair<int, int>> PangoFont::LocateUnits(Text line)
 {
     std::vector<std::pair<int, int>> places;
     const Layout layout = LayOut(line);
+    Sieve sieve;
     int byte = 0;
     while (places.size() < line.size())
     {
         const Text rest = line.substr(places.size());
         const bool pair = rest.size() > 1 && (rest[0] & 0xFC00) == 0xD800 && (rest[1] & 0xFC00) == 0xDC00;
-        const int bytes = static_cast<int>(GetVisibleText(rest.substr(0, pair ? 2 : 1)).size());
+        const int bytes = static_cast<int>(sieve.Take(rest.substr(0, pair ? 2 : 1)).size());
         PangoRectangle place;
         pango_layout_index_to_pos(layout.get(), byte, &place);
         if (bytes == 0) place.width = 0;
@@ -195,7 +227,7 @@ bool PangoFont::DrawPlain(cairo_t* context, Text text, int x, int baseline)
 PangoFont::Layout PangoFont::LayOut(Text text, int width)
 {
     if (width <= 0 && text.size() <= LONGEST_REMEMBERED) return Layout(PANGO_LAYOUT(g_object_ref(Remember(text))));
-    Layout layout = MakeLayout(text);
+    Layout layout = MakeLayout(text, width > 0);
     if (width > 0) pango_layout_set_width(layout.get(), std::min(width, 1 << 20) * PANGO_SCALE);
     return layout;
 }
@@ -209,7 +241,7 @@ PangoLayout* PangoFont::Remember(Text text)
     return recent.emplace(text, MakeLayout(text)).first->second.get();
 }
 
-PangoFont::Layout PangoFont::MakeLayout(Text text) const
+PangoFont::Layout PangoFont::MakeLayout(Text text, bool wraps) const
 {
     static PangoAttrList* const plain =
         pango_attr_list_from_string("0 -1 font-features \"kern=0,liga=0,clig=0,calt=0\"");
@@ -222,7 +254,7 @@ PangoFont::Layout PangoFont::MakeLayout(Text text) const
         pango_layout_set_tabs(layout.get(), tabs);
         pango_tab_array_free(tabs);
     }
-    const std::string visible = GetVisibleText(text);
+    const std::string visible = Sieve(wraps).Take(text);
     pango_layout_set_text(layout.get(), visible.data(), static_cast<int>(visible.size()));
     return layout;
 }

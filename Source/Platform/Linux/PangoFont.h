@@ -52,7 +52,7 @@ private:
     };
 
     const Character& GetCharacter(char16_t character);
-    Layout MakeLayout(Text text) const;
+    Layout MakeLayout(Text text, bool wraps = false) const;
     PangoLayout* Remember(Text text);
 
     std::unique_ptr<PangoContext, Release> context;

@@ -62,7 +62,7 @@ template<class Vector>
 static Vector ToVector(Json array)
 {
     Vector vector;
-    for (size_t i = 0; i < Length<Vector>; i++) vector[i] = array[i].get<float>();
+    for (size_t i = 0; i < LENGTH<Vector>; i++) vector[i] = array[i].get<float>();
     return vector;
 }
 

@@ -64,14 +64,19 @@ void Scrollbars::Update(int contentwidth, int rows, int height, int margin)
     if (!owner) return;
     const iVec2 size = owner->size;
     const int bar = GetThickness(*owner);
-    rowheight = std::max(height, 1);
+    height = std::max(height, 1);
+    const bool samescale = height == rowheight && bar == thickness;
+    const bool newtext = rows != this->rows || (contentwidth != this->contentwidth && samescale);
+    this->rows = rows;
+    this->contentwidth = contentwidth;
+    rowheight = height;
+    thickness = bar;
     const auto count = [&](bool below) { return (size.y - margin - (below ? bar : 0)) / rowheight; };
     bool wide = contentwidth > size.x;
     const bool high = rows > count(wide);
     if (high && contentwidth > size.x - bar) wide = true;
 
     view = iVec2(high ? size.x - bar : size.x, wide ? size.y - bar : size.y);
-    const bool newtext = std::exchange(this->rows, rows) != rows;
     const int step = Round(HORIZONTAL_STEP * static_cast<float>(bar) / Interface::SCROLLBAR_WIDTH);
     const bool changes = horizontal->hidden == wide || vertical->hidden == high;
     Place(*horizontal, column, wide, iVec4(0, view.y, view.x, bar), iVec3(view.x, contentwidth, step), newtext);

@@ -34,9 +34,9 @@ public:
 
 private:
     iVec2 view;
-    int rowheight = 1;
+    int rows = 0, contentwidth = 0, rowheight = 1, thickness = 0; // of the latest `Update`
 
-    /// Where so many rows were scrolled to. That may not be possible at another scale, or in a smaller window.
+    /// Where this text was scrolled to. That may not be possible at another scale, or in a smaller window.
     struct Scroll
     {
         double wanted = 0, shown = 0;
@@ -46,7 +46,6 @@ private:
     static void Place(Slider& slider, Scroll& scroll, bool shown, const iVec4& shape, const iVec3& range, bool newtext);
 
     Scroll column, row;
-    int rows = 0;
 };
 
 }

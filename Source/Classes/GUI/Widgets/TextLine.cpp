@@ -32,16 +32,16 @@ static char32_t GetCode(const std::u16string& text, int index)
 /// A flag, a family or a key is one sign, though it has several codes.
 static bool ContinuesSign(const std::u16string& text, int index)
 {
-    constexpr char32_t Joiner = 0x200D, KeyCap = 0x20E3;
-    if (index <= 0 || index >= std::ssize(text) || text[index] < Joiner) return false;
+    constexpr char32_t JOINER = 0x200D, KEY_CAP = 0x20E3;
+    if (index <= 0 || index >= std::ssize(text) || text[index] < JOINER) return false;
     const auto isin = [](char32_t code, char32_t first, char32_t last) { return code >= first && code <= last; };
     const auto isflagletter = [&](char32_t code) { return isin(code, 0x1F1E6, 0x1F1FF); };
     const auto getlast = [&](int end) { return end - (IsHalf(text, end - 1) ? 2 : 1); };
     const char32_t code = GetCode(text, index);
     const bool isvariation = isin(code, 0xFE00, 0xFE0F), isskin = isin(code, 0x1F3FB, 0x1F3FF),
                isregion = isin(code, 0xE0020, 0xE007F);
-    if (code == Joiner || code == KeyCap || isvariation || isskin || isregion) return true;
-    if (text[index - 1] == Joiner) return code >= 0x1F000 || isin(code, 0x2190, 0x2BFF);
+    if (code == JOINER || code == KEY_CAP || isvariation || isskin || isregion) return true;
+    if (text[index - 1] == JOINER) return code >= 0x1F000 || isin(code, 0x2190, 0x2BFF);
 
     bool paired = false; // two letters make a flag
     for (int last = getlast(index); isflagletter(code) && last >= 0 && isflagletter(GetCode(text, last));
@@ -94,13 +94,8 @@ int TextLine::GetPieceEnd(int start, int end) const
     const int cut = start + PIECE_LENGTH;
     for (int i = cut; i > cut - 64; --i)
         if (text[i] < 0x300) return i;
-    return GetCharacterStart(text, cut);
-}
-
-void TextLine::Remeasure()
-{
-    places.reset();
-    for (Piece& piece : pieces) piece.width = -1;
+    const int length = GetCharacterStart(text.Mid(start, PIECE_LENGTH + 2), PIECE_LENGTH);
+    return length > 0 ? start + length : std::min(GetCharacterEnd(text, start), end); // one sign of many codes
 }
 
 /// Hebrew, Arabic and their like, and the marks that turn other text round.
@@ -174,7 +169,12 @@ bool TextLine::IsAccent(int index) const
 {
     if (index <= 0 || index >= text.GetSize()) return false;
     const auto& places = GetPlaces();
-    if (places.empty()) return GetPosition(index) == GetPosition(GetCharacterEnd(text, index));
+    if (places.empty())
+    {
+        const int start = GetCharacterStart(text, index - 8); // that much decides how it looks
+        return measure(text.Mid(start, index - start)) ==
+               measure(text.Mid(start, GetCharacterEnd(text, index) - start));
+    }
     return places[index] == places[index - 1] || places[index].x == places[index].y;
 }
 
@@ -224,9 +224,9 @@ int TextLine::FindBorder(int x, bool nearest) const
         else
             low = middle + 1;
     }
-    const int edge = position(low);
-    while (low > 0 && low < text.GetSize() && position(low + 1) == edge) ++low; // accents belong to their letter
-    return GetCharacterStart(text, low);
+    low = GetCharacterStart(text, low);
+    while (IsAccent(low)) low = GetCharacterEnd(text, low); // it belongs to its letter
+    return low;
 }
 
 }

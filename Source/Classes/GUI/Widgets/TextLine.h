@@ -35,7 +35,6 @@ public:
 
     const WString& GetText() const { return text; }
     void Replace(int start, int removed, const WString& inserted);
-    void Remeasure(); ///< the font changed
 
     bool Turns() const { return !GetPlaces().empty(); } ///< some of it runs from right to left
     int GetWidth() const;

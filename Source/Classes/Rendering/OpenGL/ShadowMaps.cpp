@@ -31,11 +31,11 @@ std::vector<int> FitMaps(Lamps lamps, uint64_t room)
     std::priority_queue<std::tuple<bool, float, size_t>> queue;
     const auto enqueue = [&](size_t i)
     {
-        constexpr float Inertia = 0.7f; // lest a step to and fro has maps drawn anew
+        constexpr float INERTIA = 0.7f; // lest a step to and fro has maps drawn anew
         const RenderLight& lamp = *lamps[i];
         const float excess = lamp.sighting.distance * static_cast<float>(lamp.GetMapSize(halvings[i]));
         if (lamp.GetMapSize(halvings[i]) > 1)
-            queue.emplace(halvings[i] < USUAL_HALVINGS, halvings[i] < lamp.halvings ? excess : excess * Inertia, i);
+            queue.emplace(halvings[i] < USUAL_HALVINGS, halvings[i] < lamp.halvings ? excess : excess * INERTIA, i);
     };
 
     uint64_t used = 0;

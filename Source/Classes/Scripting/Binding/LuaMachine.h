@@ -62,6 +62,7 @@ struct LuaMachine : std::enable_shared_from_this<LuaMachine>
     lua_State* main = nullptr; // until the interpreter has closed
     bool closing = false;      // finalisers still run, references read as nil
     String traceback;          // of the latest error that reached a protected call of the engine
+    WString errorplace;        // as `GetScriptPlace` gave it then
     bool finalized = false;    // a script value of an engine object was garbage
     bool reprieving = false;   // such values are looked at once more: see `LuaFreeCircles`
 

@@ -80,7 +80,7 @@ template<class Vector>
 Vector ToVector(const Json& array)
 {
     Vector vector;
-    for (size_t i = 0; i < Length<Vector>; i++) vector[i] = array.at(i).get<float>();
+    for (size_t i = 0; i < LENGTH<Vector>; i++) vector[i] = array.at(i).get<float>();
     return vector;
 }
 

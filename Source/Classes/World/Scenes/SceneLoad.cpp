@@ -57,7 +57,7 @@ bool ReadGroup(const Json& object, std::vector<SceneGroup>& groups)
 template<class Vector>
 bool ReadVector(const Json& array, Vector& vector)
 {
-    if (!array.is_array() || array.size() < Length<Vector>) return false;
+    if (!array.is_array() || array.size() < LENGTH<Vector>) return false;
     vector = ToVector<Vector>(array);
     return true;
 }

@@ -112,7 +112,7 @@ Json ToJson(const SceneGroup& group)
 template<class Vector>
 void WriteUnlessNan(Json& object, const char* key, Vector vector)
 {
-    for (size_t i = 0; i < Length<Vector>; i++)
+    for (size_t i = 0; i < LENGTH<Vector>; i++)
         if (std::isnan(vector[i])) return;
     object[key] = ToNumbers(vector);
 }
