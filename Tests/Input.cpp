@@ -1,6 +1,7 @@
 #include "Tests/Input.h"
 
 #include "GUI/KeyCode.h"
+#include "Graphics/Pixmap.h"
 #include "Platform/Linux/X11/X11.h"
 
 #include <X11/XKBlib.h>
@@ -301,6 +302,20 @@ Color GetPixel(int x, int y)
     const unsigned long pixel = XGetPixel(image, 0, 0);
     XDestroyImage(image);
     return { uint8_t(pixel >> 16), uint8_t(pixel >> 8), uint8_t(pixel), 255 };
+}
+
+std::shared_ptr<Corvane::Pixmap> GetPicture(const Rect& area)
+{
+    const auto picture = Corvane::CreatePixmap(area.width, area.height);
+    XImage* image = Grab(area);
+    for (int y = 0; y < area.height; ++y)
+        for (int x = 0; x < area.width; ++x)
+        {
+            const unsigned long pixel = XGetPixel(image, x, y);
+            picture->WritePixel(x, y, Corvane::Rgba(pixel >> 16 & 255, pixel >> 8 & 255, pixel & 255, 255));
+        }
+    XDestroyImage(image);
+    return picture;
 }
 
 void Screenshot(const std::string& name, Rect area)

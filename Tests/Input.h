@@ -2,8 +2,14 @@
 
 #include "Platform/Types.h"
 
+#include <memory>
 #include <string>
 #include <vector>
+
+namespace Corvane
+{
+class Pixmap;
+}
 
 /// A person at the screen of the tests: moves the real mouse, types on the real keyboard, looks at real pixels.
 ///
@@ -45,6 +51,7 @@ Rect GetArea(Id window);      ///< empty when it is gone
 void Close(Id window);        ///< asks for it, as the button in a title bar does
 
 Color GetPixel(int x, int y);
+std::shared_ptr<Corvane::Pixmap> GetPicture(const Rect& area);
 
 /// Writes $CORVANE_SHOTS/name.png; does nothing when the variable is not set. An empty area is the whole screen.
 void Screenshot(const std::string& name, Rect area = {});

@@ -12,6 +12,7 @@ class Row : public Stage
 protected:
     void SetUp() override
     {
+        ASSERT_NO_FATAL_FAILURE(Stage::SetUp());
         ASSERT_TRUE(Script(R"(
             local flat = CreateMaterial()
             flat:SetShaderFamily(LoadShaderFamily("Shaders/Unlit.fam"))

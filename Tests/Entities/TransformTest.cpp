@@ -470,6 +470,16 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
         for _, tag in pairs(hand.tags) do hand:RemoveTag(tag) end
         for _, kid in ipairs(hand.kids) do kid:SetParent(nil) end
         assert(#hand.tags == 0 and #hand.kids == 0)
+        for i = 11, 30 do hand:AddTag("tag" .. i) end
+        for i, tag in ipairs(hand.tags) do assert(tag == "tag" .. i + 10) hand:AddTag(tag .. "+") end
+        local kids, seen = {}, {}
+        for i = 1, 40 do kids[i] = add(hand, "kid" .. i) end
+        for i, kid in ipairs(hand.kids) do
+            assert(kid.name ~= "new" and not seen[kid.name])
+            seen[kid.name] = true
+            if i < 20 then kids[2 * i]:SetParent(nil) add(hand, "new") end
+        end
+        for i = 1, 40, 2 do assert(seen["kid" .. i]) end
         local scene = CreateScene()
         for i = 1, 4 do scene:AddEntity(CreatePivot(world)) end
         for _, entity in ipairs(scene.entities) do scene:RemoveEntity(entity) end

@@ -1,4 +1,5 @@
 #include "Tests/GUI/Fixture.h"
+#include "Tests/Support/Picture.h"
 
 #include "Files/System.h"
 #include "GUI/Widgets/Label.h"
@@ -257,8 +258,7 @@ TEST_F(DrawingTest, NeedsNoWindow)
     EXPECT_GT(bare->GetLineHeight(nullptr, 1, false), bare->GetFontHeight(nullptr, 1, false));
 }
 
-/// Panels, labels and the built-in icons at three scales: for the eye.
-TEST_F(DrawingTest, Gallery)
+TEST_F(DrawingTest, PanelsLabelsAndIconsLookTheSameAtEveryScale)
 {
     const auto& root = gui->background;
     const auto group = CreatePanel(10, 10, 180, 100, root, PANEL_GROUP);
@@ -282,13 +282,15 @@ TEST_F(DrawingTest, Gallery)
         cell->SetIcon(icon);
         x += 36;
     }
+    Picture first;
     for (float scale : { 1.0f, 1.5f, 2.0f })
     {
         gui->SetScale(scale);
         window->SetShape(X, Y, static_cast<int>(WIDTH * scale), static_cast<int>(180 * scale));
         Settle();
-        Input::Screenshot("gui-panels-" + std::to_string(static_cast<int>(scale * 100)),
-                          { X, Y, window->ClientSize().x, window->ClientSize().y });
+        const Picture panels(Input::GetPicture({ X, Y, window->ClientSize().x, window->ClientSize().y }));
+        panels.Save("gui-panels-" + std::to_string(static_cast<int>(scale * 100)));
+        if (!first) first = panels;
+        EXPECT_LT(panels.Compare(first), 0.1f) << scale;
     }
-    EXPECT_EQ(group->kids.size(), 3u);
 }

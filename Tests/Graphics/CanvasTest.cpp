@@ -3,6 +3,7 @@
 #include "Platform/WindowSystem.h"
 #include "Tests/Graphics/Noise.h"
 #include "Tests/Input.h"
+#include "Tests/Support/Picture.h"
 
 #include <gtest/gtest.h>
 
@@ -249,9 +250,9 @@ TEST_F(CanvasTest, OnlyWhatIsPresentedReachesTheWindow)
     EXPECT_FALSE(Canvas::ForWindow(window));
 }
 
-/// For the eye: texts, shapes and icons at three scales.
-TEST_F(CanvasTest, LooksRight)
+TEST_F(CanvasTest, TextsAndShapesLookTheSameAtEveryScale)
 {
+    Picture first;
     for (const double scale : { 1.0, 1.5, 2.0 })
     {
         const auto scaled = [&](int x, int y, int width, int height) {
@@ -280,9 +281,10 @@ TEST_F(CanvasTest, LooksRight)
                          scaled(10, 90, 150, 70), TEXTFLAG_CENTER | TEXTFLAG_WORDBREAK, WHITE);
         const auto pixels = canvas->GetPixels();
         const Point size = canvas->GetSize();
-        const auto picture = CreatePixmap(size.x, size.y, TEXTURE_BGRA);
-        std::copy(pixels.begin(), pixels.end(), picture->pixels->Data());
-        const char* const folder = std::getenv("CORVANE_SHOTS");
-        if (folder) picture->SaveImage(folder + ("/canvas-" + std::to_string(int(scale * 100)) + ".png"));
+        const Picture drawn(CreatePixmap(size.x, size.y, TEXTURE_BGRA));
+        std::copy(pixels.begin(), pixels.end(), drawn.pixmap->pixels->Data());
+        drawn.Save("canvas-" + std::to_string(int(scale * 100)));
+        if (!first) first = drawn;
+        EXPECT_LT(drawn.Compare(first), 0.1f) << scale;
     }
 }

@@ -234,9 +234,10 @@ TEST_F(PixmapFile, ImagesKeepTheirColors)
         { std::string("\0\1\1\0\0\2\0\x0F\0\0\0\0\2\0\1\0\10\0\x1F\0\0\x7C\0\1", 24), // a TGA file with a palette
           TEXTURE_BGRA,
           { Rgba(0, 0, 255, 255), Rgba(255, 0, 0, 255) } },
-        { MakeIcon(24, std::string("\1\2\3\0\0\0\0\0", 8)),
+        { MakeIcon(24, std::string("\1\2\3\4\5\6\0\0", 8)), TEXTURE_BGRA, { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 0) } },
+        { MakeIcon(1, std::string("\1\2\3\0\4\5\6\0\x40\0\0\0", 12)), // with a palette
           TEXTURE_BGRA,
-          { Rgba(3, 2, 1, 255), Rgba(255, 255, 255, 0) } },
+          { Rgba(3, 2, 1, 255), Rgba(6, 5, 4, 0) } },
         { MakeIcon(32, "\1\2\3\4\5\6\7\10"), TEXTURE_BGRA, { Rgba(3, 2, 1, 4), Rgba(7, 6, 5, 8) } },
         { MakeLinearPng(16, "\x80\x80\xFF\xFF"),
           TEXTURE_R16_UNORM,

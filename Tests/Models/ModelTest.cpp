@@ -115,6 +115,7 @@ TEST(Model, InstancesReachAsFarAsTheMeshThatTheyShare)
     mesh->UpdateBounds();
     EXPECT_TRUE(reaches(3));
     mesh->Translate(0, 10, 0);
+    EXPECT_FLOAT_EQ(instance->GetBounds().max.y, 14);
     EXPECT_TRUE(reaches(13));
     mesh->Scale(1, 2, 1);
     EXPECT_TRUE(reaches(27));

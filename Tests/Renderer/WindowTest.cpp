@@ -121,6 +121,24 @@ TEST_F(Windows, EachShowsItsOwnWorld)
         }));
 }
 
+TEST_F(Windows, APictureThatIsAskedForShowsTheWorldThatIsRenderedNext)
+{
+    const auto first = std::pair(world, camera);
+    for (int level = 0; level < 6; level++)
+    {
+        const Vec3 color = level % 2 ? GREEN : RED;
+        const auto former = std::pair(world, camera); // stays until its follower is shown
+        world = CreateWorld();
+        camera = CreateCamera(world);
+        camera->SetClearColor(color.x, color.y, color.z);
+        EXPECT_EQ(Capture().Center(), color) << level;
+    }
+    framebuffer->Capture();
+    world = nullptr; // before it is rendered again
+    std::tie(world, camera) = first;
+    EXPECT_TRUE(RunUntil([&] { return !framebuffer->captures.empty(); }));
+}
+
 TEST_F(Windows, ATextureIsDrawnThroughOneContextAfterAnother)
 {
     const auto target = CreateTextureBuffer(16, 16);
@@ -164,21 +182,24 @@ TEST_F(Windows, ThatAnotherProgramDestroysCountAsClosed)
     EXPECT_TRUE(ShowsColor(5, 5, GREEN));
 }
 
-static std::string ReadBoxes()
+static std::string ReadStandIn(const std::string& name)
 {
-    std::ifstream log(std::string(std::getenv("STAND_IN")) + "/zenity.log");
-    return { std::istreambuf_iterator(log), {} };
+    std::ifstream file(std::getenv("STAND_IN") + ("/" + name));
+    return { std::istreambuf_iterator(file), {} };
 }
 
 TEST(OldDriver, DISABLED_FillsNoWindow)
 {
     Viewer viewer;
     viewer.patience = 20000;
-    EXPECT_TRUE(viewer.RunUntil([] { return ReadBoxes().find("OpenGL 4.5") != std::string::npos; }));
+    EXPECT_TRUE(viewer.RunUntil([] { return ReadStandIn("zenity.log").find("OpenGL 4.5") != std::string::npos; }));
+    EXPECT_EQ(ReadStandIn("closed"), "") << "the frame has waited for the box";
 }
 
-TEST_F(Windows, ADriverThatIsTooOldIsToldInABox)
+TEST_F(Windows, ADriverThatIsTooOldIsToldInABoxThatNobodyWaitsFor)
 {
+    const std::string answer = std::string(std::getenv("STAND_IN")) + "/zenity.sh";
+    std::ofstream(answer) << "sleep 10; echo yes >\"$STAND_IN/closed\"";
     const auto other =
         Platform::ChildProcess::Start({ { "env", "MESA_GL_VERSION_OVERRIDE=4.4", Platform::GetProgramPath(),
                                           "--gtest_also_run_disabled_tests", "--gtest_filter=OldDriver.*" },
@@ -186,6 +207,7 @@ TEST_F(Windows, ADriverThatIsTooOldIsToldInABox)
                                       {});
     ASSERT_TRUE(other);
     EXPECT_EQ(other->Wait(60000), 0);
+    std::remove(answer.c_str());
 }
 
 /// The renderer may still draw into it, or may not have begun. What it told meanwhile would keep it in a script's

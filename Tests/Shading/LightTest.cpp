@@ -4,6 +4,7 @@
 #include "Entities/Lights/PointLight.h"
 #include "Entities/Lights/Probe.h"
 #include "Entities/Lights/SpotLight.h"
+#include "Rendering/Statistics.h"
 #include "Terrain/Terrain.h"
 #include "Tests/Shading/Studio.h"
 #include "Tests/World/Dancer.h"
@@ -241,6 +242,34 @@ TEST_F(Lights, AFloorThatSinksStaysLit)
             floor->SetHidden(true);
         }
         light->SetHidden(true);
+    }
+}
+
+/// While all rests, no list names what casts a shadow.
+TEST_F(Lights, AWallThatHasRestedIsLitInEachFrameWhenItMoves)
+{
+    wall->SetHidden(true);
+    world->RecordStats(true);
+    const auto door = Keep(CreateBox(world, 20, 20, 0.2f), Vec3(0, 0, 10));
+    for (const LightType type : { LIGHT_DIRECTIONAL, LIGHT_POINT, LIGHT_SPOT, LIGHT_BOX })
+    {
+        SCOPED_TRACE(type);
+        const auto light = CreateLight(world, type);
+        light->SetRange(0.1f, 30);
+        if (type == LIGHT_BOX) std::static_pointer_cast<BoxLight>(light)->SetArea(6, 6);
+        const auto islit = [](const Picture& shown) { return shown.Center().x > 0.5f; };
+        const auto isresting = [&] { return world->renderstats.shadows == (type == LIGHT_DIRECTIONAL ? 1 : 0); };
+        ASSERT_TRUE(Shows(islit));
+        for (int hop = 0; hop < 4; hop++)
+        {
+            ASSERT_TRUE(RunUntil(isresting));
+            door->Move(0, 0, 0.2f);
+            bool listed = false;
+            const auto frames = Watch([&](const Picture&) { return (listed |= !isresting()) && isresting(); });
+            EXPECT_TRUE(std::ranges::all_of(frames, islit)) << "hop " << hop;
+        }
+        light->SetHidden(true);
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return !islit(shown); }));
     }
 }
 

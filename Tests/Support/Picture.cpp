@@ -1,5 +1,6 @@
 #include "Tests/Support/Picture.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -25,6 +26,24 @@ Vec3 Picture::Average(int x, int y, int width, int height) const
     for (int row = y; row < y + height; row++)
         for (int column = x; column < x + width; column++) sum += At(column, row);
     return sum / static_cast<float>(width * height);
+}
+
+float Picture::Compare(const Picture& other) const
+{
+    constexpr int PARTS = 12; // in each direction
+    const auto average = [](const Picture& picture, int column, int row)
+    {
+        const iVec2 size = picture.GetSize(), from = size * iVec2(column, row) / PARTS;
+        const iVec2 to = size * iVec2(column + 1, row + 1) / PARTS;
+        return picture.Average(from.x, from.y, to.x - from.x, to.y - from.y);
+    };
+    float most = 0;
+    for (int i = 0; i < PARTS * PARTS; i++)
+    {
+        const Vec3 off = average(*this, i % PARTS, i / PARTS) - average(other, i % PARTS, i / PARTS);
+        most = std::max({ most, std::abs(off.x), std::abs(off.y), std::abs(off.z) });
+    }
+    return most;
 }
 
 int Picture::Count(const std::function<bool(const Vec3& color)>& matches) const

@@ -25,6 +25,10 @@ public:
     Vec3 Center() const { return At(GetSize().x / 2, GetSize().y / 2); }
     float Brightness(int x, int y) const; ///< the mean of the three channels
     Vec3 Average(int x, int y, int width, int height) const;
+
+    /// How much the mean colours of their parts differ at the most: whether they look alike from afar, in any size.
+    float Compare(const Picture& other) const;
+
     int Count(const std::function<bool(const Vec3& color)>& matches) const;
 
     /// As NAME.png in the folder that CORVANE_SHOTS names, if it names one.

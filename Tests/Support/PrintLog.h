@@ -13,6 +13,8 @@ namespace Corvane
 class PrintLog
 {
 public:
+    static constexpr const char* LINK_ERROR = "Failed to link shader:";
+
     PrintLog() { ListenEvent(EVENT_PRINT, nullptr, Append, lines); }
 
     std::vector<std::string> GetLines() const
@@ -21,11 +23,12 @@ public:
         return lines->list;
     }
 
-    /// The lines that begin with "Error: ".
+    /// The lines that begin with "Error: ", and the one of a shader that does not link.
     std::vector<std::string> GetErrors() const
     {
         std::vector<std::string> errors = GetLines();
-        std::erase_if(errors, [](const std::string& line) { return !line.starts_with("Error: "); });
+        std::erase_if(errors, [](const std::string& line)
+                      { return !line.starts_with("Error: ") && !line.starts_with(LINK_ERROR); });
         return errors;
     }
 

@@ -5,10 +5,21 @@
 namespace Corvane
 {
 
+static std::string brokenshader;
+
+void Stage::SetUp()
+{
+    if (!brokenshader.empty()) GTEST_FAIL() << "An earlier test has met this: " << brokenshader;
+}
+
 void Stage::TearDown()
 {
     ResetLua();
-    for (const std::string& line : log.GetErrors()) ADD_FAILURE() << line;
+    for (const std::string& line : log.GetErrors())
+    {
+        ADD_FAILURE() << line;
+        if (line.starts_with("Error: Failed to compile") || line.starts_with(PrintLog::LINK_ERROR)) brokenshader = line;
+    }
     if (!HasFailure()) return;
     for (const std::string& line : log.GetLines()) std::cout << "    " << line << std::endl;
 }

@@ -17,12 +17,13 @@ namespace Corvane
 ///     }
 ///
 /// A printed line that begins with "Error: " fails the test and ends its waiting. One that expects such lines checks
-/// them, then clears `log`.
+/// them, then clears `log`. After a shader that cannot be used all later tests fail at once, for it is told only once.
 class Stage : public testing::Test, public Viewer
 {
 protected:
     using Viewer::Viewer;
 
+    void SetUp() override;
     void TearDown() override;
 
     /// `RenderUntil`; on failure the last picture is saved under the test's name.

@@ -1,4 +1,5 @@
 #include "Tests/Platform/OtherProgram.h"
+#include "Tests/Support/Picture.h"
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Files/Dialogs.h"
@@ -513,9 +514,9 @@ TEST_F(TextFieldTest, SurvivesItsListeners)
         }
 }
 
-/// For the eye.
-TEST_F(TextFieldTest, Gallery)
+TEST_F(TextFieldTest, LooksTheSameAtEveryScale)
 {
+    Picture first;
     for (const float scale : { 1.0f, 1.5f })
     {
         gui->SetScale(scale);
@@ -541,7 +542,10 @@ TEST_F(TextFieldTest, Gallery)
         focused->SelectText(4, 9);
         Settle();
         const Input::Rect area{ X, Y, At(220), At(250) };
-        Input::Screenshot("textfield-" + std::to_string(static_cast<int>(scale * 100)), area);
+        const Picture fields(Input::GetPicture(area));
+        fields.Save("textfield-" + std::to_string(static_cast<int>(scale * 100)));
+        if (!first) first = fields;
+        EXPECT_LT(fields.Compare(first), 0.1f) << scale;
         focused->SelectText(9, 9);
         Settle();
         Input::Screenshot("textfield-caret-" + std::to_string(static_cast<int>(scale * 100)), area);

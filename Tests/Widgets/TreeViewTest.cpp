@@ -1,3 +1,4 @@
+#include "Tests/Support/Picture.h"
 #include "Tests/Widgets/WidgetTest.h"
 
 #include "Core/Timer.h"
@@ -511,9 +512,9 @@ TEST_F(TreeViewTest, ServesScripts)
     )"));
 }
 
-/// For the eye.
-TEST_F(TreeViewTest, Gallery)
+TEST_F(TreeViewTest, LooksTheSameAtEveryScale)
 {
+    Picture first;
     for (const float scale : { 1.0f, 1.5f })
     {
         gui->SetScale(scale);
@@ -536,7 +537,10 @@ TEST_F(TreeViewTest, Gallery)
         Press(dragging, 60, Point(*dragging, 3).y);
         MoveTo(dragging, 60, Point(*dragging, 1, 0.05f).y);
         Settle();
-        Input::Screenshot(name, { X, Y, At(450), At(200) });
+        const Picture trees(Input::GetPicture({ X, Y, At(450), At(200) }));
+        trees.Save(name);
+        if (!first) first = trees;
+        EXPECT_LT(trees.Compare(first), 0.25f) << scale; // rows are as high as whole pixels allow
         MoveTo(dragging, 60, Point(*dragging, 1).y);
         Settle();
         Input::Screenshot(name + "-into", { X, Y, At(450), At(200) });

@@ -135,6 +135,8 @@ public:
     std::mutex releasedshapeslock;
     std::vector<std::shared_ptr<Physics::PhysicsShape>> releasedPhysicsShapes;
 
+    WeakSet<Mesh> reshapedmeshes; // whose models have boxes that may not fit them any more
+
     // What the next `World::Render` sends to the rendering thread.
     WeakSet<Mesh> modifiedmeshes;
     WeakSet<Skeleton> pendingskeletons; // with bone data that is not in the animation buffer yet

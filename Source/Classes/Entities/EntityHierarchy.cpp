@@ -2,6 +2,7 @@
 #include "Entities/Entity.h"
 #include "Files/System.h"
 #include "Math/Math.h"
+#include "Models/Mesh.h"
 #include "Physics/Collider.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "World/Scenes/PrefabParts.h"
@@ -220,6 +221,7 @@ const Aabb& Entity::GetRecursiveBounds()
 
 Aabb Entity::GetBounds(int which)
 {
+    Mesh::UpdateSharers();
     switch (which)
     {
     case BOUNDS_LOCAL: return localbounds;

@@ -2,6 +2,7 @@
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
 #include "Math/Transform.h"
+#include "Models/Mesh.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
 #include "Terrain/TerrainTile.h"
@@ -101,6 +102,7 @@ bool Entity::PickColliderAndKids(const Vec3& p0, const Vec3& p1, PickInfo& pick,
     const auto settled = [&] { return hit && (!closest || pick.distance == 0); };
     if (!recursive || settled()) return hit;
 
+    Mesh::UpdateSharers();
     for (const auto& kid : std::vector(kids)) // the filter may change the list
     {
         if (hit) end = pick.position;

@@ -85,8 +85,8 @@ void BindTransform(EntityClass& type)
         .Property(
             "matrix", [](Entity& self) { return self.matrix; },
             [](Entity& self, const Mat4& value) { self.SetMatrix(value); })
-        .ReadField("bounds", &Entity::bounds)
-        .Property("recursivebounds", [](Entity& self) { return self.GetRecursiveBounds(); });
+        .Property("bounds", [](Entity& self) { return self.GetBounds(); })
+        .Property("recursivebounds", [](Entity& self) { return self.GetBounds(BOUNDS_RECURSIVE); });
 }
 
 void BindHierarchy(EntityClass& type)

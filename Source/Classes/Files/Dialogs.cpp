@@ -107,6 +107,11 @@ void Notify(const WString& text, const WString& title, bool warning)
     if (answer != BoxAnswer::YES) fprintf(stderr, "%s\n", text.ToUtf8().c_str());
 }
 
+void NotifyAside(const WString& text, const WString& title)
+{
+    std::thread([=] { Notify(text, title, true); }).detach();
+}
+
 bool Confirm(const WString& text, const WString& title, bool warning)
 {
     return Ask(BoxKind::QUESTION, text, title, warning) == BoxAnswer::YES;

@@ -8,6 +8,7 @@ namespace Corvane
 {
 
 void Notify(const WString& text, const WString& title = WString(), bool warning = false);
+void NotifyAside(const WString& text, const WString& title); ///< a warning that nobody waits for
 bool Confirm(const WString& text, const WString& title = WString(), bool warning = false);
 int Proceed(const WString& text, const WString& title = WString(), bool warning = false); ///< 1 yes, -1 no, 0 cancel
 

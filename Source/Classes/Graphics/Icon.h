@@ -13,7 +13,7 @@ class SvgDocument;
 /// An SVG drawing that is sharp at every scale and whose shapes can be coloured.
 ///
 ///     auto icon = LoadIcon(u"Icons/save.svg");
-///     icon->SetColor(1, 1, 1, 1);
+///     icon->SetColor(Vec4(1, 1, 1, 1));
 ///     auto picture = icon->Rasterize(1.5f);
 class Icon : public Asset
 {

@@ -175,14 +175,30 @@ std::span<char> UnpackBitmap(std::span<char> file, std::string& plain)
     return plain;
 }
 
+/// Whether the first icon has no alpha of its own, but a mask.
+bool HasIconMask(std::span<const char> file)
+{
+    const int bits = Peek<BITMAPINFOHEADER>(file, Peek<uint32_t>(file, 18)).biBitCount;
+    return bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24;
+}
+
 /// FreeImage trusts the first icon's number of bits and writes beyond its memory.
 bool IsIconSound(std::span<const char> file)
 {
     constexpr uint32_t png = 0x89 | 'P' << 8 | 'N' << 16 | 'G' << 24;
     const uint64_t icon = Peek<uint32_t>(file, 18);
-    const int bits = Peek<BITMAPINFOHEADER>(file, icon).biBitCount;
-    return Peek<uint32_t>(file, icon) == png || bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 ||
-           bits == 32;
+    return Peek<uint32_t>(file, icon) == png || HasIconMask(file) ||
+           Peek<BITMAPINFOHEADER>(file, icon).biBitCount == 32;
+}
+
+/// FreeImage inverts what the mask hides.
+void RestoreHiddenColors(FIBITMAP* bitmap)
+{
+    BYTE* const bytes = FreeImage_GetBits(bitmap);
+    const size_t size = size_t(FreeImage_GetPitch(bitmap)) * FreeImage_GetHeight(bitmap);
+    for (size_t i = 0; i < size; i += 4)
+        if (bytes[i + FI_RGBA_ALPHA] == 0)
+            for (const int channel : { FI_RGBA_RED, FI_RGBA_GREEN, FI_RGBA_BLUE }) bytes[i + channel] ^= 0xFF;
 }
 
 bool HasAlphaMask(std::span<const char> file)
@@ -615,6 +631,7 @@ Bitmap DecodeImage(std::span<char> file, bool ignoregamma)
     Bitmap bitmap = Own(FreeImage_LoadFromHandle(format, &functions, &reader, options));
     if (bitmap && !IsPlausible(bitmap.get(), size)) bitmap.reset();
     if (format == FIF_ICO && reader.misses > 0) bitmap.reset(); // what is cut off would be whatever lies in the memory
+    if (bitmap && format == FIF_ICO && HasIconMask(file)) RestoreHiddenColors(bitmap.get());
     const bool maylackalpha = format == FIF_BMP ? !hasalphamask : format == FIF_TARGA && HasNoAlphaBits(file);
     if (bitmap && maylackalpha) FillUnusedAlpha(bitmap.get());
     if (greyalpha) greyalpha->Separate(bitmap);

@@ -4,7 +4,6 @@
 #include "Entities/Entity.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
-#include "Models/Model.h"
 #include "Models/RequireIndex.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
 #include "Rendering/OpenGL/RenderMesh.h"
@@ -425,8 +424,7 @@ void Mesh::SetMaterial(std::shared_ptr<Material> material, int slot)
     materials[slot] = std::move(material);
     if (slot == 0) guessedname.clear();
     if (materials[slot] && materials[slot]->GetRelief() > 0)
-        for (const auto& user : users.Lock())
-            if (const auto model = std::dynamic_pointer_cast<Model>(user)) model->DrawnShapeChanged();
+        GameEngine::Get()->reshapedmeshes.Insert(std::static_pointer_cast<Mesh>(Self()));
     LookChanged();
 }
 

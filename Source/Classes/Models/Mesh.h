@@ -143,7 +143,8 @@ public:
     // What follows from the geometry.
     Aabb GetBounds() const { return bounds; }
     void UpdateBounds();
-    void UpdateNormals(); ///< the present normals take part in the average
+    static void UpdateSharers(); ///< for who is about to look at the boxes of models: see `TellSharers`
+    void UpdateNormals();        ///< the present normals take part in the average
     bool UpdateTangents();
     void UpdateDisplacement(); ///< 0 on open borders, 1 elsewhere
     void UpdateUVScale(bool uniform);
@@ -215,6 +216,7 @@ private:
     void GeometryChanged();
     void RefreshShadows();
     void LookChanged();
+    void TellSharers();
     void ComputeBounds();
     void ComputeTangents();
     void ReverseCorners(size_t firstprimitive);

@@ -1,3 +1,4 @@
+#include "Core/GameEngine.h"
 #include "Entities/Entity.h"
 #include "Entities/PickInfo.h"
 #include "Math/Mat3.h"
@@ -88,13 +89,19 @@ float GetUVScale(const Mesh& mesh, std::span<const uint32_t> corners)
     return sum / static_cast<float>(corners.size());
 }
 
-/// Who changes a mesh tells the model at hand, by its `UpdateBounds`, and cannot know the others that share it.
-void UpdateSharers(Mesh& mesh)
-{
-    if (mesh.users.Size() < 2) return;
-    for (const auto& user : mesh.users.Lock()) user->UpdateBounds();
 }
 
+/// Who changes a mesh tells the model at hand, by its `UpdateBounds`, and cannot know the others that share it. There
+/// may be thousands, and a change for each: they hear of all at once.
+void Mesh::TellSharers()
+{
+    if (users.Size() > 1) GameEngine::Get()->reshapedmeshes.Insert(std::static_pointer_cast<Mesh>(Self()));
+}
+
+void Mesh::UpdateSharers()
+{
+    for (const auto& mesh : GameEngine::Get()->reshapedmeshes.Take())
+        for (const auto& user : mesh->users.Lock()) user->UpdateBounds();
 }
 
 void Mesh::ComputeBounds()
@@ -113,7 +120,7 @@ void Mesh::UpdateBounds()
 {
     ComputeBounds();
     if (!vertices.empty()) MarkModified();
-    UpdateSharers(*this);
+    TellSharers();
 }
 
 void Mesh::UpdateNormals()
@@ -230,7 +237,7 @@ void Mesh::Transform(const Mat4& matrix)
     }
     ComputeBounds();
     GeometryChanged();
-    UpdateSharers(*this);
+    TellSharers();
 }
 
 void Mesh::Translate(float x, float y, float z)
@@ -239,7 +246,7 @@ void Mesh::Translate(float x, float y, float z)
     for (Vertex& vertex : vertices.Edit()) vertex.position += offset;
     for (Vec3* point : { &bounds.min, &bounds.max, &bounds.center }) *point += offset;
     GeometryChanged();
-    UpdateSharers(*this);
+    TellSharers();
 }
 
 void Mesh::Rotate(float pitch, float yaw, float roll)

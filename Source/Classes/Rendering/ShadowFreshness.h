@@ -17,6 +17,10 @@
 /// 3. the rendering thread draws the map from each of these lists (`RenderingThreadManager::PrepareShadows`). What goes
 ///    without having been drawn is asked for again.
 ///
+/// Once all rests, lists leave the casters out, and the light keeps the last ones that it had. The next change finds
+/// them there (`RenderingThreadManager::RecallCasters`): until a list comes that knows of it, what moves would lie in
+/// the shadow that it has cast from where it was.
+///
 /// *Lamps* wait for nothing else. Each frame that brings another change draws them again from the same list, or a floor
 /// that sinks would lie in the shadow that it has cast from above. Casters that change without a word, by a scrolling
 /// mask or by the distance of a camera, keep the request open.

@@ -195,7 +195,7 @@ void World::ReceiveRenderResults()
         {
             event.Emit();
             if (event.id == EVENT_STARTRENDERER && event.data == 0) // the window stays empty, and who reads the log?
-                Notify(u"This program cannot draw here: " + event.text + u".", u"Error", true);
+                NotifyAside(u"This program cannot draw here: " + event.text + u".", u"Error");
         }
         for (const auto& buffer : result->buffers) engine.bufferpool->Return(buffer);
         for (const auto& report : result->worlds)

@@ -2,6 +2,7 @@
 
 #include "Entities/Lights/Light.h"
 #include "Math/Math.h"
+#include "Models/Mesh.h"
 #include "Rendering/OpenGL/Nodes/RenderOctreeNode.h"
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "World/OctreeNode.h"
@@ -89,6 +90,7 @@ void World::SetOctreeSize(float size)
 
 void World::UpdateOctree()
 {
+    Mesh::UpdateSharers();
     placementqueue.Drain([](const std::shared_ptr<Entity>& entity) { entity->UpdateOctree(true); });
 }
 

@@ -10,7 +10,7 @@ class Camera;
 
 /// While it lives, picks meet sprites as a camera draws them. Other picks meet them unturned.
 ///
-///     const SpriteView view(camera);
+///     const SpriteView view(*camera);
 ///     const PickInfo pick = world->Pick(from, to);
 class SpriteView
 {

@@ -33,6 +33,16 @@ void VisibilityList::Build(const std::shared_ptr<Render::RenderMaterial>& defaul
     visibleSkeletons.erase(std::ranges::unique(visibleSkeletons).begin(), visibleSkeletons.end());
 }
 
+void VisibilityList::Add(std::unique_ptr<CameraVisibilityList> view,
+                         const std::shared_ptr<Render::RenderMaterial>& defaultmaterial)
+{
+    const auto world = renderWorld.lock();
+    view->camera = view->renderCamera.lock();
+    if (!world || !view->camera) return;
+    ViewBuilder(*this, *view, *world, defaultmaterial).Build();
+    cameras.push_back(std::move(view));
+}
+
 void VisibilityList::Activate() const
 {
     for (const auto& view : cameras)

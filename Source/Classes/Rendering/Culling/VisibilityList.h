@@ -32,6 +32,10 @@ public:
     /// Once. Groups the surfaces by state and writes the arrays. Views whose camera is gone are dropped.
     void Build(const std::shared_ptr<Render::RenderMaterial>& defaultmaterial);
 
+    /// One more view, after `Build`. The arrays have grown then.
+    void Add(std::unique_ptr<CameraVisibilityList> view,
+             const std::shared_ptr<Render::RenderMaterial>& defaultmaterial);
+
     /// Gives each camera the view that its light grid was made for. Whenever this becomes the list that is drawn.
     void Activate() const;
 

@@ -20,7 +20,7 @@ namespace Corvane::Render
 ///
 ///     WString problem;
 ///     if (!device.Start(problem)) return;
-///     const ContextId context = device.CreateContext(window->GetHandle(), size, 4);
+///     const ContextId context = device.CreateContext(window->GetHandle(), 800, 600, 4);
 ///     if (device.MakeCurrent(context)) ...
 ///
 /// With `CORVANE_GL_DEBUG` in the environment, every call that OpenGL refuses is reported and counted.

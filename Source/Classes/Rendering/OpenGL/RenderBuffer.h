@@ -77,12 +77,15 @@ public:
 
     void AddCapture() { ++pendingcaptures; }
     bool IsCaptured() const { return pendingcaptures > 0; }
-    void Capture();                               ///< sends the picture to the owner, if that has asked for one
+    virtual void Capture();                       ///< sends the picture to the owner, if that has asked for one
     virtual std::shared_ptr<Pixmap> ReadPixels(); ///< of the first colour attachment
 
     std::weak_ptr<Framebuffer> owner;
     std::shared_ptr<Culling::CullingBuffer> culling; // from Initialize on
     iVec2 size;
+
+protected:
+    int pendingcaptures = 0;
 
 private:
     struct Attachment
@@ -103,7 +106,6 @@ private:
     std::map<ContextId, uint32_t> framebuffers; // 0: found incomplete
     uint64_t revisions = 0;                     // of the textures when the framebuffers were made
     std::shared_ptr<RenderBuffer> resolvebuffer;
-    int pendingcaptures = 0;
 };
 
 /// A clamped 2D texture to draw into. With 0 levels it has all.

@@ -9,6 +9,8 @@
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 
+#include <algorithm>
+
 namespace Corvane::Render
 {
 
@@ -86,6 +88,24 @@ void RenderContext::ShareDepth(bool value)
     }
     constexpr float FAR = 1;
     if (depthbuffer->IsComplete()) glClearNamedFramebufferfv(depthbuffer->GetFramebuffer(), GL_DEPTH, 0, &FAR);
+}
+
+void RenderContext::PromiseCaptures(const std::shared_ptr<RenderWorld>& world)
+{
+    promised.resize(pendingcaptures, world);
+}
+
+void RenderContext::Capture()
+{
+    const auto isdue = [this](const std::weak_ptr<RenderWorld>& entry)
+    {
+        const auto world = entry.lock();
+        return world == drawnworld->lock() || !RenderingThreadManager::Get().IsComing(*this, world);
+    };
+    const auto due = std::ranges::find_if(promised, isdue);
+    if (due == promised.end()) return;
+    promised.erase(due);
+    RenderBuffer::Capture();
 }
 
 std::shared_ptr<Pixmap> RenderContext::ReadPixels()

@@ -47,6 +47,8 @@ public:
     RenderBuffer* GetDepthBuffer() override { return depthbuffer.get(); }
     void ShareDepth(bool value); ///< for this frame: by a picture of its own, as a window's depth cannot be copied
     int GetSamples() const override { return samples; }
+    void PromiseCaptures(const std::shared_ptr<RenderWorld>& world); ///< all that were asked for since the last frame
+    void Capture() override; ///< a promised picture, once that world is shown, or is not to come any more
     std::shared_ptr<Pixmap> ReadPixels() override; ///< the frame that has not been shown yet
 
     std::optional<std::weak_ptr<RenderWorld>> drawnworld; // whose picture it holds, once there is one
@@ -56,6 +58,7 @@ private:
     ContextId context = 0;
     iVec2 windowsize;
     std::shared_ptr<RenderBuffer> depthbuffer;
+    std::vector<std::weak_ptr<RenderWorld>> promised; // for each capture that is pending, oldest first
     int samples = 1;
 };
 

@@ -144,6 +144,7 @@ void RenderingThreadManager::SetFrame(std::shared_ptr<RenderWorld> world, int fr
     latest.world->longestWay += std::exchange(latest.world->longestStep, 0.0f);
     Core::Post(latest.world->culling, &Culling::CullingWorld::CountFrame); // to its own thread
     latest.context->FollowWindow(clientsize);
+    latest.context->PromiseCaptures(latest.world);
     if (std::ranges::find(waiting, latest) == waiting.end()) waiting.push_back(latest);
 }
 
@@ -253,6 +254,7 @@ bool RenderingThreadManager::RenderFrame()
     const double start = PreciseMillisecs();
     framephase = framephase % 3 + 1;
     shown.world->UpdateClock();
+    RecallCasters();
     const Shadows shadows = PrepareShadows();
     RenewResting();
     UpdateCameraProjections();

@@ -38,7 +38,7 @@ class VRSystem;
 ///
 ///     Post(manager, &RenderingThreadManager::SetContext, framebuffer->render);
 ///     Post(manager, &RenderingThreadManager::SetVSync, true);
-///     Post(manager, &RenderingThreadManager::SetFrame, renderworld, 0, window->ClientSize());
+///     Post(manager, &RenderingThreadManager::SetFrame, renderworld, 0, window->ClientSize(), false);
 ///     manager->Submit();
 ///     manager->GetResults(results); // RenderThreadResults of earlier frames
 ///
@@ -80,7 +80,9 @@ public:
     void ReturnWindows(const std::vector<uint64_t>& handles);          ///< the main thread releases them
     void QueueUpload(const std::shared_ptr<RenderMaterial>& material); ///< its block goes up before the next frame
     void StageRecord(RenderNode& node); ///< at once: for one that ends before its world's next frame
-    void BindSharedBuffers();           ///< with the vertex array, as the engine's shaders expect them
+    void NoteOutdatedShadow() { hasoutdatedshadows = true; }
+    bool IsComing(const RenderContext& window, const std::shared_ptr<RenderWorld>& world) const; ///< to be shown there
+    void BindSharedBuffers(); ///< with the vertex array, as the engine's shaders expect them
     bool HasExtension(const std::string& name) const { return device.HasExtension(name); }
     const GraphicsCaps& GetCaps() const { return device.GetCaps(); }
     uint64_t CountListRequests() const { return requests; } ///< lists with higher numbers know of all commands so far
@@ -140,6 +142,7 @@ private:
     void ReceiveList();
     void AcceptList(std::shared_ptr<Culling::VisibilityList> next);
     void DropList();
+    void RecallCasters();
     void DeleteReleasedObjects();
 
     enum class State
@@ -164,6 +167,7 @@ private:
     double culltime = 0;      // that a list takes, in milliseconds, but for the odd one that was held up
     bool freshlist = false;   // it has not been drawn yet
     Shadows dueshadows;       // its views of lights that have not been drawn yet
+    bool hasoutdatedshadows = true;
 
     bool vsync = true;
     int maxframerate = 0;

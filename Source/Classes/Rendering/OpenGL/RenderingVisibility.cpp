@@ -29,6 +29,13 @@ void UploadIfChanged(GPUBuffer& buffer, const VisibilityList& list, const Visibi
     if (!previous || elements != previous->*array) buffer.SetData(elements.data(), elements.size() * sizeof(T));
 }
 
+void Upload(SharedBuffers& buffers, const VisibilityList& list, const VisibilityList* previous)
+{
+    UploadIfChanged(buffers.storage[STORAGE_INSTANCES], list, previous, &VisibilityList::instanceData);
+    UploadIfChanged(buffers.storage[STORAGE_LIGHTGRID], list, previous, &VisibilityList::lightIndices);
+    UploadIfChanged(buffers.draws, list, previous, &VisibilityList::drawRecords);
+}
+
 /// For a view that goes without having been drawn: a light offers its shadow only in two lists.
 void AskForShadowAgain(const Culling::CameraVisibilityList& view)
 {
@@ -37,6 +44,14 @@ void AskForShadowAgain(const Culling::CameraVisibilityList& view)
     auto& light = static_cast<RenderLight&>(*camera);
     light.InvalidateShadow();
     light.age.Hurry(2);
+}
+
+/// The lists to come leave them out as long as nothing changes.
+void KeepCasters(std::unique_ptr<Culling::CameraVisibilityList> view)
+{
+    const auto light = std::static_pointer_cast<RenderLight>(std::exchange(view->camera, nullptr));
+    view->shaderBatches = {};
+    light->casters = std::move(view);
 }
 
 /// Of what a camera looks at, where a step aside no longer counts.
@@ -103,6 +118,12 @@ bool HasViewOf(const VisibilityList& list, const std::shared_ptr<RenderCamera>& 
 bool RenderingThreadManager::View::IsAlive() const
 {
     return context && context->IsOpen() && world && !world->mainWorld.expired();
+}
+
+bool RenderingThreadManager::IsComing(const RenderContext& window, const std::shared_ptr<RenderWorld>& world) const
+{
+    const auto matches = [&](const View& view) { return view.context.get() == &window && view.world == world; };
+    return matches(latest) || matches(culled.value_or(View())) || std::ranges::any_of(waiting, matches);
 }
 
 void RenderingThreadManager::SyncVisibility()
@@ -230,9 +251,7 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
 {
     next->Build(defaultmaterial);
     next->Activate();
-    UploadIfChanged(buffers.storage[STORAGE_INSTANCES], *next, list.get(), &VisibilityList::instanceData);
-    UploadIfChanged(buffers.storage[STORAGE_LIGHTGRID], *next, list.get(), &VisibilityList::lightIndices);
-    UploadIfChanged(buffers.draws, *next, list.get(), &VisibilityList::drawRecords);
+    Upload(buffers, *next, list.get());
 
     std::erase_if(dueshadows, [&](const auto* view) { return HasViewOf(*next, view->camera); });
     DropList();
@@ -247,18 +266,38 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
     for (const auto& view : list->cameras)
     {
         if (!view->camera->IsLight()) continue;
-        MapAge& age = static_cast<RenderLight&>(*view->camera).age;
-        if (view->isDue) age.Expire();
-        if (age.IsOutdated()) dueshadows.push_back(view.get());
+        auto& light = static_cast<RenderLight&>(*view->camera);
+        light.casters.reset();
+        if (view->isDue) light.age.Expire();
+        if (light.age.IsOutdated()) dueshadows.push_back(view.get());
     }
+    NoteOutdatedShadow();
     DeleteReleasedObjects();
 }
 
 void RenderingThreadManager::DropList()
 {
     for (const auto* view : std::exchange(dueshadows, {})) AskForShadowAgain(*view);
+    if (list)
+        for (auto& view : list->cameras)
+            if (view->camera->IsLight()) KeepCasters(std::move(view));
     list = nullptr;
     shown = {};
+}
+
+/// For shadows that have changed while the list does not name what casts them.
+void RenderingThreadManager::RecallCasters()
+{
+    if (!std::exchange(hasoutdatedshadows, false)) return;
+    const size_t count = list->cameras.size();
+    for (size_t i = 0; i < count; ++i)
+        for (const auto& entry : list->cameras[i]->visibleLights)
+        {
+            const auto light = entry.lock();
+            if (light && light->casters && light->age.IsOutdated() && !light->age.IsLeftOut())
+                list->Add(std::move(light->casters), defaultmaterial);
+        }
+    if (list->cameras.size() > count) Upload(buffers, *list, nullptr);
 }
 
 void RenderingThreadManager::DeleteReleasedObjects()

@@ -116,6 +116,8 @@ void ShadowMaps::Share(const Culling::VisibilityList& list)
     Look(list);
     PassOn(list);
     std::vector<std::shared_ptr<RenderLight>> all = lights.Lock();
+    for (const auto& light : all)
+        if (!light->sighting.inView && light->age.IsOutdated()) light->casters.reset(); // listed when it is seen again
     const auto isout = [](const auto& light) { return !light->shadowMap && !light->sighting.inView; };
     std::erase_if(all, [&](const auto& light) { return light->descriptor.isCascade || isout(light); });
     std::ranges::sort(all, std::greater(), [](const auto& lamp) { return lamp->sighting.list; });

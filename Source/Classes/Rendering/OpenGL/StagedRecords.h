@@ -11,8 +11,8 @@ class GPUBuffer;
 
 /// A buffer's content in main memory, so that many scattered changes go up in few calls.
 ///
-///     for (RenderNode* node : moved) node->BuildRecord(records.Edit(node->id * NODE_SLOT_SIZE,
-///     node->GetRecordSize())); records.Upload(buffer);
+///     node->BuildRecord(records.Edit(node->id * NODE_SLOT_SIZE, node->GetRecordSize()));
+///     records.Upload(buffer);
 class StagedRecords
 {
 public:

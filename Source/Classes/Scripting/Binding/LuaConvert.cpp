@@ -299,16 +299,98 @@ static int GetListSize(lua_State* L)
     return 1;
 }
 
+/// Upvalues of `CopyMoreItems`: a list, and how many of its items are in the table. Size and last item are those of
+/// when the loop began, for it does not go on to what it adds behind them.
+enum
+{
+    LOOP_LIST = lua_upvalueindex(1),
+    LOOP_COPIED = lua_upvalueindex(2),
+    LOOP_SIZE = lua_upvalueindex(3),
+    LOOP_LAST = lua_upvalueindex(4),
+};
+
+/// Whether the list still has the value on top of the stack there. Pops that.
+static bool HasLoopItem(lua_State* L, lua_Integer position)
+{
+    lua_geti(L, LOOP_LIST, position);
+    const bool same = lua_rawequal(L, -1, -2);
+    lua_pop(L, 2);
+    return same;
+}
+
+static bool IsLoopListChanged(lua_State* L, lua_Integer copied, lua_Integer size)
+{
+    if (LuaListLength(L, LOOP_LIST) != size) return true;
+    lua_pushvalue(L, LOOP_LAST);
+    if (!HasLoopItem(L, size)) return true;
+    lua_rawgeti(L, 1, copied);
+    return !HasLoopItem(L, copied);
+}
+
+/// Doubles the items in a loop's table, so that a loop costs what it visits. Once it has changed the list, those follow
+/// that are not in the table yet.
+static int CopyMoreItems(lua_State* L) // table, position
+{
+    lua_Integer copied = lua_tointeger(L, LOOP_COPIED), size = lua_tointeger(L, LOOP_SIZE);
+    const lua_Integer wanted = lua_tointeger(L, 2), end = std::min(size, 2 * copied);
+    if (wanted <= copied || copied >= size) return 0;
+
+    const bool changed = IsLoopListChanged(L, copied, size);
+    lua_newtable(L); // at 3, the items that are known
+    for (lua_Integer i = 1; changed && i <= copied; ++i)
+    {
+        if (lua_rawgeti(L, 1, i) != LUA_TNIL)
+        {
+            lua_pushboolean(L, true);
+            lua_rawset(L, 3);
+        }
+        lua_settop(L, 3);
+    }
+    for (lua_Integer place = changed ? 1 : copied + 1; copied < end && copied < size; ++place)
+    {
+        if (place > LuaListLength(L, LOOP_LIST)) size = copied;
+        lua_geti(L, LOOP_LIST, place);
+        lua_pushvalue(L, -1);
+        if (lua_rawget(L, 3) == LUA_TNIL && copied < size)
+        {
+            lua_pushvalue(L, -2);
+            lua_rawseti(L, 1, ++copied);
+            if (changed && lua_rawequal(L, -2, LOOP_LAST)) size = copied;
+        }
+        lua_settop(L, 3);
+    }
+    lua_pushinteger(L, copied);
+    lua_replace(L, LOOP_COPIED);
+    lua_pushinteger(L, size);
+    lua_replace(L, LOOP_SIZE);
+    lua_rawgeti(L, 1, wanted);
+    return 1;
+}
+
 void LuaFreezeList(lua_State* L)
 {
+    constexpr int FIRST_ITEMS = 8;
     const LuaListBox* const list = ToList(L, 1);
     if (!list || list->list->itemtype || (list->writable && list->owner)) return;
     const int size = LuaListLength(L, 1);
-    lua_createtable(L, size, 0);
-    for (int i = 1; i <= size; ++i)
+    lua_createtable(L, std::min(size, FIRST_ITEMS), 0);
+    bool whole = !list->list->set; // its items are made when they are read
+    int copied = 0;
+    while (copied < size && (copied < FIRST_ITEMS || whole))
     {
-        lua_geti(L, 1, i);
-        lua_rawseti(L, -2, i);
+        whole |= lua_geti(L, 1, ++copied) == LUA_TSTRING; // tags are sorted
+        lua_rawseti(L, -2, copied);
+    }
+    if (copied < size)
+    {
+        lua_createtable(L, 0, 1);
+        lua_pushvalue(L, 1);
+        lua_pushinteger(L, copied);
+        lua_pushinteger(L, size);
+        lua_geti(L, 1, size);
+        lua_pushcclosure(L, CopyMoreItems, 4);
+        lua_setfield(L, -2, "__index");
+        lua_setmetatable(L, -2);
     }
     lua_replace(L, 1);
 }
@@ -316,10 +398,9 @@ void LuaFreezeList(lua_State* L)
 static int StepThroughList(lua_State* L) // list, previous position
 {
     const lua_Integer position = luaL_checkinteger(L, 2) + 1;
-    if (position > LuaListLength(L, 1)) return 0;
     lua_pushinteger(L, position);
-    lua_geti(L, 1, position);
-    return 2;
+    lua_geti(L, 1, position); // which may be what makes it longer
+    return position > LuaListLength(L, 1) ? 0 : 2;
 }
 
 static int GetListPairs(lua_State* L)

@@ -14,7 +14,7 @@ namespace Corvane::Gltf
 
 /// An array of numbers, vectors or matrices whose bytes have been checked to exist.
 ///
-///     const Accessor colors = file.GetAccessor(attributes, "COLOR_0");
+///     const Accessor colors = file.GetAccessor(attributes, "COLOR_0", 3, 4);
 ///     colors.ForEach<float, 4>([&](size_t i, const std::array<float, 4>& color) { ... });
 struct Accessor
 {

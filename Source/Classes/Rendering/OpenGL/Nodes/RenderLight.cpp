@@ -8,6 +8,7 @@
 #include "Rendering/OpenGL/RenderBuffer.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Rendering/OpenGL/RenderTexture.h"
+#include "Rendering/OpenGL/RenderingThreadManager.h"
 #include "Rendering/OpenGL/TexturePools.h"
 
 #include <numbers>
@@ -68,6 +69,8 @@ RenderLight::RenderLight() : RenderCamera(std::make_shared<CullingLight>())
     clearMode = CLEAR_DEPTH;
     range = descriptor.range;
 }
+
+RenderLight::~RenderLight() = default;
 
 std::shared_ptr<CullingLight> RenderLight::GetLightTwin() const
 {
@@ -139,6 +142,7 @@ void RenderLight::SetShadowmapSize(int size)
 void RenderLight::InvalidateShadow()
 {
     age.Expire();
+    RenderingThreadManager::Get().NoteOutdatedShadow();
     Post(GetLightTwin(), &CullingLight::RequestShadowUpdate);
 }
 

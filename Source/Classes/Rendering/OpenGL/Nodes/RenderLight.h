@@ -26,6 +26,7 @@ public:
     using FaceBuffers = std::array<std::shared_ptr<RenderBuffer>, 6>;
 
     RenderLight();
+    ~RenderLight() override;
 
     // Commands.
     void Initialize(const std::shared_ptr<RenderWorld>& world, LightType type);
@@ -79,6 +80,7 @@ public:
     FaceBuffers shadowBuffers, staticShadowBuffers;            // all empty without a map; the second ones are a cache
     std::shared_ptr<RenderTexture> shadowMap, staticShadowMap; // what they draw into, a layer for each face
     MapAge age;
+    std::unique_ptr<Culling::CameraVisibilityList> casters; // as last listed, when the list that is drawn lacks them
     std::weak_ptr<RenderCamera> followCamera;
     std::vector<std::shared_ptr<RenderLight>> linkedLights; // the cascades of a sun
     std::shared_ptr<RenderTexture> probeDiffuse, probeSpecular;
