@@ -1,5 +1,6 @@
 #include "Client/InstallPanel.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/Client.h"
 #include "Client/InstallRecord.h"
 #include "Client/JsonMember.h"
@@ -7,6 +8,7 @@
 #include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Core/Thread.h"
+#include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
 
@@ -39,6 +41,8 @@ static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
         if (info->channels.size() < MOST_CHANNELS && name.GetSize() <= LONGEST_NAME)
             info->channels.push_back({ name, ReadUnsigned(entry, "time").value_or(0) });
     }
+    const std::string folder = Core::GetDiskPath(InstallRecord().GetFolder());
+    info->isbroken = !folder.empty() && BuildFiles::IsAnyMissing(folder);
     return info;
 }
 
@@ -100,7 +104,7 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
     const auto installed = std::find_if(channels.rbegin(), channels.rend(), isinstalled);
     if (installed == channels.rend()) return UpdateLayout();
     const bool iswaiting = FileType(InstallRecord::GetNextPath(), 0) == 1; // for the user to run the script
-    updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || iswaiting);
+    updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || iswaiting || result.isbroken);
     ShowIdle(updateavailable);
     UpdateMarker();
 }

@@ -1,5 +1,6 @@
 #include "Client/InstallPanel.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/InstallPlan.h"
 #include "Client/InstallRecord.h"
 #include "Client/JsonMember.h"
@@ -114,6 +115,8 @@ public:
         plan.downloadpath = folder.string();
         plan.record = Core::GetDiskPath(InstallRecord::GetPath());
         plan.newrecord = Core::GetDiskPath(InstallRecord::GetNextPath());
+        plan.list = Core::GetDiskPath(BuildFiles::GetPath());
+        plan.newlist = Core::GetDiskPath(BuildFiles::GetNextPath());
     }
 
     bool Run();
@@ -127,8 +130,7 @@ private:
     bool LoadList();
     bool PrepareFolder();
     void RemoveLinks() const;
-    bool IsUsers(const ListedFile& file) const;
-    bool IsCurrent(const ListedFile& file) const;
+    bool IsInPlace(const ListedFile& file);
     bool IsFetched(const ListedFile& file) const;
     bool Fetch(const ListedFile& file);
     bool Download(const ListedFile& file);
@@ -136,17 +138,17 @@ private:
     bool MakeRoom(const fs::path& path) const;
     void AddFile(const ListedFile& file);
     bool IsUnpacked(const ListedFile& file) const;
+    bool HoldsMissing(const Archive& archive, const String& place) const;
     bool AddArchive(const ListedFile& file);
     bool HasRoom(uint64_t size, const String& place, const WString& what);
-    void AddReplaceable();
+    void SortOldFiles();
 
     const std::shared_ptr<Job> job;
     const String channel;
     const fs::path folder; // of the downloads
     const WString incoming = ExtractDir(GetDownloadFolder()) + u"/Download";
     std::vector<ListedFile> files;
-    std::set<String> unchanged; // of the installed build's files
-    std::set<String> archivedfolders;
+    std::set<std::string> archivedfolders;
     uint64_t unpackedsize = 0; // of all archives
     InstallPlan plan;
     std::shared_ptr<Platform::FolderLock> lock; // of the downloads
@@ -154,7 +156,7 @@ private:
 
 bool Installer::Run()
 {
-    if (job->removal) return AwaitFolder();
+    if (job->removal) return AwaitFolder() && LoadRecord();
     if (!LockDownloads() || !AwaitFolder() || !LoadRecord() || !LoadList() || !PrepareFolder()) return false;
     for (const ListedFile& file : files)
     {
@@ -169,7 +171,7 @@ bool Installer::Run()
     job->currentsize = 0;
     if (!HasRoom(unpackedsize, plan.installpath, u"installation")) return false;
     if (!ReportProgress(0, job) || !AwaitFolder()) return Fail(u"");
-    AddReplaceable();
+    SortOldFiles();
     job->script->WriteString(plan.WriteScript(), false);
     const std::lock_guard guard(*job->mutex);
     if (!job->cancel) job->lock = lock;
@@ -219,6 +221,7 @@ bool Installer::LoadRecord()
     plan.recordhash = job->record->GetHash();
     const String place = Core::GetDiskPath(job->record->GetFolder());
     if (place.empty()) job->lastupdatetime = 0; // no archive is unpacked there
+    job->installed = std::make_shared<BuildFiles>(*job->record, plan.installpath);
     return place.empty() || place == plan.installpath ||
            Fail(u"The application has been installed in \"" + WString(place) + u"\" already.");
 }
@@ -235,10 +238,7 @@ bool Installer::LoadList()
         return Fail(message.empty() ? WString(u"Failed to retrieve file info.") : WString(message));
     }
     if (!ReadFileList(*list, files, job->message)) return false;
-    if (job->record->KnowsTimes()) unchanged = job->record->GetNames();
-    for (const ListedFile& file : files)
-        if (IsUsers(file)) job->users.insert(file.localname);
-    std::erase_if(files, [this](const ListedFile& file) { return IsCurrent(file); });
+    std::erase_if(files, [this](const ListedFile& file) { return IsInPlace(file); });
     for (const ListedFile& file : files) job->totalsize += file.size;
     return true;
 }
@@ -277,20 +277,23 @@ void Installer::RemoveLinks() const
         if (fs::is_symlink(path, error)) fs::remove(path, error);
 }
 
-/// A newer file is the user's own version, unless an earlier build has put it there.
-bool Installer::IsUsers(const ListedFile& file) const
+/// Whether a file stays as it is: it is the listed one, whoever has put it there, or the user's own newer version.
+bool Installer::IsInPlace(const ListedFile& file)
 {
-    const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
-    return info.kind == Platform::FileKind::FILE && info.time / SECOND > static_cast<int64_t>(file.time) &&
-           !unchanged.contains(file.localname);
-}
-
-/// A file of the right time but another size was cut off by a crash.
-bool Installer::IsCurrent(const ListedFile& file) const
-{
-    const Platform::FileInfo info = Platform::GetFileInfo(plan.installpath + "/" + file.localname);
-    const bool iswhole = info.time / SECOND == static_cast<int64_t>(file.time) && info.size == file.size;
-    return info.kind == Platform::FileKind::FILE && (iswhole || job->users.contains(file.localname));
+    const int64_t time = static_cast<int64_t>(file.time) * SECOND;
+    const auto known = job->installed->present.find(file.localname);
+    const std::string listed = MarkFile({ Platform::FileKind::FILE, file.size, time }, file.localname);
+    if (known != job->installed->present.end() && known->second.front() == listed) return true;
+    const Platform::FileInfo info = Platform::GetLinkInfo(plan.installpath + "/" + file.localname);
+    if (info.kind == Platform::FileKind::FILE && info.time == time && info.size == file.size)
+    {
+        job->installed->present.try_emplace(file.localname, 1, listed);
+        return true;
+    }
+    const bool isnewer = info && info.kind != Platform::FileKind::FOLDER && info.time >= time + SECOND;
+    if (!isnewer || (job->record->GetTime() && job->installed->present.contains(file.localname))) return false;
+    job->installed->present.erase(file.localname);
+    return true;
 }
 
 /// What an earlier job has left counts only with exactly the listed time and size: it may belong to another channel.
@@ -361,8 +364,16 @@ void Installer::AddFile(const ListedFile& file)
 bool Installer::IsUnpacked(const ListedFile& file) const
 {
     if (job->lastupdatetime == 0) return false; // something may be missing
-    return job->record->KnowsTimes() ? job->record->FindArchive(file.localname) == file.time
-                                     : file.time <= job->lastupdatetime;
+    return job->record->GetTime() ? job->record->FindArchive(file.localname) == file.time
+                                  : file.time <= job->lastupdatetime;
+}
+
+bool Installer::HoldsMissing(const Archive& archive, const String& place) const
+{
+    const zip_int64_t count = archive ? zip_get_num_entries(archive.get(), 0) : 0;
+    for (zip_int64_t i = 0; i < count; ++i)
+        if (job->installed->missing.contains(SimplifyName(place + GetEntryName(archive, i)))) return true;
+    return false;
 }
 
 bool Installer::AddArchive(const ListedFile& file)
@@ -370,10 +381,13 @@ bool Installer::AddArchive(const ListedFile& file)
     constexpr uint64_t PLENTY = 1 << 30, MOST_TIMES = 100; // empty pictures are packed to a thousandth
     constexpr uint64_t LONGEST_HEADER = 8192;              // of an entry, on its way from one program to the next
     job->archives[file.localname] = file.time;
-    if (IsUnpacked(file)) return true;
+    const bool isrepair = IsUnpacked(file);
+    if (isrepair && job->installed->missing.empty()) return true;
     const fs::path path = folder / file.localname.c_str();
     const WString failure = u"Installation failed.\n\n\"" + WString(StripDir(file.localname));
     const Archive archive = OpenArchive(path);
+    const String place = ExtractDir(file.localname) + "/";
+    if (isrepair && !HoldsMissing(archive, place)) return true;
     const auto size = GetUnpackedSize(archive);
     std::error_code error;
     if (!size) fs::remove(path, error); // the next try fetches it again
@@ -385,38 +399,45 @@ bool Installer::AddArchive(const ListedFile& file)
     const zip_uint64_t count = zip_get_num_entries(archive.get(), 0);
     const bool keeptimes = file.localname.StartsWith("Templates/");
     plan.files.push_back({ file.localname, keeptimes ? InstallPlan::UNPACK_WITH_TIMES : InstallPlan::UNPACK,
-                           *size + (count + 100) * LONGEST_HEADER });
-    const String place = ExtractDir(file.localname) + "/";
+                           *size + (count + 100) * LONGEST_HEADER, isrepair });
     for (zip_uint64_t i = 0; i < count; ++i)
     {
         if (job->cancel) return Fail(u"");
         const String name = GetEntryName(archive, i);
+        if (isrepair && Platform::GetLinkInfo(plan.installpath + "/" + place + name)) continue;
         if (!name.empty()) (name.ends_with('/') ? archivedfolders : job->files).insert(place + name);
         if (IsSafeName(name) && IsProgramEntry(archive, i)) plan.programs.push_back(SimplifyName(place + name));
     }
     return true;
 }
 
-/// Finds the installed files that stand where the new build has a folder, or in a folder where it has a file.
-void Installer::AddReplaceable()
+/// Some of the installed build's files make place: for new ones, for a folder, or with their folder for a file. The
+/// others go on to the next record.
+void Installer::SortOldFiles()
 {
-    std::set<String> newfiles, newfolders;
+    std::set<std::string> newfiles, newfolders;
     const auto addfolder = [&](String name)
     {
         while (!name.empty() && newfolders.insert(name).second) name = ExtractDir(name);
     };
-    for (const String& name : job->files) addfolder(ExtractDir(*newfiles.insert(SimplifyName(name)).first));
-    for (const String& name : archivedfolders) addfolder(SimplifyName(name));
+    for (const std::string& name : job->files) addfolder(ExtractDir(*newfiles.insert(SimplifyName(name)).first));
+    for (const std::string& name : archivedfolders) addfolder(SimplifyName(name));
 
-    for (const String& name : job->record->GetNames())
+    for (const auto& [name, marks] : job->installed->present)
     {
-        bool clashes = newfolders.contains(name);
-        for (String parent = ExtractDir(name); !parent.empty(); parent = ExtractDir(parent))
-            clashes |= newfiles.contains(parent);
-        if (newfiles.contains(name)) // as a link to a folder
-            clashes |= Platform::GetFileInfo(plan.installpath + "/" + name).kind == Platform::FileKind::FOLDER;
-        if (clashes) plan.replaceable.push_back(name);
+        bool goes = newfolders.contains(name) || newfiles.contains(name);
+        for (size_t end = 0; (end = name.find('/', end + 1)) != std::string::npos;)
+            goes |= newfiles.contains(name.substr(0, end));
+        if (goes)
+        {
+            plan.replaceable.push_back(marks.front());
+            continue;
+        }
+        job->files.insert(name);
+        for (const std::string& mark : marks) job->marks.append(mark).push_back('\0');
     }
+    const auto& missing = job->installed->missing;
+    job->files.insert(missing.begin(), missing.end()); // an uninstall looks for their folders
 }
 
 }

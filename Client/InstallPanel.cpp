@@ -47,7 +47,7 @@ void AddHeading(const std::shared_ptr<Widget>& parent)
 
 WString DescribeJob(const InstallPanel::DownloadInfo& job)
 {
-    return job.waiting || job.removal ? u"Waiting for another program..." : u"Downloading...";
+    return job.waiting ? u"Waiting for another program..." : job.removal ? u"Uninstalling..." : u"Downloading...";
 }
 
 /// A worker's entry function.
@@ -215,8 +215,18 @@ void InstallPanel::StartRemoval()
     CancelDownload();
     job = std::make_shared<DownloadInfo>();
     job->installpath = GetInstallFolder();
+    job->formerfolder = ReadText(ClientSettings, "editorInstallPath").value_or("");
     job->removal = true;
-    Platform::IsLocked(Core::GetDiskPath(job->installpath)) ? RunJob() : Uninstall();
+    RunJob();
+    if (!Platform::IsLocked(Core::GetDiskPath(job->installpath))) ShowRemoval();
+}
+
+/// No button is of use now.
+void InstallPanel::ShowRemoval()
+{
+    ShowIdle(false);
+    statuslabel->SetText(u"Uninstalling...");
+    SetShown({ uninstallbutton, launchbutton }, false);
 }
 
 void InstallPanel::RunJob()

@@ -25,6 +25,7 @@ namespace Hub
 
 using namespace Corvane;
 
+struct BuildFiles;
 class InstallRecord;
 class RunningScript;
 struct ScriptResult;
@@ -47,14 +48,15 @@ public:
     {
         String token;
         bool ok = false;
+        bool isbroken = false; // files of the installed build are missing
         std::vector<Channel> channels;
     };
 
     /// An install, shared by the page and its worker.
     struct DownloadInfo : public Object
     {
-        std::set<String> files;                   // that it installs, below the install folder
-        std::set<String> users;                   // that the build has too, but the user has a newer version of
+        std::set<std::string> files;              // of the build once it is in place, below the install folder
+        std::string marks;                        // of those that stay as they are (see `BuildFiles`)
         std::map<std::string, uint64_t> archives; // of the build, with their times
         WString message;                          // why it failed
         std::shared_ptr<BufferStream> script;
@@ -62,7 +64,7 @@ public:
         WString formerfolder; // of a build whose record does not name it
         WString channel;
         String token;
-        bool removal = false; // the worker only waits for the folder; then the build is removed
+        bool removal = false; // the worker only looks at the folder; then the build is removed
         bool byhand = false;  // the user runs the script
         std::atomic<bool> cancel = false;
         std::atomic<bool> waiting = false; // for a program that has locked the folder
@@ -71,6 +73,7 @@ public:
         uint64_t lastupdatetime = 0;            // of the installed build; 0 when files of it may be missing
         std::shared_ptr<Thread> predecessor;    // a cancelled job that may still run: the worker waits for it
         std::shared_ptr<InstallRecord> record;  // of what was installed when the worker began
+        std::shared_ptr<BuildFiles> installed;  // as the worker has found them
         std::shared_ptr<RunningScript> running; // once the worker has ended
 
         uint64_t finishedsize = 0, currentsize = 0, totalsize = 0; // of the files; for the worker only
@@ -145,6 +148,7 @@ private:
     // Jobs
     void StartJob();
     void StartRemoval();
+    void ShowRemoval();
     void RunJob();
     void StartPolling();
     void PollJob();

@@ -45,8 +45,8 @@ discard_work
 [ -z "${BROKEN_OFF:-}" ] || fail "An earlier installation was broken off. Please try again." # other files are old now
 WORKPATH=$(mktemp -d "$INSTALLPATH"/.update~XXXXXX)
 NEWPATH="$WORKPATH"/new
-mkdir "$NEWPATH"
 : >"$WORKPATH/own"
+mkdir "$NEWPATH"
 cd "$NEWPATH"
 
 in_downloads() (
@@ -66,8 +66,11 @@ inspect() {
     [ -z "$found" ] || fail "$1 holds a link that leads out of the program's folder."
 }
 
+# While bsdtar hands an archive over, it does not tell of wrong bytes. It does when it unpacks: into nothing, meanwhile.
 read_archive() {
+    { in_downloads bsdtar -xOf "./$1" || : >"$WORKPATH/damaged"; } | head -c "$2" >/dev/null &
     in_downloads bsdtar -b 128 -cf - --format gnutar "@./$1" || : >"$WORKPATH/damaged"
+    wait
 }
 
 extract() {
@@ -77,13 +80,19 @@ extract() {
 # Unpacks an archive into a folder, and no more bytes than it has told of. What fails gives its room back at once. Then
 # the rest is read too, as a damaged archive has to be deleted: so it will be downloaded again.
 unpack() {
-    if ! read_archive "$2" | dd bs=64k count="$4" iflag=count_bytes status=none | {
+    if ! read_archive "$2" "$4" | dd bs=64k count="$4" iflag=count_bytes status=none | {
         extract -b 128 "$1" - -C "./$3" || { chmod -R u+rwX . && find . -mindepth 1 -delete && cat >/dev/null && exit 1; }
     } || [ -e "$WORKPATH/damaged" ]; then
         [ ! -e "$WORKPATH/damaged" ] || in_downloads rm -f "./$2"
         exit 1
     fi
     inspect "$2"
+}
+
+# Leaves what is in its place as it is.
+spare() {
+    find . ! -type d -exec sh -c \
+        'for name do if [ -e "$0/$name" ] || [ -L "$0/$name" ]; then rm -f "$name"; fi; done' "$INSTALLPATH" {} +
 }
 
 # Names those of the files that are in a folder, each ended by a zero. An earlier run has moved the others.
@@ -114,25 +123,38 @@ runnable() {
     present . "$@" | xargs -0 -r chmod 755
 }
 
-# Notes files of the old build that may give way.
+# Notes marks of the old build's files.
 replaceable() {
-    printf '%s\n' "$@" >>"$WORKPATH/own"
+    printf '%s\0' "$@" >>"$WORKPATH/own"
+}
+
+# Makes those of the new ones, before any of them is in its place: also after a power failure the next client knows them.
+mark() {
+    {
+        find . ! -type d -print0 | xargs -0 -r stat --printf='%s %.9Y %n\0'
+        find . -type f -print0 | xargs -0 -r cksum -z
+    } >"$WORKPATH/marks"
+    cat "$WORKPATH/marks" >>"$WORKPATH/own"
+    [ -e "$1" ] || shift # an earlier run has moved it
+    [ -z "$1" ] || in_downloads sh -c '{ printf "\0"; cat; } >>"$1" && { sync "$1" || :; }' sh "$1" <"$WORKPATH/marks"
 }
 
 # Puts everything in its place. That lasts a moment and is not broken off.
 finish() {
+    if [ -z "$(find . -mindepth 1 -print -quit)" ]; then return; fi # nothing is new
     if [ "$RUNNER" -eq 0 ]; then # everybody may use what the administrator installs, and nobody else may change it
         chown -hR 0:0 .
         chmod -R u=rwX,go=rX .
     fi
+    mark "$@"
     sync -f . || : # or a power failure soon afterwards would leave empty files
     trap '' HUP INT TERM PIPE
     perl -e "$EXCHANGE" place "$INSTALLPATH" "$WORKPATH"
 }
 
-# Tells the client what is installed now. What the user saves later is newer than the record.
+# Tells the client what is installed now.
 record() {
-    if [ -e "$1" ]; then in_downloads touch -- "$1" && in_downloads mv -f -- "$1" "$2"; fi
+    if [ -e "$1" ]; then in_downloads mv -f -- "$1" "$2"; fi
 }
 
 leave() {
@@ -190,16 +212,17 @@ String InstallPlan::WriteScript() const
 {
     std::set<String> folders;
     std::vector<String> moved;
-    String archives;
+    String archives, repairs;
     for (const File& file : files)
     {
         const String folder = ExtractDir(file.name);
         if (!folder.empty()) folders.insert(folder);
+        String& calls = file.isrepair ? repairs : archives;
         if (file.action == MOVE)
             moved.push_back(file.name);
         else
-            archives += String("unpack ") + (file.action == UNPACK ? "-xmf" : "-xf") + " " + QuoteForShell(file.name) +
-                        " " + QuoteForShell(folder) + " " + std::to_string(file.limit) + "\n";
+            calls += String("unpack ") + (file.action == UNPACK ? "-xmf" : "-xf") + " " + QuoteForShell(file.name) +
+                     " " + QuoteForShell(folder) + " " + std::to_string(file.limit) + "\n";
     }
     String script = "#!/bin/sh\n# Directory where temporary files are stored\n";
     script += "TEMPPATH=" + QuoteForShell(downloadpath) + "\n\n# Directory where program will be installed\n";
@@ -208,9 +231,12 @@ String InstallPlan::WriteScript() const
         script += "[ ! -e " + QuoteForShell(newrecord) + " ] || " + WriteCalls("check_record", { record, recordhash });
     script += "\n# Create directory structure\n";
     script += WriteCalls("mkdir -p --", { folders.begin(), folders.end() });
-    script += "\n# Move and extract files\ncheck_downloads\n" + archives + WriteCalls("move", moved);
+    if (!repairs.empty()) repairs += "spare\n";
+    script += "\n# Move and extract files\ncheck_downloads\n" + repairs + archives + WriteCalls("move", moved);
     script += "inspect \"$TEMPPATH\"\n" + WriteCalls("runnable", programs) + WriteCalls("replaceable", replaceable);
-    script += "finish\n" + (record.empty() ? "" : WriteCalls("record", { newrecord, record }));
+    script += WriteCalls("finish", { newlist, list });
+    if (!record.empty())
+        script += WriteCalls("record", { newlist, list }) + WriteCalls("record", { newrecord, record });
     return script + WriteCalls("in_downloads rm -f --", moved) + "leave\n";
 }
 

@@ -39,7 +39,8 @@ bool ReadFileList(const nlohmann::json& list, std::vector<ListedFile>& files, WS
 ///     script->WriteString(plan.WriteScript(), false);
 ///
 /// The script gathers everything beside the program first. Until that is done the old build stays as it is; then all
-/// files take their places, or none. It stops at the first step that fails, with code 1, and can be run again.
+/// files take their places, or none. It stops at the first step that fails, with code 1, and can be run again. What
+/// makes place and is not as the build's marks tell is the user's: it is kept beside the new file, as "Main.lua.saved".
 struct InstallPlan
 {
     enum Action
@@ -54,15 +55,17 @@ struct InstallPlan
         String name; // below both folders
         Action action = MOVE;
         uint64_t limit = 1ull << 50; // bytes that an archive may unpack to, its entries' headers included
+        bool isrepair = false;       // the archive brings back what is missing, and nothing else
     };
 
     String installpath;
     String downloadpath;
     std::vector<File> files;              // a downloaded file replaces one of the same name from an archive
     std::vector<String> programs;         // what must be executable, archived files included
-    std::vector<String> replaceable = {}; // files of the old build that may give way to a folder, or with their folder
+    std::vector<String> replaceable = {}; // marks of the old build's files that make place (see `BuildFiles`)
     String record = {}, recordhash = {};  // of what is installed; a script that finds another one changes nothing
     String newrecord = {};                // replaces it once all is in place
+    String list = {}, newlist = {};       // the same for the list of marks; the new files' are added before
 
     String WriteScript() const;
 };

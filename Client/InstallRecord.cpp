@@ -8,12 +8,9 @@
 #include "Files/Json.h"
 #include "Files/Lookup.h"
 #include "Files/Path.h"
-#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 #include <openssl/sha.h>
-
-#include <algorithm>
 
 namespace Hub
 {
@@ -30,22 +27,17 @@ WString InstallRecord::GetNextPath()
     return GetProductFolder() + u"/Temp/Update/uninstall.json";
 }
 
-/// The scripts touch the record when a build is in place. Where the clock is wrong, the service's times may be later.
-static int64_t GetLastTime(const String& record)
-{
-    constexpr int64_t SECOND = 1'000'000'000, ROUNDING = 2 * SECOND; // some disks keep every other second only
-    const auto listed = ReadUnsigned(ParseJson(record), "time");
-    if (!listed) return INT64_MAX;
-    const int64_t placed = Platform::GetFileInfo(Core::GetDiskPath(InstallRecord::GetPath())).time;
-    return std::max(placed, static_cast<int64_t>(std::min(*listed, LAST_TIME)) * SECOND) + ROUNDING;
-}
-
 InstallRecord::InstallRecord(const WString& formerfolder)
-    : formerfolder(formerfolder), text(LoadString(GetPath())), lasttime(GetLastTime(text))
+    : formerfolder(formerfolder), text(LoadString(GetPath())), time(ReadUnsigned(ParseJson(text), "time"))
 {
 }
 
 String InstallRecord::GetHash() const
+{
+    return Hash(text);
+}
+
+String InstallRecord::Hash(const String& text)
 {
     unsigned char hash[SHA256_DIGEST_LENGTH];
     SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
@@ -74,23 +66,10 @@ json InstallRecord::GetFiles() const
 std::set<String> InstallRecord::GetNames() const
 {
     std::set<String> names;
-    const String folder = Core::GetDiskPath(GetFolder());
-    for (const json& file : folder.empty() ? json() : GetFiles())
-        if (const String name = SimplifyName(file.is_string() ? String(file) : String());
-            IsSafeName(name) && !IsChanged(folder + "/" + name))
+    for (const json& file : GetFiles())
+        if (const String name = SimplifyName(file.is_string() ? String(file) : String()); IsSafeName(name))
             names.insert(name);
     return names;
-}
-
-bool InstallRecord::IsChanged(const std::string& path) const
-{
-    const Platform::FileInfo info = Platform::GetFileInfo(path);
-    return info.kind == Platform::FileKind::FILE && info.time > lasttime;
-}
-
-bool InstallRecord::KnowsTimes() const
-{
-    return lasttime != INT64_MAX;
 }
 
 std::optional<uint64_t> InstallRecord::FindArchive(const String& name) const
@@ -99,18 +78,12 @@ std::optional<uint64_t> InstallRecord::FindArchive(const String& name) const
     return archives ? ReadUnsigned(*archives, name.c_str()) : std::nullopt;
 }
 
-bool InstallRecord::SaveNext(const std::set<String>& added, const std::set<String>& users,
-                             const std::map<std::string, uint64_t>& archives, const WString& folder,
-                             const WString& channel, uint64_t time) const
+bool InstallRecord::SaveNext(const std::set<std::string>& files, const std::map<std::string, uint64_t>& archives,
+                             const WString& folder, const WString& channel, uint64_t time) const
 {
-    std::set<std::string> names(added.begin(), added.end());
-    const std::string former = Core::GetDiskPath(GetFolder());
-    for (const json& file : former.empty() ? json() : GetFiles()) // a folder that is gone has kept its files
-        if (file.is_string() && !IsChanged(former + "/" + file.get<std::string>()) && !users.contains(String(file)))
-            names.insert(file.get<std::string>());
     json document = ParseJson(text);
     if (!document.is_object()) document = json::object();
-    document["files"] = names;
+    document["files"] = files;
     document["archives"] = archives;
     document["folder"] = std::string(folder.ToUtf8());
     document["channel"] = std::string(channel.ToUtf8());

@@ -27,28 +27,26 @@ public:
     /// As it is on disk. That of an earlier client names no folder: it counts for the one in the settings.
     explicit InstallRecord(const WString& formerfolder = {});
 
+    static String Hash(const String& text);
     String GetHash() const;            ///< tells a script whether it is still the one on disk
     WString GetFolder() const;         ///< empty when nothing is installed, or the folder is gone
     nlohmann::json GetFiles() const;   ///< the list of names; null when there is none
-    std::set<String> GetNames() const; ///< those of them that lie below the folder unchanged, in their simplest form
+    std::set<String> GetNames() const; ///< the safe ones of them, in their simplest form
 
-    /// Whether the user has saved a file anew since the build was put in place.
-    bool IsChanged(const std::string& path) const;
-    bool KnowsTimes() const; ///< earlier clients' records do not: nothing counts as changed, and no archive is named
+    /// Of the build, in seconds since 1970 UTC. The first clients' records have none, and name no archive.
+    std::optional<uint64_t> GetTime() const { return time; }
 
     /// The time of an archive whose files are in place, as the service has listed it. Nothing for one that is new.
     std::optional<uint64_t> FindArchive(const String& name) const;
 
-    /// Writes the record of an install that adds files to what is there. Those of the user, and what he has changed,
-    /// are not listed any more. The time is the build's, in seconds since 1970 UTC.
-    bool SaveNext(const std::set<String>& added, const std::set<String>& users,
-                  const std::map<std::string, uint64_t>& archives, const WString& folder, const WString& channel,
-                  uint64_t time) const;
+    /// Writes the record that an install script puts in this one's place.
+    bool SaveNext(const std::set<std::string>& files, const std::map<std::string, uint64_t>& archives,
+                  const WString& folder, const WString& channel, uint64_t time) const;
 
 private:
     const WString formerfolder;
     const String text;
-    const int64_t lasttime; // that files of the build have, nanoseconds since 1970 UTC
+    const std::optional<uint64_t> time;
 };
 
 // The installed build, for the main thread.

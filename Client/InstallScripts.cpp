@@ -1,5 +1,6 @@
 #include "Client/InstallPanel.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/Client.h"
 #include "Client/DesktopHelpers.h"
 #include "Client/InstallRecord.h"
@@ -107,7 +108,8 @@ WString InstallPanel::PutInPlace()
     SaveReadme(folder, "Run \"patch.bat\" as administrator to complete the installation. You should leave the contents "
                        "of this folder as-is to minimize redundant downloads.");
     job->script->Seek(0);
-    if (!job->record->SaveNext(job->files, job->users, job->archives, job->installpath, job->channel, job->buildtime) ||
+    if (!BuildFiles::SaveNext(job->marks) ||
+        !job->record->SaveNext(job->files, job->archives, job->installpath, job->channel, job->buildtime) ||
         !SaveScript(job->script->ReadString() + (job->byhand ? WritePause() : ""), path))
         return unsaved;
     if (job->byhand)
@@ -167,7 +169,7 @@ void InstallPanel::ClearDownloadFolder()
     CreateDir(GetDownloadFolder(), true);
 }
 
-/// The wait for the install folder has ended.
+/// The worker has looked at the install folder.
 void InstallPanel::CompleteRemoval()
 {
     jobthread = nullptr;
@@ -178,8 +180,7 @@ void InstallPanel::CompleteRemoval()
 void InstallPanel::Uninstall()
 {
     if (!IsInstalled()) return EndJob(false, u""); // another client was faster
-    const InstallRecord record;
-    const json names = record.GetFiles();
+    const json names = job->record->GetFiles();
     if (!names.is_array())
     {
         EndJob(updateavailable, u"Uninstall info was not found for this application. Please manually delete its folder "
@@ -189,16 +190,13 @@ void InstallPanel::Uninstall()
     }
     UninstallPlan plan;
     plan.installpath = Core::GetDiskPath(job->installpath);
+    plan.own = std::move(job->installed->present);
     plan.shortcuts = FindShortcuts();
-    const auto look = [&](const String& name)
-    {
-        const bool isusers = record.IsChanged(plan.installpath + "/" + name);
-        return isusers ? UninstallPlan::MISSING : LookBelow(plan.installpath, name);
-    };
-    plan.Add(names, look);
+    plan.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
     job->byhand = IsByHand();
-    if (!job->byhand) plan.record = Core::GetDiskPath(InstallRecord::GetPath());
-    plan.recordhash = record.GetHash();
+    plan.record = Core::GetDiskPath(InstallRecord::GetPath());
+    plan.recordhash = job->byhand ? InstallRecord::Hash("") : job->record->GetHash(); // by hand it is gone before
+    plan.list = Core::GetDiskPath(BuildFiles::GetPath());
     finishing = true;
     for (const WString& problem : plan.problems) Notify(problem, u"Error", true);
     finishing = false;
@@ -224,9 +222,7 @@ WString InstallPanel::RemoveBuild(const String& script)
         updateavailable = false;
         return {};
     }
-    ShowIdle(false);
-    statuslabel->SetText(u"Uninstalling...");
-    for (const auto& button : { uninstallbutton, launchbutton }) button->SetHidden(true);
+    ShowRemoval();
     job->running = std::make_shared<RunningScript>(path, job->installpath, RunningScript::ALONE);
     StartPolling();
     return {};

@@ -14,17 +14,41 @@ namespace Hub
 
 int LockPatience = 60;
 
-// Perl, which every Debian has. "place" puts the new files of an install in their places: all of them, or none. Each
-// step can be taken back: "steps" lists them, and "old" keeps what gave way. "restore" does so, also after a run that
-// was killed.
+// Perl, for whatever touches the files in the install folder. "place" puts the new ones of an install in their places:
+// all of them, or none. Each step can be taken back: "steps" lists them, and "old" keeps what makes place. "restore"
+// does so, also after a run that was killed. "remove" deletes the files of some marks.
 constexpr char EXCHANGE[] = R"perl(
 use strict;
+use File::Compare ();
 use IO::Handle;
 use POSIX ();
-my ($task, $install, $work) = @ARGV;
+use Time::HiRes ();
+my ($task, $install, $work, @marks) = @ARGV;
 my ($new, $old) = ("$work/new", "$work/old");
+my %own; # sizes and times of the build's files, by their names
+$SIG{PIPE} = "IGNORE"; # the client may be gone
 
 sub kind { !lstat $_[0] ? "" : -d _ ? "folder" : "file" } # a link is a file
+
+sub parts { # of a file, where each ends with a zero
+    open my $file, "<", $_[0] or return;
+    local $/ = "\0";
+    chomp(my @parts = <$file>);
+    return @parts;
+}
+
+# Whether a file is as a client has left it, or last seen it. All others are the user's. Earlier clients made no marks.
+sub isbuilds {
+    my ($path, $name) = @_;
+    my ($size, $time) = (Time::HiRes::lstat $path)[7, 9] or return 0;
+    return !%own || grep { $$_[0] == $size && abs($$_[1] - $time) < 1e-6 } @{ $own{$name} || [] };
+}
+
+sub isalike {
+    my ($one, $other) = @_;
+    return -l $other && readlink $one eq readlink $other if -l $one;
+    return !-l $other && -f $one && -f $other && !File::Compare::compare($one, $other);
+}
 
 # A name and all below it, the inner ones first. Those of folders end with a slash.
 sub list {
@@ -34,28 +58,67 @@ sub list {
     return ((map { list($top, "$name/$_") } grep { !/^\.\.?\z/ } readdir $folder), "$name/");
 }
 
+# Whether a name lies below a folder, and not behind a link.
+sub isbelow {
+    my ($folder, @parts) = ($_[0], split m{/}, $_[1]);
+    for (@parts) {
+        return 0 if $_ eq ".." || kind($folder) ne "folder";
+        $folder .= "/$_";
+    }
+    return @parts > 0;
+}
+
 # Tells of what would fail later. A file and a folder replace each other only where nothing but the old build is lost.
 # What lies behind a link is not the program's own.
 sub check {
-    my ($name, $isalike, $own) = @_;
+    my ($name, $issame) = @_;
     my ($folder) = "$install/$name" =~ m{(.*)/}s;
     if (kind($folder) eq "folder") {
         POSIX::access($folder, POSIX::W_OK() | POSIX::X_OK()) or die "$folder cannot be changed.\n";
         (stat $folder)[0] == (stat $work)[0] or die "$folder is on another disk.\n";
     }
-    return if $isalike && !-d "$install/$name";
-    for (list($install, $name)) { m{/\z} || $own->{$_} || !kind("$install/$_") or die "$install/$_ is in the way.\n" }
+    return if $issame;
+    for (list($install, $name)) {
+        m{/\z} || !kind("$install/$_") || isbuilds("$install/$_", $_) or die "$install/$_ is in the way.\n";
+    }
+}
+
+# Gives a file of the user its place again. Where that is taken, the file stays beside the new one; where its folder is
+# gone, in the program's.
+sub keep {
+    my ($kept, $name) = @_;
+    return if !isbelow($work, $kept);
+    my ($folder, $file) = $name =~ m{(.*/)?(.*)}s;
+    $folder = "" if !isbelow("$install/.", $name);
+    my ($place, $count) = ($folder . $file, 0);
+    $file =~ s/^(.{0,240})(?![\x80-\xBF]).*/$1/s; # no name has more than 255 bytes
+    $place = "$folder$file.saved" . (++$count > 1 ? $count : "") while kind("$install/$place");
+    rename "$work/$kept", "$install/$place" or die "$install/$place: $!\n";
+    print "Your own $name has made place for the build's. It is now $place.\n" if $count;
+}
+
+# Lets go of what has made place, and of what a broken install has taken back: all but the user's files.
+sub settle {
+    for my $i (0 .. $#_) {
+        my ($name) = $_[$i] =~ m{(.*[^/])}s;
+        for (isbelow($work, "old/$i") && kind("$old/$i") ? list($old, $i) : ()) {
+            my ($path, $was) = ("$old/$_", $name . substr $_, length $i);
+            if (m{/\z}) { rmdir $path }
+            elsif (isbuilds($path, $was) || isalike($path, "$install/$was")) { unlink $path }
+        }
+        keep("old/$i", $name) if kind("$old/$i");
+        keep("new/$name", $name) if kind("$new/$name") eq "file" && !isbuilds("$new/$name", $name);
+    }
+    unlink "$work/steps", "$work/done";
 }
 
 sub place {
-    open my $file, "<", "$work/own" or die "$work/own: $!\n";
-    my %own = map { chomp; ($_ => 1) } <$file>;
     my @steps;
     for (reverse list($new, ".")) {
         my ($name) = s{^\./}{} && m{(.*[^/])}s or next;
         my ($is, $was) = (kind("$new/$name"), kind("$install/$name"));
         next if $is eq "folder" && $was eq "folder";
-        check($name, $is eq $was, \%own);
+        check($name, $is eq $was);
         push @steps, $_;
     }
     mkdir $old;
@@ -70,36 +133,37 @@ sub place {
         !kind($path) || !$isfolder && link($path, $kept) || rename($path, $kept) or die "$path: $!\n";
         ($isfolder ? mkdir($path) : rename("$new/$name", $path)) or die "$path: $!\n";
     }
-    unlink "$work/steps";
-}
-
-# Whether a name lies below a folder, and not behind a link.
-sub isbelow {
-    my ($folder, @parts) = ($_[0], split m{/}, $_[1]);
-    for (@parts) {
-        return 0 if $_ eq ".." || kind($folder) ne "folder";
-        $folder .= "/$_";
-    }
-    return @parts > 0;
+    rename "$work/steps", "$work/done" or die "$work: $!\n"; # from here on the new build stays
+    settle(@steps);
 }
 
 # A stranger's archive may hold a work folder too, whose steps lead anywhere.
 sub restore {
-    open my $list, "<", "$work/steps" or return;
-    local $/ = "\0";
-    chomp(my @steps = <$list>);
+    my @steps = parts("$work/steps");
     for my $i (reverse 0 .. $#steps) {
         my ($name, $isfolder) = $steps[$i] =~ m{(.*[^/])(/?)}s;
         next if !isbelow("$install/.", $name) || !isbelow($work, "new/$name") || !isbelow($work, "old/$i");
         my ($path, $kept) = ("$install/$name", "$old/$i");
         if ($isfolder) { rmdir $path }
         elsif (!kind("$new/$name") && kind($path) eq "file") { rename $path, "$new/$name" or die "$path: $!\n" }
-        !kind($kept) || rename $kept, $path or die "$path: $!\n";
+        kind($path) || !kind($kept) || rename $kept, $path or die "$path: $!\n";
     }
-    unlink "$work/steps";
+    settle(@steps ? @steps : parts("$work/done"));
 }
 
-$task eq "place" ? place() : restore();
+sub remove {
+    for my $name (sort keys %own) {
+        my $path = "$install/$name";
+        next if !isbelow("$install/.", $name);
+        kind($path) || $!{ENOENT} or die "$path: $!\n";
+        !isbuilds($path, $name) || unlink $path or die "$path: $!\n";
+    }
+}
+
+for ($task eq "remove" ? @marks : parts("$work/own")) {
+    push @{ $own{$3} }, [$1, $2] if m{^(\d+) (-?\d+\.\d+) \./(.*)}s;
+}
+$task eq "place" ? place() : $task eq "remove" ? remove() : restore();
 )perl";
 
 constexpr char COMMON_TOOLS[] = R"sh(
@@ -160,15 +224,14 @@ check_record() {
 }
 
 # Takes back what this install or an earlier one has begun. The user may have a folder of such a name too. An archive may
-# have left folders that not even their owner can empty.
+# have left folders that not even their owner can empty. The file that tells whose the folder is goes last.
 discard_work() {
     for work in "$INSTALLPATH"/.update~*; do
-        if [ "$work" != "${WORKPATH:-}" ] && { [ -L "$work" ] || [ ! -f "$work/own" ] || [ ! -d "$work/new" ]; }; then
-            continue
-        fi
+        if [ -L "$work" ] || rmdir "$work" 2>/dev/null || [ ! -f "$work/own" ]; then continue; fi
         if [ -e "$work/steps" ]; then BROKEN_OFF=yes; fi
-        perl -e "$EXCHANGE" restore "$INSTALLPATH" "$work"
+        if [ -e "$work/steps" ] || [ -e "$work/done" ]; then perl -e "$EXCHANGE" restore "$INSTALLPATH" "$work"; fi
         chmod -R u+rwX "$work"
+        find "$work" -mindepth 1 -maxdepth 1 ! -name own -exec rm -rf {} +
         rm -rf "$work"
     done
 }
@@ -230,7 +293,7 @@ RunningScript::RunningScript(const WString& path, const WString& folder, Ending 
     using Platform::ChildProcess;
     if (ending == WITH_OWNER) call.arguments.push_back("watched");
     if (!TestWriteAccess(folder)) call.arguments.insert(call.arguments.begin(), "pkexec");
-    process = ChildProcess::Start(call, { ChildProcess::INPUT, ChildProcess::ERRORS });
+    process = ChildProcess::Start(call, { ChildProcess::INPUT, ChildProcess::OUTPUT, ChildProcess::ERRORS });
 }
 
 /// The script notices that its input is closed, also when it belongs to the administrator.
@@ -248,6 +311,8 @@ ScriptResult RunningScript::GetResult() const
 {
     if (!process) return { false, false, call.arguments[0] + " could not be started." };
     const int code = process->Wait();
+    for (const WString& line : WString(process->arrived[Platform::ChildProcess::OUTPUT]).Split(u"\n"))
+        if (!line.empty()) Print(ToHarmlessLine(line));
     const WString errors = Shorten(String(process->arrived[Platform::ChildProcess::ERRORS]).Trim(), 4000);
     for (const WString& line : errors.Split(u"\n"))
         if (!line.empty()) Print(ToHarmlessLine(line));

@@ -58,6 +58,10 @@ inside() {
     [ -x "$folder/" ] || [ -L "$folder" ] || fail "$folder cannot be entered."
 }
 
+remove() {
+    perl -e "$EXCHANGE" remove "$INSTALLPATH" "" "$@"
+}
+
 prune() {
     rmdir -- "$@" 2>/dev/null || : # somebody else's files are in there
 }
@@ -84,7 +88,7 @@ void UninstallPlan::Add(const nlohmann::json& names, const std::function<Kind(co
         const String name = SimplifyName(text);
         if (name.empty() || !problem.empty()) continue;
         const Kind kind = look(name);
-        if (kind == FILE) files.push_back(name);
+        if (kind == FILE && own.contains(name)) files.push_back(name);
         if (kind == FOLDER) folders.push_back(name);
         if (kind == MISSING) gone.push_back(name);
     }
@@ -97,14 +101,16 @@ String UninstallPlan::WriteScript() const
         for (const String& name : *names)
             for (String folder = ExtractDir(name); !folder.empty(); folder = ExtractDir(folder)) parents.insert(folder);
 
+    std::vector<String> marks;
+    for (const String& name : files) marks.push_back(own.at(name).front());
     String script = "#!/bin/sh\n# Directory where program is installed\n";
     script += WriteCommonTools(installpath) + TOOLS;
     if (!record.empty()) script += WriteCalls("check_record", { record, recordhash });
     script += "\n# Delete shortcuts\n" + WriteCalls("rm -f --", shortcuts);
-    script += "\n# Delete installed files\n" + WriteCallsInside("rm -f --", files);
+    script += "\n# Delete installed files\n" + WriteCalls("remove", marks);
     script += "\n# Remove the folders that are empty now\n";
     for (const String& folder : parents) script += WriteCallsInside("prune", { folder });
-    if (!record.empty()) script += WriteCalls("as_user rm -f --", { record });
+    if (!record.empty()) script += WriteCalls("as_user rm -f --", { record, list });
     return script + "unlock\n";
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/WString.h"
+#include "Client/BuildFiles.h"
 
 #include <nlohmann/json_fwd.hpp>
 
@@ -14,7 +14,7 @@ using namespace Corvane;
 
 /// Removes what the installed-file record lists, and nothing else.
 ///
-///     UninstallPlan plan{ "/opt/editor" };
+///     UninstallPlan plan{ "/opt/editor", BuildFiles(record, "/opt/editor").present };
 ///     plan.Add(record["files"], [&](const String& name) { return LookBelow(plan.installpath, name); });
 ///     for (const auto& problem : plan.problems) Notify(problem, u"Error", true);
 ///     script->WriteString(plan.WriteScript(), false);
@@ -33,11 +33,13 @@ struct UninstallPlan
     String WriteScript() const;
 
     String installpath;
-    std::vector<String> shortcuts; // full paths
+    std::map<std::string, BuildFiles::Marks> own = {}; // the build's files: all others stay
+    std::vector<String> shortcuts;                     // full paths
     std::vector<String> files;
     std::vector<String> folders;   // in the places of files: an empty one goes too
     std::vector<String> gone;      // their folders may still be there
     String record, recordhash;     // of what is installed; a script that finds another one changes nothing
+    String list;                   // of marks; goes with the record
     std::vector<WString> problems; // one for each name with a character that is not allowed
 };
 

@@ -5,7 +5,7 @@ build_packages=(g++ cmake ninja-build pkg-config ccache lld nlohmann-json3-dev l
     libstb-dev libx11-dev libxext-dev libxi-dev libxrandr-dev libxcursor-dev libxres-dev libevdev-dev libsecret-1-dev libglib2.0-dev
     libglew-dev libspirv-cross-c-shared-dev spirv-tools libdraco-dev libvorbis-dev libmpg123-dev librecast-dev libopenal-dev
     libbullet-dev)
-run_packages=(zenity xdg-utils pkexec libarchive-tools ca-certificates fonts-dejavu-core libgl1 libglx-mesa0 libgl1-mesa-dri)
+run_packages=(zenity xdg-utils pkexec libarchive-tools perl ca-certificates fonts-dejavu-core libgl1 libglx-mesa0 libgl1-mesa-dri)
 test_packages=(libgtest-dev libgmock-dev libbenchmark-dev libglm-dev libcpp-httplib-dev libxtst-dev xvfb xauth openbox
     x11-xserver-utils python3 openssl curl glslang-tools lame vorbis-tools)
 

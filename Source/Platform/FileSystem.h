@@ -30,6 +30,7 @@ struct FileInfo
 };
 
 FileInfo GetFileInfo(const std::string& path); ///< links are followed
+FileInfo GetLinkInfo(const std::string& path); ///< a link tells of itself, as another kind
 std::vector<std::string> ListFolder(const std::string& path);
 
 /// A lock on a folder for as long as it lives, as the tool "flock" takes one; unless another program holds one already.

@@ -4,6 +4,7 @@
 #include "Client/ShellScript.h"
 #include "Client/UninstallPlan.h"
 #include "Files/Process.h"
+#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -117,10 +118,24 @@ protected:
         return RunProgram({ u"setpriv", u"--reuid=65534", u"--regid=65534", u"--clear-groups", u"/bin/sh", u"script" });
     }
 
-    String WriteRemoval(const json& names) const
+    /// As the client has seen a file of the build.
+    std::string Mark(const std::string& name) const
+    {
+        return MarkFile(Platform::GetLinkInfo(plan.installpath + "/" + name), name);
+    }
+
+    /// Whatever is there counts as the build's.
+    UninstallPlan PlanRemoval() const
     {
         UninstallPlan removal;
         removal.installpath = plan.installpath;
+        for (const auto& [name, text] : GetTree(plan.installpath)) removal.own[name] = { Mark(name) };
+        return removal;
+    }
+
+    String WriteRemoval(const json& names) const
+    {
+        UninstallPlan removal = PlanRemoval();
         removal.Add(names, [&](const String& name) { return LookBelow(plan.installpath, name); });
         return removal.WriteScript();
     }
@@ -180,6 +195,7 @@ TEST_F(ScriptTest, InstallsFilesAndArchivesWhateverTheirNames)
     Put(plan.installpath + "/Editor.exe", "old");
     Put(plan.installpath + "/Projects/mine", "mine");
     plan.programs = { "Editor.exe", "Data/tool" };
+    plan.replaceable = { Mark("Editor.exe") };
 
     ASSERT_EQ(Run(plan.WriteScript()), 0);
     Tree tree = GetTree();
@@ -235,6 +251,13 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     } cases[] = {
         { "a missing file", [&] { plan.files.push_back({ "nowhere" }); } },
         { "a damaged archive", [&] { DownloadArchive("a.zip", "fine"), Put(downloads / "a.zip", "PK\3\4 no more"); } },
+        { "a wrong byte",
+          [&]
+          {
+              DownloadEntries("e.zip", "('x', 0o100644, 'right')"); // not packed
+              std::string archive = Get(downloads / "e.zip");
+              Put(downloads / "e.zip", archive.replace(archive.find("right"), 5, "wrong"));
+          } },
         { "a full disk", [&] { DownloadArchive("b.zip", "fine"); }, "exec >/dev/null 2>&1; ulimit -f 20\n" },
         { "a link that leads out", [&] { DownloadArchive("c.zip", "leak"), DownloadArchive("way/d.zip", "fine"); } },
         { "a folder in the way", [&] { Put(plan.installpath + "/folder/mine", ""), Download("folder", ""); } },
@@ -250,7 +273,7 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
         EXPECT_EQ(tree, before) << one.name;
         EXPECT_EQ(Get(downloads / "Editor.exe"), "new") << one.name;
     }
-    EXPECT_FALSE(fs::exists(downloads / "a.zip")) << "would fail for ever";
+    EXPECT_FALSE(fs::exists(downloads / "a.zip") || fs::exists(downloads / "e.zip")) << "would fail for ever";
     EXPECT_TRUE(fs::exists(downloads / "b.zip"));
     EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
 }
@@ -281,7 +304,7 @@ TEST_F(ScriptTest, WhateverStepFailsTheOldBuildStaysWhole)
         {
             plan.files.clear();
             for (const char* name : { "a/x/y", "b", "f/g", "f/h", "link", "n/e/w" }) Download(name, "new");
-            plan.replaceable = { "a", "b/c/d" };
+            plan.replaceable = { Mark("a"), Mark("b/c/d"), Mark("f/g"), Mark("link") };
             code = RunBroken("place", step, iskill, plan.WriteScript());
             ASSERT_TRUE(code == 0 ? step > 10 : step < 30);
             if (code == 0) break;
@@ -307,13 +330,55 @@ TEST_F(ScriptTest, TheOldBuildComesBackWholeWhenThatIsBrokenOffToo)
         const Tree before = GetTree();
         plan.files.clear();
         for (const char* name : { "a", "b/c", "f/g", "f/h" }) Download(name, "new");
-        plan.replaceable = { "b" };
+        plan.replaceable = { Mark("a"), Mark("b"), Mark("f/g") };
         ASSERT_NE(RunBroken("place", 7, true, plan.WriteScript()), 0);
         ASSERT_NE(GetTree(), before);
         code = RunBroken("restore", step, step % 2 == 0, WriteRemoval(json::array()));
         EXPECT_EQ(Run(WriteRemoval(json::array())), 0) << step;
         EXPECT_EQ(GetTree(), before) << step;
     }
+}
+
+/// It is his where the client has not seen it so.
+TEST_F(ScriptTest, WhatTheUserHasSavedIsKeptWhereverTheScriptIsBrokenOff)
+{
+    const std::string longname(254, 'n');
+    for (int step = 1, code = 1; code != 0; ++step)
+    {
+        ASSERT_LT(step, 30);
+        fs::remove_all(plan.installpath.c_str());
+        for (const char* name : { "build's", "saved/since", "folder/old" }) Put(plan.installpath + "/" + name, "old");
+        plan.replaceable = { Mark("build's"), Mark("saved/since"), Mark("folder/old") };
+        plan.files.clear();
+        for (const std::string& name : { std::string("build's"), std::string("saved/since"), std::string("same"),
+                                         std::string("folder"), longname })
+            Download(name, "new");
+        Put(plan.installpath + "/same", "new");
+        Put(plan.installpath + "/saved/since", "his");
+        Put(plan.installpath + "/saved/since.saved", "older");
+        Put(plan.installpath + "/" + longname, "long");
+        const Tree before = GetTree(), after = { { "build's", "new" },
+                                                 { "folder", "new" },
+                                                 { "same", "new" },
+                                                 { "saved/since", "new" },
+                                                 { "saved/since.saved", "older" },
+                                                 { "saved/since.saved2", "his" },
+                                                 { longname, "new" },
+                                                 { longname.substr(0, 240) + ".saved", "long" } };
+        code = RunBroken("place", step, true, plan.WriteScript());
+        EXPECT_EQ(Run(WriteRemoval(json::array())), 0) << step;
+        EXPECT_THAT(GetTree(), testing::AnyOf(before, after)) << step;
+        EXPECT_TRUE(code != 0 || GetTree() == after);
+    }
+}
+
+TEST_F(ScriptTest, ItsEndIsSeenHoweverMuchItHasTold)
+{
+    Put("script", "seq 100000 >&2; exit 1");
+    const RunningScript script((folder / "script").string(), folder.string(), RunningScript::ALONE);
+    for (int i = 0; i < 3000 && !script.HasEnded(); ++i) Sleep(10);
+    ASSERT_TRUE(script.HasEnded());
+    EXPECT_EQ(script.GetResult().reason, u"1");
 }
 
 /// It comes with an archive, or with the build itself. Only the client's own tells truly what to take back.
@@ -507,8 +572,7 @@ TEST_F(ScriptTest, UninstallRemovesTheProgramsOwnFilesOnly)
                          json::array({ "mine" }),
                          // What no script may hold
                          "mine'; rm -rf .", "100%", "caf\u00E9" };
-    UninstallPlan removal;
-    removal.installpath = plan.installpath;
+    UninstallPlan removal = PlanRemoval();
     removal.shortcuts = { (folder / "Old.desktop").string() };
     removal.Add(names, [&](const String& name) { return LookBelow(removal.installpath, name); });
     EXPECT_THAT(removal.problems, ElementsAre(u"Illegal character \"'\" detected in uninstall file(mine'; rm -rf .)",
@@ -532,8 +596,7 @@ TEST_F(ScriptTest, UninstallLeavesWhatALinkHasReplacedSince)
 {
     Put(plan.installpath + "/Scripts/a.lua", "");
     Put("outside/a.lua", "mine");
-    UninstallPlan removal;
-    removal.installpath = plan.installpath;
+    UninstallPlan removal = PlanRemoval();
     removal.Add(json::array({ "Scripts/a.lua" }), [](const String&) { return UninstallPlan::FILE; });
     fs::remove_all((plan.installpath + "/Scripts").c_str()); // after the script was written, before it is run by hand
     fs::create_directory_symlink(folder / "outside", (plan.installpath + "/Scripts").c_str());

@@ -251,7 +251,7 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
 
     SetBuild(2000, { good, { "common/Editor.exe", Text("one"), 1000 } });
     EXPECT_THAT(Install(), IsEmpty());
-    const Tree installed = { { "Editor.exe", "one" }, { "sound", "one" } };
+    const Tree installed = { { "Editor.exe", "one" }, { "Editor.exe.saved", "mine" }, { "sound", "one" } };
     const Lines record = GetRecord();
     EXPECT_EQ(GetTree(), installed);
 
@@ -324,6 +324,60 @@ TEST_F(InstallTest, ANewerFileIsReplacedUnlessItIsTheUsers)
     EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(GetTree(),
               Tree({ { "back", "new" }, { "changed", "mine" }, { "from the future", "x" }, { "unpacked", "new" } }));
+}
+
+/// Times prove nothing: those of the user's files are older than the build's here.
+TEST_F(InstallTest, WhatMakesPlaceIsKeptWhenItIsTheUsers)
+{
+    const auto offer = [&](uint64_t time)
+    {
+        const std::string text = std::to_string(time);
+        SetBuild(time, { { "common/A.zip", Archive({ { "packed", text }, { "packed too", text } }), time },
+                         { time == 2000 ? "common/first" : "common/later", Text(text), time },
+                         { "common/listed", Text(text), time } });
+        page() ? page()->StartChannelsRequest() : OpenPage();
+    };
+    offer(2000);
+    EXPECT_THAT(Install(), IsEmpty());
+    for (const char* name : { "packed", "listed", "later" })
+    {
+        Put(name, "mine");
+        SetFileTime(folder + "/" + name, 1);
+    }
+    for (const char* time : { "3000", "4000" })
+    {
+        offer(std::stoi(time));
+        EXPECT_THAT(Update(), IsEmpty());
+        EXPECT_EQ(GetTree(), Tree({ { "first", "2000" },
+                                    { "later", time },
+                                    { "later.saved", "mine" },
+                                    { "listed", time },
+                                    { "listed.saved", "mine" },
+                                    { "packed", time },
+                                    { "packed too", time },
+                                    { "packed.saved", "mine" } }));
+    }
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "later.saved", "mine" }, { "listed.saved", "mine" }, { "packed.saved", "mine" } }));
+}
+
+TEST_F(InstallTest, FilesThatAreGoneComeBackAndNothingElseChanges)
+{
+    SetBuild(2000, { { "common/A.zip", Archive({ { "a/gone", "a" }, { "a/changed", "a" }, { "kept", "a" } }), 1500 },
+                     { "common/B.zip", Archive({ { "b", "b" } }), 1500 },
+                     { "common/listed", Text("c"), 1500 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    Put("a/changed", "mine");
+    for (const char* name : { "a/gone", "listed" }) std::filesystem::remove(folder + "/" + name);
+    page()->StartChannelsRequest();
+    EXPECT_EQ(GetStatus(), "An update is available");
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(),
+              Tree({ { "a/changed", "mine" }, { "a/gone", "a" }, { "b", "b" }, { "kept", "a" }, { "listed", "c" } }));
+    EXPECT_EQ(GetStatus(), "Application is up to date");
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "a/changed", "mine" } }));
 }
 
 TEST_F(InstallTest, ABuildThatAnotherClientRemovesMeanwhileIsNotHalfReplaced)

@@ -1,5 +1,6 @@
 #include "Tests/Client/InstallFixture.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/InstallRecord.h"
 #include "Client/Settings.h"
 #include "Files/Buffer.h"
@@ -17,8 +18,9 @@
 using namespace Corvane;
 namespace fs = std::filesystem;
 
-/// Random builds come and go, while clients are killed, disks are full and settings lost. Whatever happens, the user's
-/// files stay as they are, and the build is whole: the old one or the new one.
+/// Random builds come and go, while clients are killed, disks are full and settings lost, and the user goes on working
+/// on the same files. Whatever happens, all that he has written is still there, and the build is whole: the old one or
+/// the new one.
 class RandomInstallTest : public InstallTest
 {
 protected:
@@ -93,39 +95,95 @@ protected:
         return fs::is_regular_file(status) ? LoadString(path.string()).substr(0, 100) : "";
     }
 
+    /// Writes a text that no other file has, with the size of what was there or not, at a time that says nothing.
+    void Save(const std::string& name)
+    {
+        const fs::path path = fs::path(folder) / name, beside = folder + "/../beside/new";
+        std::string text = "mine " + std::to_string(++count) + " ";
+        std::error_code error;
+        const size_t size = fs::is_regular_file(path, error) ? fs::file_size(path, error) : 0;
+        const bool issamesize = Roll(2) == 0 && !error && size >= text.size();
+        if (issamesize) text.resize(size, '.');
+        const bool isatonce = Roll(2) == 0 || fs::is_symlink(fs::symlink_status(path, error));
+        std::ofstream(isatonce ? beside : path) << text;
+        if (Roll(2) == 0) SetFileTime((isatonce ? beside : path).string(), Roll(2) == 0 ? 1 : std::time(nullptr) + 60);
+        if (isatonce) fs::rename(beside, path, error);
+        if (!error) mine[name] = text.substr(0, 100);
+    }
+
+    void Link(const std::string& name)
+    {
+        const fs::path path = fs::path(folder) / name, beside = folder + "/../beside/new";
+        std::error_code error;
+        fs::create_symlink((Roll(2) ? "../beside/old " : "nowhere ") + std::to_string(++count), beside);
+        const std::string text = Describe(beside);
+        fs::rename(beside, path, error);
+        if (error)
+            fs::remove(beside);
+        else
+            mine[name] = text;
+    }
+
+    void Rename(const std::string& name)
+    {
+        const std::string other = name + " of " + std::to_string(++count);
+        std::error_code error;
+        fs::rename(fs::path(folder) / name, fs::path(folder) / other, error);
+        if (error) return;
+        mine.erase(name);
+        mine[other] = Describe(fs::path(folder) / other); // the build's text too, from now on
+        missing.insert(name);
+    }
+
+    /// What the user does to a build's file, also while a script is at work on it.
+    void Change(const std::string& name)
+    {
+        const int what = Roll(4);
+        what == 0 ? Link(name) : what == 1 ? Rename(name) : Save(name);
+    }
+
     void ChangeUserFiles()
     {
         const std::string names[] = { "notes.txt",        ".update~",          "test1.txt",     "Scripts/mine.lua",
                                       "Projects/mine",    ".update~mine/new",  "Data/c",        "Materials/wood.mat",
                                       "Materials/my/own", "Projects/demo/map", "Editor.exe",    "../beside/Editor.exe",
                                       "Scripts",          "Scripts/Main.lua",  "../beside/old", "Sounds/a b.wav" };
-        const std::set<String> record = Hub::InstallRecord().GetNames();
         for (int i = Roll(4); i > 0; --i)
         {
             const std::string name = Pick(names) + (Roll(3) == 0 ? " 2" : "");
             const fs::path path = fs::path(folder) / name;
-            const bool isbuilds = record.contains(name) && fs::is_regular_file(fs::symlink_status(path));
-            bool isfree = isbuilds || (!record.contains(name) && !fs::exists(fs::symlink_status(path)));
+            if (fs::is_regular_file(fs::symlink_status(path)))
+            {
+                Change(name);
+                continue;
+            }
+            bool isfree = !fs::exists(fs::symlink_status(path));
             for (fs::path parent = path.parent_path(); parent != folder && parent.has_relative_path();
                  parent = parent.parent_path())
                 isfree &= !fs::exists(fs::symlink_status(parent)) || fs::is_directory(fs::symlink_status(parent));
             if (!isfree) continue;
             fs::create_directories(path.parent_path());
-            if (!isbuilds && Roll(3) == 0)
-                fs::create_symlink(Roll(2) ? "../beside/old" : "nowhere", path);
-            else
-                std::ofstream(path) << "mine " << ++count;
-            if (isbuilds)
-                SetFileTime(path.string(), std::time(nullptr) + 60); // than the installs before
-            else if (Roll(2) && fs::is_regular_file(fs::symlink_status(path)))
-                SetFileTime(path.string(), 1);
-            mine[name] = Describe(path);
+            Roll(3) == 0 ? Link(name) : Save(name);
         }
         if (mine.empty() || Roll(3) != 0) return;
         const auto one = std::next(mine.begin(), Roll(static_cast<int>(mine.size())));
         fs::remove(fs::path(folder) / one->first);
-        installed.erase(one->first); // where it stood in for the build's
+        missing.insert(one->first); // where it stood in for the build's
         mine.erase(one);
+    }
+
+    /// Waits for a client, while its user works on.
+    int WaitAtWork(Platform::ChildProcess& client)
+    {
+        int code = -1;
+        for (const uint64_t end = Millisecs() + PATIENCE; code < 0 && Millisecs() < end;)
+        {
+            code = client.Wait(Roll(100));
+            const Tree& build = Roll(2) && !installed.empty() ? installed : offered;
+            const std::string name = std::next(build.begin(), Roll(static_cast<int>(build.size())))->first;
+            if (fs::is_regular_file(fs::symlink_status(fs::path(folder) / name))) Change(name);
+        }
+        return code;
     }
 
     /// Lets a user press a button in a client of his own.
@@ -167,8 +225,8 @@ protected:
         }
         const auto second =
             trouble == TWO_CLIENTS ? StartClient(Roll(2) ? "uninstall" : "update", trouble, true) : client;
-        EXPECT_GE(second->Wait(PATIENCE), 0);
-        const int code = client->Wait(PATIENCE);
+        EXPECT_GE(WaitAtWork(*second), 0);
+        const int code = WaitAtWork(*client);
         EXPECT_TRUE(code == 0 || (code > 0 && trouble != NONE && trouble != LOST_SETTINGS));
         EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
     }
@@ -179,40 +237,48 @@ protected:
         const auto isthere = [&](const auto& file)
         {
             const auto found = present.find(file.first);
-            return mine.contains(file.first) || (found != present.end() && found->second == file.second);
+            return mine.contains(file.first) || missing.contains(file.first) ||
+                   (found != present.end() && found->second == file.second);
         };
         return !build.empty() && std::ranges::all_of(build, isthere);
     }
 
     void Check(const std::string& button, Trouble trouble)
     {
-        const auto isreplaced = [&](const auto& file)
+        Tree present, places; // by text
+        for (const std::string& top : { folder, folder + "/../beside" })
+            for (const auto& entry : fs::recursive_directory_iterator(top))
+                if (!entry.is_directory() || entry.is_symlink())
+                    places[Describe(entry.path())] = entry.path().lexically_relative(folder);
+        for (const auto& [name, text] : std::exchange(mine, {}))
         {
-            const std::string text = Describe(fs::path(folder) / file.first);
-            const bool isbuilds =
-                offered.contains(file.first) && (text.starts_with("build ") || trouble == TWO_CLIENTS);
-            EXPECT_TRUE(text == file.second || isbuilds) << file.first << " was " << file.second << ", is " << text;
-            return text != file.second;
-        };
-        std::erase_if(mine, isreplaced);
-        Tree present;
+            const bool isthere = Describe(fs::path(folder) / name) == text;
+            EXPECT_TRUE(isthere || places.contains(text)) << name << " was " << text;
+            mine[isthere ? name : places[text]] = text;
+        }
         for (const auto& entry : fs::recursive_directory_iterator(folder))
-            if (const std::string text =
-                    entry.is_symlink() || entry.is_directory() ? "" : LoadString(entry.path().string());
-                text.starts_with("build "))
-                present[entry.path().lexically_relative(folder)] = text;
+        {
+            const std::string name = entry.path().lexically_relative(folder);
+            const std::string text =
+                entry.is_symlink() || entry.is_directory() ? "" : LoadString(entry.path().string());
+            if (!text.starts_with("build ") || mine.contains(name)) continue;
+            EXPECT_EQ(name.find(".saved"), std::string::npos) << "a copy of the build's " << text.substr(0, 100);
+            present[name] = text;
+        }
         const bool isnew = IsWhole(offered, present);
         EXPECT_TRUE(present.empty() || isnew || IsWhole(installed, present));
         const bool iscalm = TakeBoxes().empty() && (trouble == NONE || trouble == LOST_SETTINGS);
         EXPECT_TRUE(!iscalm || (button == "uninstall" ? present.empty() : isnew));
         if (isnew || present.empty()) installed = isnew ? offered : Tree();
+        for (const std::string& name : std::exchange(missing, {})) installed.erase(name);
     }
 
     std::mt19937 random;
     uint64_t time = 1000;
     int count = 0;
-    Tree offered, installed; // builds
-    Tree mine;               // what the user has in the install folder and beside it
+    Tree offered, installed;       // builds
+    Tree mine;                     // what the user has in the install folder and beside it
+    std::set<std::string> missing; // what he has taken away since the last look
 
 private:
     const std::unique_ptr<Platform::ChildProcess> screen; // a second one

@@ -1,5 +1,6 @@
 #include "Tests/Client/InstallFixture.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/InstallRecord.h"
 #include "Client/Settings.h"
 #include "Client/SettingsPanel.h"
@@ -86,6 +87,23 @@ TEST_F(UninstallTest, WhatTheUserHasChangedStays)
                                 { "Sounds/a b.wav", "months of work" } }));
 }
 
+/// Its files have new times, so only their sums tell whose they are.
+TEST_F(UninstallTest, ACopyOfTheFolderIsStillTheBuild)
+{
+    Prepare();
+    const std::string original = folder + " before";
+    std::filesystem::rename(folder, original);
+    EXPECT_EQ(RunProgram({ u"cp", u"-r", original, folder }), 0);
+    std::filesystem::remove_all(original);
+    Put("Scripts/Start/a.lua", "b"); // as long as it was
+    SetBuild(3000, { { "common/Editor.exe", Text("new"), 2500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree()["Editor.exe"], "new");
+    EXPECT_THAT(Uninstall(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/Start/a.lua", "b" }, { "Scripts/mine", "mine" } }));
+}
+
 /// It has no times. What an update leaves as newer is the user's from then on.
 TEST_F(UninstallTest, WhatTheUserHasChangedStaysAlsoWithAnEarlierClientsRecord)
 {
@@ -93,6 +111,7 @@ TEST_F(UninstallTest, WhatTheUserHasChangedStaysAlsoWithAnEarlierClientsRecord)
     json record = LoadJson(InstallRecord::GetPath());
     for (const char* key : { "archives", "time" }) record.erase(key);
     SaveJson(record, InstallRecord::GetPath());
+    EXPECT_TRUE(DeleteFile(BuildFiles::GetPath()));
     Put("Scripts/Start/a.lua", "months of work");
     for (const int time : { 3000, 4000 })
     {

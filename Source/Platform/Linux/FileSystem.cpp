@@ -46,6 +46,12 @@ FileInfo GetFileInfo(const std::string& path)
     return stat(path.c_str(), &status) == 0 ? ToFileInfo(status) : FileInfo();
 }
 
+FileInfo GetLinkInfo(const std::string& path)
+{
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 ? ToFileInfo(status) : FileInfo();
+}
+
 FolderLock::FolderLock(const std::string& folder)
     : handle(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
       refused(handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)

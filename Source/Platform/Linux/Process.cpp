@@ -211,7 +211,11 @@ int ChildProcess::Wait(int milliseconds)
         if (milliseconds >= 0)
         {
             pause = static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count());
-            if (pause <= 0) break;
+            if (pause <= 0)
+            {
+                Exchange(0); // whoever only asks now and then must not let it wait for ever
+                break;
+            }
         }
         if (handle < 0) pause = pause < 0 ? SLICE : std::min(pause, SLICE);
         Exchange(pause, handle, POLLIN);
