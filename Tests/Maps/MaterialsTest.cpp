@@ -237,6 +237,30 @@ TEST_F(SavedMaterials, GetBackWhatNoFileHolds)
     EXPECT_EQ(material->GetTexture(), screens[1]);
 }
 
+TEST_F(SavedMaterials, StayThoseOfWhatALoadGivesBack)
+{
+    const auto player = CreatePivot(world);
+    const auto glow = CreateMaterial(); // a script holds it
+    auto level = MakeScene({ CreateBox(world), CreateBox(world) });
+    for (const auto& box : level->entities) box->SetMaterial(glow);
+    ASSERT_TRUE(level->Save(u"a.map"));
+    const auto loadanew = [&](std::shared_ptr<Scene>& map)
+    {
+        map->entities.at(0)->SetParent(player);
+        glow->SetColor(1, 0, 0, 1);
+        map = nullptr;
+        map = LoadMap(world, u"a.map");
+    };
+    loadanew(level);
+    for (const auto& box : level->entities) EXPECT_EQ(box->GetMaterial(), glow);
+    EXPECT_EQ(glow->GetColor(), Vec4(1));
+
+    auto twin = LoadMap(world, u"a.map");
+    loadanew(twin);
+    for (const auto& box : twin->entities) EXPECT_EQ(box->GetMaterial()->GetColor(), Vec4(1));
+    EXPECT_EQ(glow->GetColor(), Vec4(1, 0, 0, 1)) << "the first level wears it";
+}
+
 TEST_F(SavedMaterials, ShareATextureInMaps)
 {
     const auto pixmap = CreatePixmap(64, 64);

@@ -502,10 +502,9 @@ protected:
         return scene;
     }
 
-    /// As a load does it below an unevenly scaled parent, and each move.
+    /// As a load and each move do it to what hangs, or has hung, below an unevenly scaled parent.
     static void Slant(Entity& entity)
     {
-        if (!entity.parent) return;
         const Vec3 place = entity.GetPosition(true);
         entity.UpdateMatrix(true);
         EXPECT_LT(entity.GetPosition(true).DistanceToPoint(place), 0.01f) << "a thing has jumped";

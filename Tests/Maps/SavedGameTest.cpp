@@ -409,6 +409,30 @@ TEST_F(SavedGames, ALoadGivesWhatSomebodyStillHoldsBackAsItWasSaved)
         end)"));
 }
 
+TEST_F(SavedGames, WhatIsTakenWithAPartOfAPrefabBringsThatBack)
+{
+    {
+        const auto post = CreatePivot(world);
+        CreatePivot(world)->SetParent(post);
+        ASSERT_TRUE(MakeScene({ post })->Save(u"post.pfb"));
+    }
+    const auto player = CreatePivot(world);
+    auto level = MakeScene({ LoadPrefab(world, u"post.pfb") });
+    {
+        const std::shared_ptr<Entity> post = level->entities.at(0), shade = CreatePivot(world), bulb = post->kids.at(0);
+        shade->SetParent(post);
+        bulb->SetParent(shade);
+        ASSERT_TRUE(level->Save(u"a.map"));
+        shade->SetParent(player);
+    }
+    level = nullptr;
+    level = LoadMap(world, u"a.map");
+    const auto post = level->entities.at(0);
+    EXPECT_TRUE(player->kids.empty());
+    ASSERT_EQ(post->kids.size(), 1u);
+    EXPECT_EQ(post->kids[0]->kids.size(), 1u);
+}
+
 TEST_F(SavedGames, PastingAPartGivesACopyAndReloadsKnowWhichIsWhich)
 {
     const auto post = CreatePivot(world), lamp = CreatePivot(world), bulb = CreatePivot(world);

@@ -613,11 +613,13 @@ bool Entity::LoadKids(Json& object, std::shared_ptr<Stream> stream, std::shared_
     for (Json& element : *elements)
     {
         Rewind(stream, start);
-        const bool ispresent = scene && scene->FindPresent(element);
-        if (!ProvidedKids::IsMeant(element, scene.get(), existing || ispresent))
+        const auto present = scene ? scene->FindPresent(element) : nullptr;
+        if (!ProvidedKids::IsMeant(element, scene.get(), existing || present))
         {
-            const bool isdouble = ispresent && !existing && IsProvided(element); // the file has brought another
-            if (const auto part = isdouble ? provided.Find(element) : nullptr) part->SetParent(nullptr);
+            // The file may have brought another. Below what was there before, that can only be a prefab's.
+            const bool maybedouble = present && IsProvided(element) && (!existing || element.contains("prefabuuid"));
+            const auto part = maybedouble ? provided.Find(element) : nullptr;
+            if (part && part != present) part->SetParent(nullptr);
             CreateEntityFromJson(GetWorld(), element, stream, scene, flags, extra, GetSelf());
             continue;
         }

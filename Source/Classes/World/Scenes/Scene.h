@@ -170,7 +170,10 @@ private:
     // SceneOwners.cpp
     void Own(Entity& entity); ///< unless a scene that is there does
     void FindGuests(const std::vector<std::shared_ptr<Entity>>& roots, const std::vector<std::shared_ptr<Entity>>& all);
-    bool ListPresent(const World& world, nlohmann::json& object, const std::string& carrier);
+    void ListPresent(const World& world, nlohmann::json& object, const std::string& carrier);
+    bool GiveUpIncomplete(nlohmann::json& object);
+    bool Restores() const;
+    static bool IsInAnyScene(const std::string& uuid, const Asset& asset);
     void Restore(const std::shared_ptr<Entity>& entity);
     void DropCopies() const;
     void HangWaiting();

@@ -253,12 +253,15 @@ bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, cons
         ReadEnvironment(*world, Member(content, "environment"));
     }
     for (const Json& navmesh : GetElements(content, "navmeshes")) ReadNavMesh(world, navmesh, stream);
+    if (objects) uuids.Reserve(objects->size());
+    if (objects && !isprefab && !(flags & LOAD_EXISTING_ENTITIES))
+    {
+        for (Json& object : *objects) ListPresent(*world, object, "");
+        for (size_t i = 0; i < objects->size() && !present.empty(); i++) GiveUpIncomplete((*objects)[i]);
+    }
     if (materials.empty() && meshes.empty()) ReadTables(content, stream, flags); // a prefab keeps its own
     if (!objects) return true;
 
-    uuids.Reserve(objects->size());
-    if (!isprefab && !(flags & LOAD_EXISTING_ENTITIES))
-        for (Json& object : *objects) ListPresent(*world, object, "");
     for (Json& object : *objects)
     {
         Rewind(stream, binarybase);

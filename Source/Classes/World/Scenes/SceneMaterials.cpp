@@ -1,5 +1,5 @@
 // Which materials and textures a map means. Those without files are known by uuids, as entities are: a reload finds
-// them wherever they are by now, and a load makes others.
+// them wherever they are by now, and a load makes others, unless it restores what wears them.
 
 #include "Files/Buffer.h"
 #include "Graphics/Materials/Material.h"
@@ -31,8 +31,8 @@ Names& GetNamesElsewhere()
 
 void Insert(Names& names, const std::string& uuid, const std::shared_ptr<Asset>& asset)
 {
-    names.insert_or_assign(uuid, asset);
-    if (names.size() >= 1024 && std::has_single_bit(names.size())) // now and then
+    const bool added = names.insert_or_assign(uuid, asset).second;
+    if (added && names.size() >= 1024 && std::has_single_bit(names.size())) // now and then
         std::erase_if(names, [](const auto& entry) { return entry.second.expired(); });
 }
 
@@ -131,16 +131,17 @@ template<class Kind>
 std::shared_ptr<Kind> Scene::IdentifyAsset(const std::string& uuid, const std::shared_ptr<Kind>& saved, bool existing)
 {
     const auto* const known = existing ? FindAsset(uuid) : nullptr;
-    const auto present = known ? std::dynamic_pointer_cast<Kind>(known->lock()) : nullptr;
-    if (present && PutBack(*present, saved)) return present;
-    AddAsset(uuid, saved);
-    return saved;
+    auto asset = known ? std::dynamic_pointer_cast<Kind>(known->lock()) : nullptr;
+    const bool isload = !present.empty(); // which leaves alone what other scenes have
+    if (!asset || (isload && IsInAnyScene(uuid, *asset)) || !PutBack(*asset, saved)) asset = saved;
+    AddAsset(uuid, asset);
+    return asset;
 }
 
 /// What fails leaves an empty entry, so that the numbers of the others stay right.
 void Scene::ReadMaterials(const Json::array_t& list, const std::shared_ptr<Stream>& stream, int flags)
 {
-    const bool existing = flags & LOAD_EXISTING_ENTITIES;
+    const bool existing = (flags & LOAD_EXISTING_ENTITIES) || Restores();
     MapTextures textures;
     textures.identify = [&](const std::string& uuid, std::shared_ptr<Texture> saved)
     {
