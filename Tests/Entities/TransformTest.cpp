@@ -484,6 +484,14 @@ TEST_F(Hierarchies, ScriptsFindEntitiesByNameTagAndUuid)
         for i = 1, 4 do scene:AddEntity(CreatePivot(world)) end
         for _, entity in ipairs(scene.entities) do scene:RemoveEntity(entity) end
         assert(#scene.entities == 0)
+        for i = 1, 20 do scene:AddEntity(CreatePivot(world)) end
+        local old = { table.unpack(scene.entities) }
+        for i, entity in ipairs(scene.entities) do
+            assert(entity == old[i])
+            scene.entities[i] = CreatePivot(world)
+            scene:AddEntity(CreatePivot(world))
+        end
+        assert(#scene.entities == 40)
         assert(world:GetEntity(axe:GetUuid()) == axe and axe:GetUuid() ~= arm:GetUuid())
 
         hand:SetParent(world)

@@ -1,3 +1,4 @@
+#include "Entities/Cameras/Camera.h"
 #include "Entities/Pivot.h"
 #include "Graphics/Materials/Material.h"
 #include "Loaders/Loader.h"
@@ -119,6 +120,12 @@ TEST(Model, InstancesReachAsFarAsTheMeshThatTheyShare)
     EXPECT_TRUE(reaches(13));
     mesh->Scale(1, 2, 1);
     EXPECT_TRUE(reaches(27));
+
+    const auto camera = CreateCamera(world);
+    camera->SetPosition(10, 20, -50);
+    EXPECT_FALSE(camera->IsCulled(instance));
+    mesh->Translate(0, 1000, 0);
+    EXPECT_TRUE(camera->IsCulled(instance));
 }
 
 TEST(Model, CollapseMergesWhatIsAlikeWhereItStands)

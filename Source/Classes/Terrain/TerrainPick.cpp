@@ -1,5 +1,6 @@
 #include "Math/Math.h"
 #include "Math/Vectors/dVec3.h"
+#include "Models/Mesh.h"
 #include "Terrain/TerrainGround.h"
 
 namespace Corvane
@@ -135,6 +136,7 @@ bool Terrain::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius,
     if (pickmode == PICK_COLLIDER && collider != heightfield && (!hit || closest))
         hit |= PickColliderAndKids(p0, hit ? Vec3(pick.position) : p1, pick, radius, closest, false, filter, extra);
     if (!recursive) return hit;
+    Mesh::UpdateSharers();
     for (const auto& kid : GetKidsWithoutTiles())
     {
         if (hit && !closest) break;

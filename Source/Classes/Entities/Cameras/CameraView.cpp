@@ -132,7 +132,7 @@ void Camera::UpdateBounds(int flags)
 bool Camera::IsCulled(const std::shared_ptr<Entity>& entity)
 {
     if (!entity) return true;
-    const Aabb& box = entity->GetRecursiveBounds();
+    const Aabb box = entity->GetBounds(BOUNDS_RECURSIVE);
     const Core::ConvexHull& hull = *GetFrustum();
     if (!hull.IntersectsPoint(box.center, box.radius) || !hull.IntersectsAabb(box)) return true;
     return projectionmode == PROJECTION_PERSPECTIVE && GetDistance(box.center) > range.y + box.radius;

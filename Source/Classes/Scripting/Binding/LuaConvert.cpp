@@ -306,38 +306,29 @@ enum
     LOOP_LIST = lua_upvalueindex(1),
     LOOP_COPIED = lua_upvalueindex(2),
     LOOP_SIZE = lua_upvalueindex(3),
-    LOOP_LAST = lua_upvalueindex(4),
+    LOOP_NEXT = lua_upvalueindex(4), // the item behind those in the table
+    LOOP_LAST = lua_upvalueindex(5),
 };
 
-/// Whether the list still has the value on top of the stack there. Pops that.
-static bool HasLoopItem(lua_State* L, lua_Integer position)
+static bool HasLoopItem(lua_State* L, lua_Integer position, int item)
 {
     lua_geti(L, LOOP_LIST, position);
-    const bool same = lua_rawequal(L, -1, -2);
-    lua_pop(L, 2);
+    const bool same = lua_rawequal(L, -1, item);
+    lua_pop(L, 1);
     return same;
 }
 
-static bool IsLoopListChanged(lua_State* L, lua_Integer copied, lua_Integer size)
-{
-    if (LuaListLength(L, LOOP_LIST) != size) return true;
-    lua_pushvalue(L, LOOP_LAST);
-    if (!HasLoopItem(L, size)) return true;
-    lua_rawgeti(L, 1, copied);
-    return !HasLoopItem(L, copied);
-}
-
-/// Doubles the items in a loop's table, so that a loop costs what it visits. Once it has changed the list, those follow
-/// that are not in the table yet.
+/// Doubles the items in a loop's table, so that a loop costs what it visits. Once it has moved the next one, those
+/// follow that are not in the table yet.
 static int CopyMoreItems(lua_State* L) // table, position
 {
     lua_Integer copied = lua_tointeger(L, LOOP_COPIED), size = lua_tointeger(L, LOOP_SIZE);
     const lua_Integer wanted = lua_tointeger(L, 2), end = std::min(size, 2 * copied);
     if (wanted <= copied || copied >= size) return 0;
 
-    const bool changed = IsLoopListChanged(L, copied, size);
+    const bool moved = !HasLoopItem(L, copied + 1, LOOP_NEXT), lastmoved = !HasLoopItem(L, size, LOOP_LAST);
     lua_newtable(L); // at 3, the items that are known
-    for (lua_Integer i = 1; changed && i <= copied; ++i)
+    for (lua_Integer i = 1; moved && i <= copied; ++i)
     {
         if (lua_rawgeti(L, 1, i) != LUA_TNIL)
         {
@@ -346,7 +337,8 @@ static int CopyMoreItems(lua_State* L) // table, position
         }
         lua_settop(L, 3);
     }
-    for (lua_Integer place = changed ? 1 : copied + 1; copied < end && copied < size; ++place)
+    lua_Integer place = moved ? 1 : copied + 1;
+    for (; copied < end && copied < size; ++place)
     {
         if (place > LuaListLength(L, LOOP_LIST)) size = copied;
         lua_geti(L, LOOP_LIST, place);
@@ -355,7 +347,7 @@ static int CopyMoreItems(lua_State* L) // table, position
         {
             lua_pushvalue(L, -2);
             lua_rawseti(L, 1, ++copied);
-            if (changed && lua_rawequal(L, -2, LOOP_LAST)) size = copied;
+            if (lastmoved && lua_rawequal(L, -2, LOOP_LAST)) size = copied;
         }
         lua_settop(L, 3);
     }
@@ -363,6 +355,8 @@ static int CopyMoreItems(lua_State* L) // table, position
     lua_replace(L, LOOP_COPIED);
     lua_pushinteger(L, size);
     lua_replace(L, LOOP_SIZE);
+    lua_geti(L, LOOP_LIST, place);
+    lua_replace(L, LOOP_NEXT);
     lua_rawgeti(L, 1, wanted);
     return 1;
 }
@@ -387,8 +381,9 @@ void LuaFreezeList(lua_State* L)
         lua_pushvalue(L, 1);
         lua_pushinteger(L, copied);
         lua_pushinteger(L, size);
+        lua_geti(L, 1, copied + 1);
         lua_geti(L, 1, size);
-        lua_pushcclosure(L, CopyMoreItems, 4);
+        lua_pushcclosure(L, CopyMoreItems, 5);
         lua_setfield(L, -2, "__index");
         lua_setmetatable(L, -2);
     }
