@@ -49,20 +49,16 @@ uint32_t ComputeChecksum(const std::string& path)
     return ~sum;
 }
 
-/// Hands over each mark and its name: the installed build's, and those of a script that waits for the user or was
-/// broken off. Ends early when the function gives true, and then gives that too.
-bool FindMark(const std::function<bool(std::string_view mark, std::string_view name)>& use)
+/// Hands over each mark of a list and its name. Ends early when the function gives true, and then gives that too.
+bool FindMark(const WString& path, const std::function<bool(std::string_view mark, std::string_view name)>& use)
 {
-    for (const WString& path : { BuildFiles::GetPath(), BuildFiles::GetNextPath() })
+    const String text = LoadString(path);
+    const std::string_view list = text;
+    for (size_t start = 0, end; (end = list.find('\0', start)) != list.npos; start = end + 1)
     {
-        const String text = LoadString(path);
-        const std::string_view list = text;
-        for (size_t start = 0, end; (end = list.find('\0', start)) != list.npos; start = end + 1)
-        {
-            const std::string_view mark = list.substr(start, end - start);
-            const size_t name = mark.find(" ./");
-            if (name != mark.npos && use(mark, mark.substr(name + 3))) return true;
-        }
+        const std::string_view mark = list.substr(start, end - start);
+        const size_t name = mark.find(" ./");
+        if (name != mark.npos && use(mark, mark.substr(name + 3))) return true;
     }
     return false;
 }
@@ -80,21 +76,21 @@ bool IsSame(std::string_view mark, const Platform::FileInfo& info)
     return size == info.size && seconds * SECOND + fraction == info.time;
 }
 
-/// Leaves the marks that a file has now. False when it has changed.
-bool Recognize(const std::string& path, const std::string& name, const Platform::FileInfo& info, Marks& marks)
+/// Those of its marks that a file has now. None when it has changed.
+Marks Recognize(const std::string& path, const std::string& name, const Platform::FileInfo& info, const Marks& marks)
 {
-    const bool issame = std::ranges::any_of(marks, [&](const std::string& mark) { return IsSame(mark, info); });
     const std::string ending = " " + std::to_string(info.size) + " ./" + name; // of a checksum's mark
-    std::erase_if(marks, [&](const std::string& mark)
-                  { return mark.find(' ') + ending.size() != mark.size() || !mark.ends_with(ending); });
+    const auto isfitting = [&](const std::string& mark)
+    { return mark.find(' ') + ending.size() == mark.size() && mark.ends_with(ending); };
+    Marks now = { MarkFile(info, name) };
+    std::ranges::copy_if(marks, std::back_inserter(now), isfitting);
     const auto isknown = [&]
     {
-        const bool canread = !marks.empty() && info.kind == Platform::FileKind::FILE;
-        return canread && std::ranges::count(marks, std::to_string(ComputeChecksum(path)) + ending) > 0;
+        const bool canread = now.size() > 1 && info.kind == Platform::FileKind::FILE;
+        return canread && std::ranges::count(now, std::to_string(ComputeChecksum(path)) + ending) > 0;
     };
-    if (!issame && !isknown()) return false;
-    marks.insert(marks.begin(), MarkFile(info, name));
-    return true;
+    const bool issame = std::ranges::any_of(marks, [&](const std::string& mark) { return IsSame(mark, info); });
+    return issame || isknown() ? now : Marks();
 }
 
 /// Earlier clients have made no marks. Their file is the build's unless it is newer than their record.
@@ -116,24 +112,29 @@ BuildFiles::BuildFiles(const InstallRecord& record, const std::string& folder)
         known[std::string(name)].emplace_back(mark);
         return false;
     };
-    FindMark(add);
+    FindMark(GetPath(), add);
     const bool isearlier = known.empty();
+    FindMark(GetNextPath(), add); // of a script that waits for the user or was broken off
     while (!known.empty())
     {
         auto file = known.extract(known.begin());
         const std::string path = folder + "/" + file.key();
         const Platform::FileInfo info = Platform::GetLinkInfo(path);
+        if (info.kind == Platform::FileKind::FOLDER) continue;
         if (!info)
             missing.insert(missing.end(), std::move(file.key()));
-        else if (info.kind != Platform::FileKind::FOLDER && Recognize(path, file.key(), info, file.mapped()))
-            present.insert(present.end(), std::move(file));
+        else if (Marks marks = Recognize(path, file.key(), info, file.mapped()); !marks.empty())
+            present.emplace_hint(present.end(), std::move(file.key()), std::move(marks));
+        else
+            changed.insert(changed.end(), std::move(file));
     }
     if (!isearlier || record.GetFolder().empty()) return;
     const int64_t last = GetLastTime(record);
     for (const std::string& name : record.GetNames())
     {
         const Platform::FileInfo info = Platform::GetLinkInfo(folder + "/" + name);
-        if (const std::string mark = MarkFile(info, name); !mark.empty() && info.time <= last) present[name] = { mark };
+        const std::string mark = MarkFile(info, name);
+        if (!mark.empty() && info.time <= last) present.try_emplace(name, 1, mark);
     }
 }
 
@@ -146,7 +147,7 @@ bool BuildFiles::IsAnyMissing(const std::string& folder)
         path.replace(folder.size() + 1, std::string::npos, name);
         return hastime && !Platform::GetLinkInfo(path);
     };
-    return FindMark(ismissing);
+    return FindMark(GetPath(), ismissing) || FindMark(GetNextPath(), ismissing);
 }
 
 WString BuildFiles::GetPath()

@@ -26,7 +26,8 @@ class InstallRecord;
 ///
 /// Clients know a file by its marks. "SIZE TIME ./NAME" is quick to compare. "CHECKSUM SIZE ./NAME" tells where times
 /// say nothing, as in a folder that was copied. The scripts write both into a list before they put a file in its place,
-/// and look once more, by the first mark, before they replace or delete one.
+/// and look once more, by the first mark, before they replace or delete one. A file also carries that one itself, where
+/// the disk can keep it: so the script of a client that has no list knows it, too.
 struct BuildFiles
 {
     using Marks = std::vector<std::string>;
@@ -34,6 +35,7 @@ struct BuildFiles
     BuildFiles(const InstallRecord& record, const std::string& folder);
 
     std::map<std::string, Marks> present; // by names below the folder; "SIZE TIME ./NAME" comes first
+    std::map<std::string, Marks> changed; // the user's now. With the old marks, as he may want the build's back
     std::set<std::string> missing;
 
     static bool IsAnyMissing(const std::string& folder); ///< quick: reads no file

@@ -11,6 +11,7 @@
 #include "Files/Lookup.h"
 #include "Files/Path.h"
 #include "Files/System.h"
+#include "Platform/FileSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -41,8 +42,11 @@ static std::shared_ptr<Object> VersionListThread(std::shared_ptr<Object> extra)
         if (info->channels.size() < MOST_CHANNELS && name.GetSize() <= LONGEST_NAME)
             info->channels.push_back({ name, ReadUnsigned(entry, "time").value_or(0) });
     }
+    // What another client is about to install is neither incomplete nor left to the user.
+    if (Platform::IsLocked(Core::GetDiskPath(ExtractDir(GetDownloadFolder())))) return info;
     const std::string folder = Core::GetDiskPath(InstallRecord().GetFolder());
-    info->isbroken = !folder.empty() && BuildFiles::IsAnyMissing(folder);
+    const bool iswaiting = FileType(InstallRecord::GetNextPath(), 0) == 1; // for the user to run the script
+    info->isincomplete = iswaiting || (!folder.empty() && BuildFiles::IsAnyMissing(folder));
     return info;
 }
 
@@ -103,8 +107,7 @@ void InstallPanel::CheckForUpdate(const GetChannelsInfo& result)
     const auto isinstalled = [name = GetInstalledChannel()](const Channel& channel) { return channel.name == name; };
     const auto installed = std::find_if(channels.rbegin(), channels.rend(), isinstalled);
     if (installed == channels.rend()) return UpdateLayout();
-    const bool iswaiting = FileType(InstallRecord::GetNextPath(), 0) == 1; // for the user to run the script
-    updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || iswaiting || result.isbroken);
+    updateavailable = IsInstalled() && (installed->time > GetInstalledTime() || result.isincomplete);
     ShowIdle(updateavailable);
     UpdateMarker();
 }

@@ -423,19 +423,17 @@ void Installer::SortOldFiles()
     for (const std::string& name : job->files) addfolder(ExtractDir(*newfiles.insert(SimplifyName(name)).first));
     for (const std::string& name : archivedfolders) addfolder(SimplifyName(name));
 
-    for (const auto& [name, marks] : job->installed->present)
+    const auto sort = [&](const std::string& name, const BuildFiles::Marks& marks)
     {
         bool goes = newfolders.contains(name) || newfiles.contains(name);
         for (size_t end = 0; (end = name.find('/', end + 1)) != std::string::npos;)
             goes |= newfiles.contains(name.substr(0, end));
-        if (goes)
-        {
-            plan.replaceable.push_back(marks.front());
-            continue;
-        }
+        if (goes) return plan.replaceable.push_back(marks.front());
         job->files.insert(name);
         for (const std::string& mark : marks) job->marks.append(mark).push_back('\0');
-    }
+    };
+    for (const auto& [name, marks] : job->installed->present) sort(name, marks);
+    for (const auto& [name, marks] : job->installed->changed) sort(name, marks);
     const auto& missing = job->installed->missing;
     job->files.insert(missing.begin(), missing.end()); // an uninstall looks for their folders
 }

@@ -217,8 +217,9 @@ void InstallPanel::StartRemoval()
     job->installpath = GetInstallFolder();
     job->formerfolder = ReadText(ClientSettings, "editorInstallPath").value_or("");
     job->removal = true;
+    const bool isfree = !Platform::IsLocked(Core::GetDiskPath(job->installpath)); // before the worker looks, too
     RunJob();
-    if (!Platform::IsLocked(Core::GetDiskPath(job->installpath))) ShowRemoval();
+    if (isfree) ShowRemoval();
 }
 
 /// No button is of use now.

@@ -48,7 +48,7 @@ public:
     {
         String token;
         bool ok = false;
-        bool isbroken = false; // files of the installed build are missing
+        bool isincomplete = false; // files of the installed build are missing, or wait to be put in their places
         std::vector<Channel> channels;
     };
 

@@ -26,6 +26,8 @@ use Time::HiRes ();
 my ($task, $install, $work, @marks) = @ARGV;
 my ($new, $old) = ("$work/new", "$work/old");
 my %own; # sizes and times of the build's files, by their names
+my $attribute = "user.corvane.build"; # with the same, of the file itself: another user's client has a list of its own
+require "sys/syscall.ph";
 $SIG{PIPE} = "IGNORE"; # the client may be gone
 
 sub kind { !lstat $_[0] ? "" : -d _ ? "folder" : "file" } # a link is a file
@@ -37,11 +39,16 @@ sub parts { # of a file, where each ends with a zero
     return @parts;
 }
 
+sub carried {
+    my ($path, $mark) = ($_[0], " " x 64);
+    return syscall(&SYS_lgetxattr, $path, $attribute, $mark, length $mark) > 0 ? [split " ", $mark] : ();
+}
+
 # Whether a file is as a client has left it, or last seen it. All others are the user's. Earlier clients made no marks.
 sub isbuilds {
     my ($path, $name) = @_;
     my ($size, $time) = (Time::HiRes::lstat $path)[7, 9] or return 0;
-    return !%own || grep { $$_[0] == $size && abs($$_[1] - $time) < 1e-6 } @{ $own{$name} || [] };
+    return !%own || grep { $$_[0] == $size && abs($$_[1] - $time) < 1e-6 } @{ $own{$name} || [] }, carried($path);
 }
 
 sub isalike {
@@ -120,6 +127,8 @@ sub place {
         next if $is eq "folder" && $was eq "folder";
         check($name, $is eq $was);
         push @steps, $_;
+        my ($path, $mark) = ("$new/$name", "@{ $own{$name}[-1] || [] }");
+        syscall(&SYS_lsetxattr, $path, $attribute, $mark, length $mark, 0) if $mark;
     }
     mkdir $old;
     open my $list, ">", "$work/list" or die "$work: $!\n";

@@ -354,7 +354,7 @@ TEST_F(ScriptTest, WhatTheUserHasSavedIsKeptWhereverTheScriptIsBrokenOff)
                                          std::string("folder"), longname })
             Download(name, "new");
         Put(plan.installpath + "/same", "new");
-        Put(plan.installpath + "/saved/since", "his");
+        Put(plan.installpath + "/saved/since", "his own");
         Put(plan.installpath + "/saved/since.saved", "older");
         Put(plan.installpath + "/" + longname, "long");
         const Tree before = GetTree(), after = { { "build's", "new" },
@@ -362,7 +362,7 @@ TEST_F(ScriptTest, WhatTheUserHasSavedIsKeptWhereverTheScriptIsBrokenOff)
                                                  { "same", "new" },
                                                  { "saved/since", "new" },
                                                  { "saved/since.saved", "older" },
-                                                 { "saved/since.saved2", "his" },
+                                                 { "saved/since.saved2", "his own" },
                                                  { longname, "new" },
                                                  { longname.substr(0, 240) + ".saved", "long" } };
         code = RunBroken("place", step, true, plan.WriteScript());

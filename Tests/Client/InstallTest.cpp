@@ -1,5 +1,6 @@
 #include "Tests/Client/InstallFixture.h"
 
+#include "Client/BuildFiles.h"
 #include "Client/InstallRecord.h"
 #include "Client/Session.h"
 #include "Client/Settings.h"
@@ -20,6 +21,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 using namespace Corvane;
@@ -249,12 +251,15 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
     EXPECT_EQ(GetTree(), Tree({ { "Editor.exe", "mine" } }));
     EXPECT_EQ(FileType(InstallRecord::GetPath()), 0) << "or an uninstall would remove the user's file";
 
-    SetBuild(2000, { good, { "common/Editor.exe", Text("one"), 1000 } });
+    SetBuild(2000, { good, { "common/Editor.exe", Text("one"), 1000 }, { "common/stays", Text("one"), 1000 } });
     EXPECT_THAT(Install(), IsEmpty());
-    const Tree installed = { { "Editor.exe", "one" }, { "Editor.exe.saved", "mine" }, { "sound", "one" } };
+    Tree installed = {
+        { "Editor.exe", "one" }, { "Editor.exe.saved", "mine" }, { "sound", "one" }, { "stays", "one" }
+    };
     const Lines record = GetRecord();
     EXPECT_EQ(GetTree(), installed);
 
+    EXPECT_TRUE(DeleteFile(BuildFiles::GetPath())); // earlier clients have made none
     SetBuild(4000, { bad, { "common/Editor.exe", Text("two"), 3000 }, { "common/More", Text("two"), 3000 } });
     page()->StartChannelsRequest();
     EXPECT_THAT(Update(), ElementsAre("Installation failed."));
@@ -262,6 +267,11 @@ TEST_F(InstallTest, AScriptThatFailsLeavesTheOldBuild)
     EXPECT_EQ(GetTree(), installed);
     EXPECT_EQ(GetRecord(), record);
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 2000);
+
+    SetBuild(4000, { { "common/Editor.exe", Text("two"), 3000 } });
+    EXPECT_THAT(Update(), IsEmpty());
+    installed["Editor.exe"] = "two";
+    EXPECT_EQ(GetTree(), installed) << "what the failed update has left says nothing of the old files";
 }
 
 TEST_F(InstallTest, CancelWorksWhileArchivesAreUnpacked)
@@ -376,8 +386,44 @@ TEST_F(InstallTest, FilesThatAreGoneComeBackAndNothingElseChanges)
     EXPECT_EQ(GetTree(),
               Tree({ { "a/changed", "mine" }, { "a/gone", "a" }, { "b", "b" }, { "kept", "a" }, { "listed", "c" } }));
     EXPECT_EQ(GetStatus(), "Application is up to date");
+
+    std::filesystem::remove(folder + "/a/changed"); // the user wants the build's back
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree()["a/changed"], "a");
+    Put("a/changed", "mine");
     EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a/changed", "mine" } }));
+}
+
+/// As it is with another user's build, or after the loss of the own home.
+TEST_F(InstallTest, ABuildIsKnownWithoutItsRecord)
+{
+    if (setxattr(folder.c_str(), "user.test", "", 0, 0) != 0) GTEST_SKIP() << "This disk keeps no attributes.";
+    const auto offer = [&](const std::string& text, uint64_t time)
+    {
+        SetBuild(time, { { "common/A.zip", Archive({ { "packed", text }, { "packed too", text } }), time },
+                         { "common/listed", Text(text), time },
+                         { "common/listed too", Text(text), time } });
+    };
+    offer("old", 2000);
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    for (const WString& path : { InstallRecord::GetPath(), BuildFiles::GetPath() }) EXPECT_TRUE(DeleteFile(path));
+    for (const char* name : { "packed", "listed" })
+    {
+        Put(name, "mine");
+        SetFileTime(folder + "/" + name, 1);
+    }
+    offer("new", 3000);
+    ASSERT_TRUE(Until([] { return GetStatus() == "Install"; }));
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "listed", "new" },
+                                { "listed too", "new" },
+                                { "listed.saved", "mine" },
+                                { "packed", "new" },
+                                { "packed too", "new" },
+                                { "packed.saved", "mine" } }));
 }
 
 TEST_F(InstallTest, ABuildThatAnotherClientRemovesMeanwhileIsNotHalfReplaced)
