@@ -140,7 +140,7 @@ protected:
     void Save(const std::string& file)
     {
         ASSERT_TRUE(scene->Save(WString(file)));
-        SavedMap& map = maps[file] = { Describe(things), Describe(things, false), Get(file).size() };
+        SavedMap& map = maps[file] = { Describe(things), Describe(things, false), Get(file).size(), {} };
         for (const auto& thing : things) map.materials.push_back(thing->GetMaterial());
         NoteMaterials();
     }
@@ -161,7 +161,10 @@ protected:
         EXPECT_EQ(Describe(things), map.portraits);
         EXPECT_EQ(Describe(strangers), before);
         for (size_t i = 0; i < things.size(); i++)
-            if (const auto material = map.materials[i].lock()) EXPECT_EQ(things[i]->GetMaterial(), material) << i;
+        {
+            const auto material = map.materials[i].lock();
+            EXPECT_TRUE(!material || things[i]->GetMaterial() == material) << i;
+        }
         NoteMaterials();
         ASSERT_TRUE(scene->Save(u"again.map"));
         EXPECT_EQ(Get("again.map").size(), map.size);
@@ -316,7 +319,7 @@ TEST_F(SavedMaterials, ComeBackFromOlderMaps)
         for (size_t i = 0; i < materials.size(); i++)
         {
             EXPECT_EQ(old->entities[i]->GetMaterial(), materials[i]) << i;
-            if (materials[i]) EXPECT_EQ(materials[i]->GetTexture(), textures[i]) << i;
+            EXPECT_TRUE(!materials[i] || materials[i]->GetTexture() == textures[i]) << i;
         }
     }
 }
