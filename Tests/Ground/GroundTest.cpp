@@ -557,9 +557,8 @@ TEST_F(Grounds, NothingGainsEnergyByItself)
                     const Vec3 speed = bodies[n]->GetVelocity();
                     const Vec3 spin = bodies[n]->GetAngularVelocity() * bodies[n]->GetScale().x;
                     const float motion = speed.Dot(speed) + spin.Dot(spin) / 8;
-                    // The height that it could reach. In steps, a throw gets a little less high.
-                    const float reach = bodies[n]->GetPosition().y + motion / (2 * gravity) -
-                                        speed.y / static_cast<float>(2 * std::max(rate, 60));
+                    // The height that it could reach. In the solver's substeps, a throw gets a little less high.
+                    const float reach = bodies[n]->GetPosition().y + motion / (2 * gravity) - speed.y / (2 * 480);
                     ASSERT_LT(reach, least[n] + 0.3f) << n << " on a " << name << " at " << rate << ", step " << step;
                     least[n] = std::min(least[n], reach);
                 }

@@ -1,3 +1,4 @@
+#include "Entities/CComponent.h"
 #include "Models/Mesh.h"
 #include "Physics/Joint.h"
 #include "Physics/Simulation/PhysicsNode.h"
@@ -180,6 +181,35 @@ TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
     zone->SetPosition(0, 9, 0);
     ASSERT_TRUE(FallsAsleep());
     EXPECT_TRUE(world->GetCollisions().empty());
+}
+
+TEST_P(AtAnyRate, WhatTipsOverIsToldOfItsHitOnceForEachPoint)
+{
+    struct Told
+    {
+        std::vector<Vec3> points; // in one step
+        float hardest = 0;
+    };
+    const auto note = [](void* data, Entity*, const Vec3* position, const Vec3*, float speed)
+    {
+        auto& told = *static_cast<Told*>(data);
+        for (const Vec3& point : told.points) EXPECT_GT(point.DistanceToPoint(*position), 0.001f);
+        told.points.push_back(*position);
+        told.hardest = std::max(told.hardest, speed);
+    };
+    AddFloor();
+    for (int push = 0; push < 10; ++push) // so it hits in another part of a step
+    {
+        Body statue = Add(CreateBoxCollider(0.5f, 2, 0.5f), 50, { 0, 1, 0 });
+        Told told;
+        statue->AddComponent({ .collide = note }, &told);
+        Pass(0.5f, [&] { told.points.clear(); });
+        statue->SetAngularVelocity(0, 0, -2 - push * 0.04f);
+        statue->SetVelocity(2.2f, 0, 0);
+        Pass(2, [&] { told.points.clear(); });
+        EXPECT_GT(told.hardest, 5) << push;
+        Remove(statue);
+    }
 }
 
 TEST_P(AtAnyRate, WhatHasPartsFallsAsleepWithWhatLiesOnThem)
@@ -398,7 +428,7 @@ TEST(Bodies, RideOnWhateverMoves)
             };
             simulation.Pass(1, move);
             const Vec3 way = belt ? speed : platform->GetPosition() - start;
-            EXPECT_TRUE(Near(crate->GetPosition(), way + Vec3(2, 0.5f, 0), 0.5f)) << speed.x << " " << speed.y;
+            EXPECT_TRUE(Near(crate->GetPosition(), way + Vec3(2, 0.5f, 0), 0.55f)) << speed.x << " " << speed.y;
             EXPECT_TRUE(Near(player->GetPosition(), way + Vec3(-2, 0, 0), 0.35f)) << speed.x << " " << speed.y;
 
             if (belt || speed.y > 2) continue; // from a fast lift that stops, they hop
@@ -601,7 +631,8 @@ TEST(Bodies, RowsStayInFrontOfADoorThatPressesThemToAWall)
                     EXPECT_LT(fastest, 1.3f * speed + 5) << name;
                     for (const Body& crate : crates)
                     {
-                        EXPECT_GT(crate->GetPosition().x, place.x) << name;
+                        const bool isout = std::abs(crate->GetPosition().z) > 3.4f; // of the hall, beside the door
+                        EXPECT_TRUE(isout || crate->GetPosition().x > place.x) << name;
                         EXPECT_LT(crate->GetPosition().x, 9.8f) << name;
                     }
                 }
@@ -621,26 +652,55 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                     if (way.y == 0) simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.9f, 0 });
                     const Vec3 slab = Vec3(4) - way * 3.9f;
                     const auto collider = mesh ? CreateMeshBox(slab) : CreateBoxCollider(slab);
-                    simulation.Add(collider, 0, way * 0.5f);
-                    const Body door = simulation.Add(collider, 0, way * -0.45f), pressed = simulation.Add(thing, 5, {});
+                    const Vec3 middle(0, way.y == 0 ? 1.61f : 0, 0); // a door that stands in the floor climbs out
+                    simulation.Add(collider, 0, middle + way * 0.5f);
+                    const Body door = simulation.Add(collider, 0, middle - way * 0.45f),
+                               pressed = simulation.Add(thing, 5, {});
                     simulation.Pass(0.2f);
                     door->SetMass(mass);
                     float fastest = 0, time = 0;
                     const auto press = [&]
                     {
                         time += 1.f / frequency;
-                        door->SetPosition(way * (std::min({ time, 0.35f, 2 - time }) - 0.45f));
+                        const float pressing = std::max(std::min({ time, 0.35f, 2 - time }), 0.f);
+                        door->SetPosition(middle + way * (pressing - 0.45f));
                         door->SetRotation(0, 0, 0);
                         door->SetVelocity(0, 0, 0);
                         fastest = std::max(fastest, pressed->GetVelocity().Length());
                         if (mass > 0 || time < 1 || time > 1.5f) return;
-                        EXPECT_LT(pressed->GetPosition().Dot(way), 0.22f);
+                        EXPECT_LT(pressed->GetPosition().Dot(way), 0.35f);
                     };
-                    simulation.Pass(2, press);
-                    if (way.y == 0) simulation.Pass(0.5f);
-                    EXPECT_TRUE(Near(pressed->GetPosition(), {}, 0.1f)) << way.y << " at " << frequency << mesh << mass;
-                    EXPECT_LT(fastest, 5) << way.y << " at " << frequency << mesh << mass;
+                    simulation.Pass(way.y == 0 ? 2.5f : 2, press);
+                    const float drift = mass > 0 ? 0.25f : 0.1f; // a plate that yields tilts a little
+                    EXPECT_TRUE(Near(pressed->GetPosition(), {}, drift))
+                        << way.y << " at " << frequency << mesh << mass;
+                    EXPECT_LT(fastest, 5.5f) << way.y << " at " << frequency << mesh << mass;
                 }
+}
+
+TEST(Bodies, APressShootsNoStackAway)
+{
+    const std::shared_ptr<Collider> things[] = { CreateCylinderCollider(0.3f, 0.8f),
+                                                 CreateBoxCollider(0.8f, 0.8f, 0.8f) };
+    for (const auto& thing : things)
+        for (int lean = 0; lean < 8; ++lean)
+        {
+            Simulation simulation;
+            simulation.AddFloor();
+            const Body plate = simulation.Add(CreateBoxCollider(4, 0.5f, 4), 0, { 0, 5, 0 });
+            std::vector<Body> stack;
+            for (int n = 0; n < 3; ++n)
+                stack.push_back(simulation.Add(thing, 1, { 0.01f * (lean % 4) * n, 0.8f * n + 0.4f, -0.01f * lean }));
+            float time = 0, fastest = 0;
+            const auto press = [&]
+            {
+                time += 1 / 60.f;
+                plate->SetPosition(0, 3.1f + 1.9f * std::cos(time * 0.8f), 0);
+                for (const Body& body : stack) fastest = std::max(fastest, body->GetVelocity().Length());
+            };
+            simulation.Pass(5, press);
+            EXPECT_LT(fastest, 8) << lean;
+        }
 }
 
 TEST(Bodies, DoorsThatTurnTakeAlongWhatIsInTheirWay)

@@ -549,6 +549,27 @@ TEST(Character, IsToldWhatFallsOnItsHead)
         }
 }
 
+TEST(Character, BumpsItsHeadAndBothHearIt)
+{
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3* normal, float speed)
+    { static_cast<std::vector<float>*>(data)->push_back(normal->y * speed); };
+    for (const int frequency : RATES)
+        for (const bool onmesh : { false, true })
+        {
+            Course course(BOXES, frequency);
+            course.Walk(0.5f, 0);
+            const auto block = onmesh ? CreateMeshBox({ 3, 1, 3 }) : CreateBoxCollider(3, 1, 3);
+            const auto ceiling = course.Add(block, 0, { 0, 2.9f, 0 });
+            std::vector<float> own, others;
+            course.player->AddComponent({ .collide = note }, &own);
+            ceiling->AddComponent({ .collide = note }, &others);
+            course.player->SetInput(0, 0, 0, 9);
+            course.Pass(1);
+            EXPECT_NEAR(*std::ranges::min_element(own), -std::sqrt(81 - 2 * GRAVITY * 0.6f), 0.7f) << frequency;
+            EXPECT_EQ(others, std::vector{ -*std::ranges::min_element(own) }) << frequency;
+        }
+}
+
 TEST(Character, IsAsFastOnASlopeAtAnyRate)
 {
     const Vec3 along(0, 0, 1.5f);
@@ -591,6 +612,28 @@ TEST(Character, RidesPlatforms)
         EXPECT_TRUE(Near(course.Where(), way * 3 + Vec3(0, 0, 0.3f), 0.1f));
         EXPECT_TRUE(course.FallsAsleep());
     }
+}
+
+TEST(Character, GoesAlongWithWhatStartsSlowly)
+{
+    constexpr float SPEED = 0.006f;
+    for (const int frequency : RATES)
+        for (const Vec3 way : { Vec3(0, 1, 0), Vec3(1, 0, 0) })
+        {
+            Simulation simulation(frequency);
+            const auto lift = simulation.Add(CreateBoxCollider(9, 1, 9), 500, { 0, -0.5f, 0 });
+            const auto deck = simulation.Add(CreateBoxCollider(3, 0.2f, 3), 0, { 3, 0.1f, 0 });
+            deck->SetParent(lift);
+            const auto player = simulation.AddPlayer({}), other = simulation.AddPlayer({ 3, 0.2f, 0 });
+            const auto slider = CreateSliderJoint({}, way, nullptr, lift);
+            slider->SetMaxForce(1e6f);
+            simulation.Pass(4);
+            slider->SetMotorSpeed(SPEED);
+            slider->SetPose(9);
+            simulation.Pass(20);
+            EXPECT_TRUE(Near(player->GetPosition(), way * (20 * SPEED), 0.004f)) << frequency;
+            EXPECT_TRUE(Near(other->GetPosition(), way * (20 * SPEED) + Vec3(3, 0.2f, 0), 0.004f)) << frequency;
+        }
 }
 
 TEST(Character, FollowsALiftThatGoesDownAtOnce)

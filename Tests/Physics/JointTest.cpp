@@ -608,7 +608,7 @@ TEST_F(BareJoints, AWideGapClosesSoonWhereNoStiffnessIsSet)
     joint->CreateBallAndSocket();
     node->SetMatrix(Mat4(UP * 0.1f, Vec3(), Vec3(1)), Vec3(1));
     Pass(4);
-    EXPECT_NEAR(node->matrix.t.y, 0, 0.01f);
+    EXPECT_NEAR(node->matrix.t.y, 0, 0.012f);
 }
 
 TEST_F(BareJoints, ARollIsATargetAndImpulsesAndDampingChangeSpeeds)

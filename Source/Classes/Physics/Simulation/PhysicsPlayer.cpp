@@ -276,6 +276,7 @@ void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
     const Aabb box(ToVec3(from), ToVec3(to));
     nearby.clear();
     movers.clear();
+    world->dynamics->AdmitArrivals();
     for (PhysicsNode* node : world->dynamics->FindNodes(from, to))
     {
         if (node == this) continue;
@@ -348,8 +349,22 @@ void PhysicsPlayer::Update(float timescale)
     matrix.t = Vec4(ToVec3(GetGlobal(position)), 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
+    if (resting && footing) // which has yet to go its own way in this step
+        foothold = ToVec3(footing->GetPose().invXform(GetGlobal(position - platformvelocity * (timescale / 60))));
     PlaceCylinders();
     world->AddMovedNode(*this);
+}
+
+/// What starts slowly takes it along little by little. What starts fast is out of reach before it meets it again.
+bool PhysicsPlayer::StaysAt(const btTransform& platform)
+{
+    if (!resting) return true;
+    const Vec3 way = ToVec3(platform(ToBullet(foothold)) - GetGlobal(position));
+    const bool creeps = way.Length() < 2 * TINY;
+    if (creeps) position += way;
+    if (creeps && position.DistanceToPoint(startposition) < TINY) return true;
+    Wake();
+    return false;
 }
 
 /// A step up takes a few of the world's. What carries it has yet to move in this one, and is to be seen right below it.
@@ -442,7 +457,7 @@ void PhysicsPlayer::Move(float timescale)
     if (!IsUsable(ToVec3(GetGlobal(position + motion)))) return void(velocity = platformvelocity = {});
 
     const TestedNode tested(this);
-    world->dynamics->BeginPass();
+    world->dynamics->reports.BeginPass();
     GatherNearby(motion, FARTHEST_PUSH);
     const float shove = FindShove(motion);
     if (shove > 0) GatherNearby(motion, FARTHEST_PUSH + shove);
@@ -453,6 +468,7 @@ void PhysicsPlayer::Move(float timescale)
     const int strides =
         1 + static_cast<int>(std::max(walked, std::min(std::max(shove / LONGEST_STRIDE, lifted), MOST_SHOVES - 1.f)));
     const Vec3 part = motion / strides;
+    bool bumps = false;
     for (int stride = 0; stride < strides; ++stride)
     {
         const Vec3 before = position;
@@ -460,6 +476,8 @@ void PhysicsPlayer::Move(float timescale)
         Walk(Flat(part));
         const std::optional<Hit> ceiling = part.y > 0 ? FindBlocker(UP * part.y) : std::nullopt;
         position.y += part.y * (ceiling ? ceiling->contact.time : 1);
+        if (ceiling) ReportPush(*ceiling, ceiling->contact.normal);
+        bumps |= ceiling.has_value();
         FindFooting(before);
         ResolveContacts();
     }
@@ -476,30 +494,34 @@ void PhysicsPlayer::Move(float timescale)
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
+    if (bumps) velocity.y = std::min(velocity.y, 0.f);
     if (!airborne) velocity.y = platformvelocity.y;
     if (jumps) velocity.y = std::min(velocity.y, motion.y * (60 / timescale)); // a step up adds nothing to a jump
 }
 
 /// As far as walls let it, and then along them.
-void PhysicsPlayer::Walk(Vec3 way)
+void PhysicsPlayer::Walk(const Vec3& way)
 {
-    for (int turn = 0; turn < MOST_TURNS && way != Vec3(); ++turn)
+    const Vec3 start = position;
+    const auto findwall = [&](const btVector3& gone, btVector3& ahead) -> std::optional<Stop>
     {
-        way = Flat(Min(Max(way, lowest - position), highest - position));
-        const std::optional<Hit> wall = FindBlocker(way);
-        if (!wall) return void(position += way);
+        position = start + ToVec3(gone);
+        const Vec3 part = Flat(Min(Max(ToVec3(ahead), lowest - position), highest - position));
+        ahead = ToBullet(part);
+        const std::optional<Hit> wall = FindBlocker(part);
+        if (!wall) return std::nullopt;
         const Vec3 normal = FlatDirection(wall->contact.normal);
         ReportPush(*wall, normal);
-        position += way * wall->contact.time;
-        way = way * (1 - wall->contact.time);
-        way -= normal * normal.Dot(way);
-    }
+        return Stop::At(ahead, wall->contact.time, ToBullet(normal));
+    };
+    position = start + ToVec3(SlideAlong(ToBullet(way), findwall));
 }
 
 /// What first stops the torso on a way that is level or leads straight up.
 std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) const
 {
     std::optional<Hit> first;
+    if (way == Vec3()) return first;
     const auto offer = [&](const Obstacle& obstacle, const Contact& contact)
     {
         const bool surrounds = contact.depth >= radius; // it has been put there, and would never let go
@@ -787,7 +809,7 @@ void PhysicsPlayer::ReportContact(const PhysicsNode& node, const Vec3& point, co
 {
     const auto same = [&](const Report& report)
     { return report.node == &node && report.normal.DistanceToPoint(normal) < 0.5f; };
-    if (std::ranges::any_of(reports, same) || !world->dynamics->ClaimPair(*this, node)) return;
+    if (std::ranges::any_of(reports, same) || !world->dynamics->reports.ClaimPair(*this, node)) return;
     reports.push_back({ &node, normal });
     world->AddCollision(*this, node, point, normal, speed, attribute);
 }

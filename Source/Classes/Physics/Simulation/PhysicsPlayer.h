@@ -43,6 +43,7 @@ public:
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+    bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     bool StepsOnto(const Placed& thing, const btVector3& place) const override;
     bool GivesWay() const override { return !braced; }
     void TakeThrust(const Vec3& value) override;
@@ -89,7 +90,7 @@ private:
     void FollowSlope();
     void Move(float timescale);
 
-    void Walk(Vec3 way);
+    void Walk(const Vec3& way);
     std::optional<Hit> FindBlocker(const Vec3& way) const;
     void FindFooting(const Vec3& before);
     bool IsSqueezed() const;
@@ -116,6 +117,7 @@ private:
     Vec3 groundnormal;                    // upward; zero until ground was found
     float slopeshare = 1;                 // of its own speed, that is horizontal there
     const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
+    Vec3 foothold;                        // on the footing, where it has come to rest
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
     const PhysicsNode* press = nullptr; // that it is inside of; only ever compared

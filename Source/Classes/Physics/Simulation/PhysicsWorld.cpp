@@ -61,22 +61,32 @@ void PhysicsWorld::ClearCollisionResponses()
     WakeAll();
 }
 
-void PhysicsWorld::AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal,
-                                float speed, int attribute)
+size_t PhysicsWorld::AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal,
+                                  float speed, int attribute)
 {
     result->collisions.push_back({ a.entity, b.entity, position, normal, speed, attribute });
+    return result->collisions.size() - 1;
+}
+
+void PhysicsWorld::RaiseSpeed(size_t collision, float speed)
+{
+    float& known = result->collisions[collision].speed;
+    known = std::max(known, speed);
 }
 
 void PhysicsWorld::AddMovedNode(PhysicsNode& node)
 {
-    constexpr float SLOWEST_WAKER = 0.01f;
     const BodyMotion motion{ node.matrix, node.GetVelocity(), node.GetOmega() };
     result->bodies.push_back(
         { motion, node.entity, std::exchange(node.known, motion), node.GetAirborne(), node.GetCrouched() });
-    if (!node.carries || motion.velocity.Length() + motion.omega.Length() <= SLOWEST_WAKER) return;
-    node.carries = false; // a lift that starts fast is out of reach before it meets them again
+    TakeRidersTo(node.GetPose(), node);
+}
+
+void PhysicsWorld::TakeRidersTo(const btTransform& pose, PhysicsNode& platform)
+{
+    if (!std::exchange(platform.carries, false)) return;
     for (PhysicsPlayer* player : players)
-        if (player->StandsOn(node)) player->Wake();
+        if (player->StandsOn(platform)) platform.carries |= player->StaysAt(pose);
 }
 
 /// To and fro, so that a chain is done soon, whichever end was made first. One between two posts may stay torn.
@@ -102,15 +112,12 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int subs
     Init();
     frequency = std::max(frequency, 1);
     constexpr int MOST_SUBSTEPS = 100, MOST_ITERATIONS = 1000; // of all substeps together: the step has to end
-    const int least = std::max(Round(60.f / frequency), 1); // what is fast or has joints needs short ones
+    const int least = std::max(Round(60.f / frequency), 1);    // what is fast or has joints needs short ones
     substeps = std::clamp(substeps, least, MOST_SUBSTEPS);
     iterations = std::min(iterations, MOST_ITERATIONS / substeps);
     const uint64_t start = Millisecs();
 
-    dynamics->StartCarriers(1.f / frequency);
-    for (PhysicsPlayer* player : players) player->Update(60.f / frequency);
-    dynamics->Advance(1.f / frequency, substeps, iterations);
-    dynamics->EndStep();
+    dynamics->Step(1.f / frequency, substeps, iterations);
     DescribeJoints();
 
     if (recordstats)

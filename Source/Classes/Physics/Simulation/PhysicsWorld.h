@@ -5,6 +5,8 @@
 
 #include <map>
 
+class btTransform;
+
 namespace Corvane::Physics
 {
 
@@ -39,14 +41,17 @@ public:
     // For what lives in the world.
     const Vec3& GetGravity() const { return gravity; }
     int GetCollisionResponse(int type1, int type2) const;
-    void AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal, float speed,
-                      int attribute);
+    size_t AddCollision(const PhysicsNode& a, const PhysicsNode& b, const Vec3& position, const Vec3& normal,
+                        float speed, int attribute); ///< returns its index in the result
+    void RaiseSpeed(size_t collision, float speed);  ///< unless it is higher already
     void AddMovedNode(PhysicsNode& node);
-    void BringJoined(float widestgap); ///< to what somebody has put elsewhere
+    void TakeRidersTo(const btTransform& pose, PhysicsNode& platform); ///< players that rest on it
+    void BringJoined(float widestgap);                                 ///< to what somebody has put elsewhere
 
     bool enabled = true; // written before the first command. Without it there are no bodies and no results
 
 private:
+    friend class DynamicsWorld;
     friend class PhysicsJoint;
     friend class PhysicsNode;
     friend class PhysicsPlayer;

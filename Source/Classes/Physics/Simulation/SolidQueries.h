@@ -53,4 +53,33 @@ std::optional<Contact> CastRay(const Placed& target, const Vec3& from, const Vec
 /// The point itself when it lies inside.
 Vec3 FindNearestPoint(const Placed& target, const Vec3& point);
 
+/// What stops something on its way.
+struct Stop
+{
+    static Stop At(const btVector3& way, btScalar time, const btVector3& normal)
+    {
+        return { time, normal * normal.dot(way) * (1 - time) };
+    }
+
+    btScalar time;    // as a share of the way
+    btVector3 excess; // of the rest, that leads into it
+};
+
+/// Goes a way as far as it is free, and then along what stops it. `find` is told how far it has come, and the way
+/// ahead.
+template<class Find>
+btVector3 SlideAlong(btVector3 way, Find find)
+{
+    constexpr int MOST_TURNS = 4; // along a wall, into a corner
+    btVector3 gone(0, 0, 0);
+    for (int turn = 0; turn < MOST_TURNS; ++turn)
+    {
+        const std::optional<Stop> stop = find(gone, way);
+        if (!stop) return gone + way;
+        gone += way * stop->time;
+        way = way * (1 - stop->time) - stop->excess;
+    }
+    return gone;
+}
+
 }

@@ -79,6 +79,8 @@ void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old,
     const auto heir = std::ranges::min_element(contacts, {}, distance);
     if (heir == contacts.end() || distance(*heir) > 4 * spacing) return;
     heir->m_appliedImpulse += old.m_appliedImpulse;
+    heir->m_appliedImpulseLateral1 += old.m_appliedImpulseLateral1;
+    heir->m_appliedImpulseLateral2 += old.m_appliedImpulseLateral2;
 }
 
 using PlacedPart = std::pair<const Part*, btTransform>;
@@ -112,13 +114,16 @@ bool AreLoose(const btCollisionObject& a, const btCollisionObject& b)
 /// the next one would fall into it, also in a tower that was set up with the least of gaps.
 bool GoAlong(const btCollisionObject& a, const btCollisionObject& b)
 {
-    constexpr float SLOWEST_LANDING = 0.5f;
+    constexpr float SLOWEST_LANDING = 1;
     return AreLoose(a, b) && GetRelativeVelocity(a, b).length() < SLOWEST_LANDING;
 }
 
-float GetWay(const btCollisionObject& body, float seconds)
+/// Of the faster one: the other may have been stopped already.
+float GetWay(const btCollisionObject& a, const btCollisionObject& b, float seconds)
 {
-    return btRigidBody::upcast(&body)->getLinearVelocity().length() * seconds;
+    const auto getspeed = [](const btCollisionObject& body)
+    { return btRigidBody::upcast(&body)->getLinearVelocity().length(); };
+    return std::max(getspeed(a), getspeed(b)) * seconds;
 }
 
 class SurfaceAlgorithm : public btCollisionAlgorithm
@@ -144,7 +149,7 @@ public:
         const TestedNode tested(static_cast<const PhysicsNode*>(convex->getCollisionObject()->getUserPointer()));
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
-        const float reach = GoAlong(a, b) ? std::max(GetWay(a, info.m_timeStep), usual) : usual;
+        const float reach = GoAlong(a, b) ? std::max(GetWay(a, b, info.m_timeStep), usual) : usual;
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         std::vector<Touch> touches =
@@ -372,7 +377,7 @@ private:
         const auto [axis, isabove, gap] = FindSide(a, b);
         btPersistentManifold& manifold = *result.getPersistentManifold();
         const float usual = manifold.getContactBreakingThreshold();
-        const float reach = std::max(GetWay(*a.getCollisionObject(), seconds), usual);
+        const float reach = std::max(GetWay(*a.getCollisionObject(), *b.getCollisionObject(), seconds), usual);
         if (gap < -SEAM_WIDTH || gap > reach) return false;
 
         Raised raised(result, std::max(gap, 0.f) + std::min(SEAM_WIDTH, thinner / 2));
@@ -406,8 +411,8 @@ private:
     SurfaceAlgorithm surface;
 };
 
-/// Between round things Bullet finds one point in a step, which is too few for cans that stand on each other. They
-/// touch where the rim of one is over the end of the other.
+/// Between round things Bullet finds one point in a step, which is too few for cans. One that stands on another touches
+/// it where the rim of one is over the end of the other, and one beside it along a line.
 class CanAlgorithm : public SurfaceAlgorithm
 {
 public:
@@ -449,15 +454,17 @@ private:
         return object.getCollisionShape()->getContactBreakingThreshold(gContactBreakingThreshold);
     }
 
-    /// Returns whether one stands on the other. All is in the space of the first.
+    /// Returns whether their axes go the same way. All is in the space of the first.
     static bool FindTouches(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
                             std::vector<Touch>& touches)
     {
         constexpr int SAMPLES = 8;
-        const auto measure = [](const btCollisionObjectWrapper& can)
+        const auto getsize = [](const btCollisionObjectWrapper& can)
+        { return static_cast<const btCylinderShape&>(*can.getCollisionShape()).getHalfExtentsWithMargin(); };
+        const auto measure = [&](const btCollisionObjectWrapper& can)
         {
             const auto& shape = static_cast<const btCylinderShape&>(*can.getCollisionShape());
-            const btVector3 size = shape.getHalfExtentsWithMargin();
+            const btVector3 size = getsize(can);
             const bool rounded = shape.getMargin() > 0.9f * size.y(); // all over, so that less of its end is flat
             return rounded ? size - btVector3(shape.getMargin(), 0, 0) : size;
         };
@@ -467,7 +474,8 @@ private:
         if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
         const float side = center.y() > 0 ? 1 : -1, gap = std::abs(center.y()) - half.y() - otherhalf.y();
         const float overlap = half.x() + otherhalf.x() - std::hypot(center.x(), center.z());
-        if (overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y())) return false; // it is beside it
+        if (overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y()))
+            return FindSideTouches(getsize(a), getsize(b), center, axis, GetReach(a), touches);
 
         const btVector3 up = axis * (axis.y() > 0 ? -side : side); // of the other's end, toward the first
         const btVector3 end = center + up * otherhalf.y();
@@ -483,6 +491,25 @@ private:
             const btVector3 its(end.x() + x * otherhalf.x(), side * half.y(), end.z() + z * otherhalf.x());
             if (std::hypot(own.x() - end.x(), own.z() - end.z()) <= otherhalf.x() * 1.001f) add(own);
             if (std::hypot(its.x(), its.z()) < half.x() * 0.999f) add(its);
+        }
+        return true;
+    }
+
+    /// The ends of the line along which one touches the other beside it.
+    static bool FindSideTouches(const btVector3& half, const btVector3& otherhalf, const btVector3& center,
+                                const btVector3& axis, float reach, std::vector<Touch>& touches)
+    {
+        const float lower = std::max(-half.y(), center.y() - otherhalf.y());
+        const float upper = std::min(half.y(), center.y() + otherhalf.y());
+        if (lower >= upper) return false;
+        for (const float height : { lower, upper })
+        {
+            btVector3 way = center + axis * ((height - center.y()) / axis.y());
+            way.setY(0);
+            const float distance = way.length(), gap = distance - half.x() - otherhalf.x();
+            if (distance == 0) return false;
+            way /= distance;
+            if (gap <= reach) touches.push_back({ way * half.x() + btVector3(0, height, 0), -way, gap, -1 });
         }
         return true;
     }

@@ -312,15 +312,6 @@ private:
         return height < -lowstep && std::ranges::any_of(faces, isnearer);
     }
 
-    /// Whether a point that is still in front of a face goes on beside it, as the corner of a crate does that falls
-    /// into a tight hole. The edge would stop it in this step.
-    bool PassesBy(const Face& face, const btVector3& point, const btVector3& normal, float gap) const
-    {
-        const float height = face.GetHeight(point), speed = -way.dot(face.normal);
-        if (height <= 0 || -way.dot(normal) <= gap) return false;
-        return speed <= height || !face.LiesUnder(point + way * (height / speed), -SEAM_WIDTH);
-    }
-
     /// Whether a flat side of the shape is level with a face that ends at this point, ahead of it. So a crate slides
     /// over a gap between two boards, and does not hook into the edge of the next one.
     bool PassesOver(const btVector3& point, const btVector3& normal) const
@@ -372,7 +363,6 @@ private:
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
-        if (PassesBy(face, point - normal * nearest->depth, normal, -nearest->depth)) return;
         const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
         if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });

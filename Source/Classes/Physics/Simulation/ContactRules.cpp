@@ -1,0 +1,295 @@
+#include "Physics/Simulation/ContactRules.h"
+
+#include "Physics/Simulation/Barriers.h"
+#include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsPlayer.h"
+#include "Physics/Simulation/SolidQueries.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+constexpr float SLIDING_SPEED = 0.2f;
+constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
+constexpr float SLOWEST_WAKER = 0.01f;
+constexpr float SPRING_RATE = 980;  // acceleration for each unit of overlap, at a slack of 1
+constexpr float SLOWEST_STRIKE = 1; // of what takes a character along
+
+btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
+{
+    return body.getVelocityInLocalPoint(point - body.getCenterOfMassPosition());
+}
+
+/// Whether a script moves it, and it yields to nothing.
+bool IsDoor(const PhysicsNode& node)
+{
+    return !node.IsDynamic() && !node.IsCharacter() && node.GetStepsAhead() > 0;
+}
+
+/// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
+void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b, const btVector3& velocity)
+{
+    const float approach = -velocity.dot(contact.m_normalWorldOnB);
+    const float staticfriction = std::min(a.staticfriction, b.staticfriction);
+    const bool slides = velocity.length2() - approach * approach > SLIDING_SPEED * SLIDING_SPEED;
+    const float friction = slides ? std::min(a.kineticfriction, b.kineticfriction) : staticfriction;
+    contact.m_combinedFriction = std::max(friction, 0.f);
+
+    contact.m_combinedRestitution = std::max(a.elasticity, b.elasticity);
+
+    // A spring that is equally stiff at any rate of steps.
+    const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
+    const float slack = 4 * softness * softness * softness;
+    contact.m_contactCFM = slack > 0.01f ? std::sqrt(SPRING_RATE / slack) / SIMD_2_PI : 0;
+}
+
+/// What rides on something that turns goes round with it, and not straight on during each step, or it would slip
+/// outward little by little. So the speed below it is that of the point where it is in the middle of the step.
+void LeadRound(btManifoldPoint& contact, const btRigidBody& first, const btRigidBody& second, float seconds)
+{
+    const btVector3 way = (first.getLinearVelocity() - second.getLinearVelocity()) * (seconds / 2);
+    if (second.getInvMass() < first.getInvMass())
+        contact.m_positionWorldOnB += way;
+    else if (first.getInvMass() < second.getInvMass())
+        contact.m_positionWorldOnA -= way;
+}
+
+}
+
+bool ContactRules::Collides(PhysicsNode& a, PhysicsNode& b, float seconds)
+{
+    if (a.solid->parts.empty() || b.solid->parts.empty()) return false;
+    const int response = a.GetResponse(b);
+    if (a.IsCharacter() || b.IsCharacter()) // a character detects by itself, as long as it is awake
+    {
+        const auto [character, other] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+        const bool moves = other->GetVelocity().Length() + other->GetOmega().Length() > SLOWEST_WAKER;
+        if (moves && character->GetResponseTo(*other) != 0) character->Wake();
+        if (other->IsCharacter()) return false;        // they push each other by rules of their own
+        if (character->StandsOn(*other)) return false; // it would drive its own platform, faster and faster
+    }
+    else if (response == COLLISION_DETECT)
+        reports.Detect(a, b, seconds);
+    return response == COLLISION_COLLIDE && a.body->checkCollideWith(b.body.get());
+}
+
+/// Of two that touch, and do not both sleep.
+template<class Visit>
+void ContactRules::ForEachManifold(Visit visit)
+{
+    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
+    {
+        btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
+        if (manifold.getNumContacts() > 0 && (manifold.getBody0()->isActive() || manifold.getBody1()->isActive()))
+            visit(manifold, NodeOf(manifold.getBody0()), NodeOf(manifold.getBody1()));
+    }
+}
+
+void ContactRules::Prepare(float seconds)
+{
+    bool meetscharacters = false, meetsmovers = false;
+    const auto prepare = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    {
+        Prepare(manifold, seconds);
+        meetscharacters |= a.IsCharacter() || b.IsCharacter();
+        meetsmovers |= IsDoor(a) || IsDoor(b);
+    };
+    ForEachManifold(prepare);
+    if (meetscharacters) LendMass();
+    if (meetsmovers) LendWeight();
+}
+
+void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
+{
+    PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
+    const btRigidBody &first = *a.body, &second = *b.body;
+    const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
+    const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
+        return character.IsCharacter() && character.StepsOnto({ *other.solid, other.GetPose() }, point);
+    };
+    for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
+    {
+        btManifoldPoint& contact = manifold.getContactPoint(n);
+        const btVector3& point = contact.m_positionWorldOnB;
+        if (towardcharacter != 0 &&
+            (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f || stepson(a, b, point) || stepson(b, a, point)))
+        {
+            manifold.removeContactPoint(n); // a character's body never yields, so it would pin down what it stands on
+            continue;
+        }
+        const btVector3 velocity = GetPointVelocity(first, point) - GetPointVelocity(second, point);
+        const float approach = -velocity.dot(contact.m_normalWorldOnB);
+        for (PhysicsNode* node : { &a, &b }) // its short ways may add up to one through the ground
+            if (node->IsDynamic() && contact.m_distance1 < -SLIGHT_WAY * node->solid->core->innerradius)
+                node->sunk = true;
+        const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
+        if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
+        SetMaterial(contact, a, b, velocity);
+        if (towardcharacter != 0 && !Strikes(manifold, a.IsCharacter() ? b : a, a.IsCharacter() ? a : b))
+            contact.m_combinedRestitution = 0; // who pushes a crate does not kick it
+        LeadRound(contact, first, second, seconds);
+    }
+}
+
+/// Whether a thing comes at a character, rather than that at the thing. Both may ride on something.
+bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character)
+{
+    const btManifoldPoint& contact = manifold.getContactPoint(0);
+    const btVector3 normal = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
+    const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
+    const float speed = (GetPointVelocity(*thing.body, contact.m_positionWorldOnB) - ride).dot(normal);
+    return std::abs(normal.y()) < 0.7f && speed > std::max<btScalar>(-own.dot(normal), SLOWEST_STRIKE);
+}
+
+void ContactRules::Lend(btRigidBody& body, float weight, float inertia)
+{
+    lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
+    body.setMassProps(weight, { inertia, inertia, inertia });
+    body.updateInertiaTensor();
+}
+
+/// Shows where something that does not yield touches something that does.
+template<class Visit>
+void ContactRules::ForEachFirmTouch(Visit visit)
+{
+    const auto show = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    {
+        for (int n = 0; n < manifold.getNumContacts() && a.IsDynamic() != b.IsDynamic(); ++n)
+        {
+            const btManifoldPoint& contact = manifold.getContactPoint(n);
+            a.IsDynamic() ? visit(b, a, contact.m_normalWorldOnB, contact)
+                          : visit(a, b, -contact.m_normalWorldOnB, contact);
+        }
+    };
+    ForEachManifold(show);
+}
+
+/// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
+/// than what it presses. It goes on all the same, and gets into that for a while.
+void ContactRules::LendWeight()
+{
+    constexpr float SQUEEZED_DEPTH = 0.02f; // of both overlaps
+    constexpr float SQUEEZING_LOAD = 100;   // from both sides, as an acceleration
+    constexpr float ALIKE = 0.9f, AGAINST = -0.6f;
+    struct Push // the hardest of those that are alike
+    {
+        const PhysicsNode* door; // none for all that stands still
+        btVector3 way;
+        float depth = -1, load = 0;
+    };
+    std::map<const PhysicsNode*, float> doors; // with the heaviest that each touches
+    std::map<int, std::vector<Push>> islands;  // that they press
+    const auto find = [&](const PhysicsNode& pusher, const PhysicsNode& pushed, const btVector3&, const auto&)
+    {
+        if (!IsDoor(pusher)) return;
+        islands[pushed.body->getIslandTag()];
+        doors[&pusher] = std::max(doors[&pusher], pushed.mass);
+    };
+    const auto note = [&](const PhysicsNode& pusher, const PhysicsNode& pushed, const btVector3& way, const auto& touch)
+    {
+        const auto island = islands.find(pushed.body->getIslandTag());
+        if (island == islands.end()) return;
+        // A door that opens lets go. If it yielded then, the wall would shoot off what is pressed against it.
+        const bool goesback = GetPointVelocity(*pusher.body, touch.m_positionWorldOnB).dot(way) < 0;
+        const PhysicsNode* const door = IsDoor(pusher) && !goesback ? &pusher : nullptr;
+        std::vector<Push>& pushes = island->second;
+        auto push = std::ranges::find_if(pushes, [&](const Push& other)
+                                         { return other.door == door && other.way.dot(way) > ALIKE; });
+        if (push == pushes.end()) push = pushes.insert(push, { door, way });
+        push->depth = std::max(push->depth, -float(touch.getDistance()));
+        push->load = std::max(push->load, float(touch.m_appliedImpulse) / pushed.mass);
+    };
+    ForEachFirmTouch(find);
+    if (!islands.empty()) ForEachFirmTouch(note);
+    for (const auto& [tag, pushes] : islands)
+        for (const Push& push : pushes)
+        {
+            const auto squeezes = [&](const Push& other)
+            {
+                return other.way.dot(push.way) < AGAINST &&
+                       (other.depth + push.depth > SQUEEZED_DEPTH || std::min(other.load, push.load) > SQUEEZING_LOAD);
+            };
+            if (!push.door || push.door->IsDynamic() || std::ranges::none_of(pushes, squeezes)) continue;
+            const float weight = doors[push.door];
+            const btScalar radius = push.door->solid->radius;
+            Lend(*push.door->body, weight, weight * radius * radius / 3);
+        }
+}
+
+/// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
+/// weight, though, and takes it along.
+void ContactRules::LendMass()
+{
+    const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
+    {
+        if (!node.IsCharacter() || !other.IsDynamic() || node.IsDynamic()) return;
+        if (!node.GivesWay() || !Strikes(manifold, other, node)) return;
+        Lend(*node.body, node.mass, 0);
+    };
+    const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    {
+        lend(manifold, a, b);
+        lend(manifold, b, a);
+    };
+    ForEachManifold(meet);
+}
+
+void ContactRules::TakeBack(const Lender& lender)
+{
+    btRigidBody& body = *lender.body;
+    PhysicsNode& node = NodeOf(&body);
+    btVector3 way = body.getLinearVelocity() - lender.velocity;
+    way.setY(0);
+    if (node.IsCharacter() && way.length() > SLOWEST_STRIKE / 10)
+    {
+        way.normalize();
+        node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));
+    }
+    body.setMassProps(0, { 0, 0, 0 });
+    body.updateInertiaTensor();
+    body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
+    body.setWorldTransform(lender.place);
+    body.setLinearVelocity(lender.velocity);
+    body.setAngularVelocity(lender.spin);
+}
+
+/// What rolls or spins on the spot meets a little resistance, or it would wander for a minute before it sleeps.
+void ContactRules::ResistRolling(const btPersistentManifold& manifold, float seconds)
+{
+    const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
+    btRigidBody &first = *a.body, &second = *b.body;
+    const btVector3 turn = first.getAngularVelocity() - second.getAngularVelocity();
+    if (turn.fuzzyZero()) return;
+    float grip = 0;
+    for (int n = 0; n < manifold.getNumContacts(); ++n)
+    {
+        const btManifoldPoint& contact = manifold.getContactPoint(n);
+        grip += contact.m_appliedImpulse * std::min<btScalar>(contact.m_combinedFriction, 1);
+    }
+    grip *= seconds;
+    const btVector3 axis = turn.normalized();
+    const float mobility = first.computeAngularImpulseDenominator(axis) + second.computeAngularImpulseDenominator(axis);
+    const btVector3 impulse =
+        axis * std::min<btScalar>(ROLLING_FRICTION * grip * std::max(a.GetRollingRadius(), b.GetRollingRadius()),
+                                  turn.length() / mobility);
+    first.applyTorqueImpulse(-impulse);
+    second.applyTorqueImpulse(impulse);
+}
+
+void ContactRules::Finish(float seconds)
+{
+    const auto resist = [=](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    {
+        if (a.IsRound() || b.IsRound()) ResistRolling(manifold, seconds); // a crate on a ball would rock for ever
+    };
+    ForEachManifold(resist);
+    for (const Lender& lender : std::exchange(lenders, {})) TakeBack(lender);
+}
+
+}

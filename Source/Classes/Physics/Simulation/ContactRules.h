@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+class CollisionReports;
+class PhysicsNode;
+
+/// Which bodies push each other, and what their contacts are made of.
+class ContactRules
+{
+public:
+    ContactRules(btDispatcher& dispatcher, CollisionReports& reports) : dispatcher(dispatcher), reports(reports) {}
+
+    bool Collides(PhysicsNode& a, PhysicsNode& b, float seconds);
+
+    void Prepare(float seconds);                                 ///< all contacts, for the solver
+    void Prepare(btPersistentManifold& manifold, float seconds); ///< those of two bodies
+    void Finish(float seconds);                                  ///< with what the solver has found
+
+private:
+    struct Lender
+    {
+        btRigidBody* body;
+        btTransform place;
+        btVector3 velocity, spin;
+    };
+
+    static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
+    template<class Visit>
+    void ForEachManifold(Visit visit);
+    template<class Visit>
+    void ForEachFirmTouch(Visit visit);
+    void Lend(btRigidBody& body, float weight, float inertia);
+    void LendMass();
+    void LendWeight();
+    static void TakeBack(const Lender& lender);
+    static void ResistRolling(const btPersistentManifold& manifold, float seconds);
+
+    btDispatcher& dispatcher;
+    CollisionReports& reports;
+    std::vector<Lender> lenders; // until the solver is done
+};
+
+}

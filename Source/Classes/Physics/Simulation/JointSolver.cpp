@@ -1,0 +1,424 @@
+#include "Physics/Simulation/JointSolver.h"
+
+#include <algorithm>
+#include <ranges>
+#include <set>
+#include <utility>
+
+namespace Corvane::Physics
+{
+
+namespace
+{
+
+constexpr size_t MOST_NEIGHBOURS = 5; // that are solved at once. The rest of a net comes after them
+constexpr float CLOSING_RATE = 35;    // of a gap, in a second
+constexpr float FASTEST_CLOSING = 4;
+
+// How far joints give way, against the masses: always a little, and more where others tear them apart. Else a chain
+// that is too taut would shake itself to pieces.
+constexpr float GIVE = 2.5e-4f;
+constexpr float SLIGHT_STRAIN = 0.5f;
+constexpr float FARTHEST_PULL = 0.015f; // in a substep
+
+}
+
+void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float substep)
+{
+    length = substep;
+    links.clear();
+    groups.clear();
+    std::vector<Link> left;
+    for (btTypedConstraint* constraint : constraints)
+    {
+        auto& own = static_cast<RowConstraint&>(*constraint);
+        const SolverBodies::Pair pair{ bodies.Find(&own.getRigidBodyB()), bodies.Find(&own.getRigidBodyA()) };
+        if (bodies[pair[0]].lightness + bodies[pair[1]].lightness == 0) continue;
+        for (const int body : pair) bodies[body].shown = true;
+        if (!own.holds && !left.empty() && left.back().bodies == pair && !left.back().constraints[1])
+            left.back().constraints[1] = &own;
+        else
+            left.push_back({ { &own, nullptr }, pair });
+    }
+    while (!left.empty()) left = AddGroup(left);
+}
+
+/// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
+/// the joints that have too many.
+std::vector<JointSolver::Link> JointSolver::AddGroup(std::span<Link> left)
+{
+    using List = std::vector<size_t>;
+    std::vector<List> neighbours(left.size()), tied(bodies.size());
+    for (size_t n = 0; n < left.size(); ++n)
+        for (const int body : left[n].bodies)
+            if (bodies[body].lightness > 0) tied[body].push_back(n);
+    const auto join = [&](size_t n, const List& others)
+    {
+        List& list = neighbours[n];
+        for (const size_t other : others)
+            if (other != n && std::ranges::find(list, other) == list.end()) list.push_back(other);
+    };
+    std::set<std::pair<size_t, size_t>> queue; // with the counts of their neighbours
+    for (size_t n = 0; n < left.size(); ++n)
+    {
+        for (const int body : left[n].bodies) join(n, tied[body]);
+        queue.emplace(neighbours[n].size(), n);
+    }
+
+    std::vector<Link> rest;
+    constexpr size_t NOWHERE = SIZE_MAX;
+    List places(left.size(), NOWHERE);
+    const size_t first = links.size();
+    while (!queue.empty())
+    {
+        const bool fits = queue.begin()->first <= MOST_NEIGHBOURS;
+        const auto next = fits ? queue.begin() : std::prev(queue.end());
+        const size_t n = next->second;
+        queue.erase(next);
+        for (const size_t other : neighbours[n])
+        {
+            queue.erase({ neighbours[other].size(), other });
+            std::erase(neighbours[other], n);
+            if (fits) join(other, neighbours[n]);
+            queue.emplace(neighbours[other].size(), other);
+        }
+        if (!fits)
+        {
+            rest.push_back(left[n]);
+            continue;
+        }
+        places[n] = links.size();
+        links.push_back(left[n]);
+        for (const size_t other : neighbours[n]) links.back().later.push_back({ other });
+    }
+    for (Link& link : std::span(links).subspan(first))
+    {
+        std::erase_if(link.later, [&](const Neighbour& later) { return places[later.link] == NOWHERE; });
+        for (Neighbour& later : link.later)
+        {
+            for (const int side : { 0, 1 })
+                for (const int otherside : { 0, 1 })
+                    if (link.bodies[side] == left[later.link].bodies[otherside] &&
+                        bodies[link.bodies[side]].lightness > 0)
+                        later.sides[side] = otherside;
+            later.link = places[later.link];
+        }
+        std::ranges::sort(link.later, {}, &Neighbour::link);
+    }
+    groups.push_back(links.size());
+    return rest;
+}
+
+void JointSolver::Measure()
+{
+    parts.clear();
+    for (Link& link : links) FindParts(link);
+    Stiffen();
+    for (Link& link : links) Measure(link);
+    Factor();
+}
+
+void JointSolver::Factor()
+{
+    size_t size = 0;
+    for (Link& link : links)
+    {
+        link.block = size;
+        size += link.count * link.count;
+        for (Neighbour& later : link.later)
+        {
+            later.block = size;
+            size += link.count * links[later.link].count;
+        }
+    }
+    factor.resize(size);
+    for (const Link& link : links) Couple(link);
+    for (const Link& link : links) Factor(link);
+}
+
+/// A motor holds its speed as long as that takes less than its strength.
+bool JointSolver::IsHeld(const Link& link, const Part& part) const
+{
+    if (part.kind != JointRow::DRIVE) return part.kind == JointRow::HOLD;
+    const float missing = part.speed - bodies.GetSpeed(link.bodies, part.row) - part.give * part.impulse;
+    const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, part.row) + part.give);
+    const auto isweak = [&](float impulse) { return impulse <= part.lower || impulse >= part.upper; };
+    return !isweak(part.impulse) && !isweak(needed);
+}
+
+void JointSolver::FindParts(Link& link)
+{
+    link.first = parts.size();
+    for (RowConstraint* constraint : link.constraints)
+    {
+        if (!constraint) continue;
+        rows.clear();
+        constraint->FindRows(rows, length);
+        for (const JointRow& row : rows)
+        {
+            Part& part = parts.emplace_back(Part{ row, &constraint->forces[row.slot] });
+            part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
+            part.row = bodies.MakeRow(link.bodies, ToLanes(part.way), ToLanes(part.arm), ToLanes(part.secondarm));
+        }
+        constraint->forces = {};
+    }
+    link.end = parts.size();
+    const auto others = std::stable_partition(parts.begin() + link.first, parts.end(),
+                                              [&](const Part& part) { return IsHeld(link, part); });
+    link.count = others - parts.begin() - link.first;
+}
+
+/// A strong pull at the end of a thing turns it back and forth. Where it would do so within a substep, and more and
+/// more, the thing turns as if it were heavier.
+void JointSolver::Stiffen()
+{
+    std::vector<btMatrix3x3> strains;
+    for (const Link& link : links)
+    {
+        btVector3 pull(0, 0, 0);
+        std::array arms{ pull, pull }; // of the bodies to the joint
+        for (const Part& part : GetHeld(link))
+        {
+            if (part.kind != JointRow::HOLD) continue;
+            pull += part.way * part.impulse;
+            arms[0] += part.way.cross(part.arm) / 2;
+            arms[1] -= part.way.cross(part.secondarm) / 2;
+        }
+        for (const int side : { 0, 1 })
+        {
+            const btScalar reach = arms[side].length(), strain = pull.length() * reach * length;
+            const SolverBodies::State& body = bodies[link.bodies[side]];
+            if (strain * (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]) < SLIGHT_STRAIN) continue;
+            if (strains.empty()) strains.resize(bodies.size(), btMatrix3x3(0, 0, 0, 0, 0, 0, 0, 0, 0));
+            const btVector3 along = arms[side] / reach;
+            for (int axis = 0; axis < 3; ++axis)
+            {
+                btVector3 across = along * -along[axis];
+                across[axis] += 1;
+                strains[link.bodies[side]][axis] += across * strain;
+            }
+        }
+    }
+    for (size_t n = 0; n < strains.size(); ++n)
+        if (strains[n][0][0] + strains[n][1][1] + strains[n][2][2] > 0) bodies.Stiffen(n, strains[n]);
+}
+
+void JointSolver::Measure(Link& link)
+{
+    const bool isstiff = link.constraints[0]->stiffness.has_value();
+    float gap = 0;
+    for (Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+    {
+        part.row = bodies.MakeRow(link.bodies, ToLanes(part.way), ToLanes(part.arm), ToLanes(part.secondarm));
+        part.mobility = bodies.GetMobility(link.bodies, part.row);
+        bodies.Push(link.bodies, part.row, part.impulse);
+        if (part.kind == JointRow::HOLD && !part.way.fuzzyZero()) gap += part.gap * part.gap;
+    }
+    const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
+    const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
+    const float strongest = bodies.GetStrongestPush(link.bodies) * lightness;
+    const float torn = closing / strongest + closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
+    const float give = GIVE + (isstiff ? 0 : torn);
+    for (Part& part : GetHeld(link))
+        if (part.kind == JointRow::HOLD)
+            part.give = give * (part.way.fuzzyZero() ? part.mobility : lightness);
+        else
+            part.give = std::max(part.give, GIVE * part.mobility);
+}
+
+/// What speed an impulse of 1 in each part gives the others, of the same joint and of later ones.
+void JointSolver::Couple(const Link& link)
+{
+    const std::span<const Part> own = GetHeld(link);
+    const auto couple = [&](const Row& a, int side, const Row& b, int otherside)
+    {
+        const float lightness = bodies[link.bodies[side]].lightness * (side == otherside ? 1.f : -1.f);
+        return Sum(a.way * b.way * lightness + a.turns[side] * b.arms[otherside]);
+    };
+    float* value = &factor[link.block];
+    for (const Part& a : own)
+        for (const Part& b : own)
+            *value++ = couple(a.row, 0, b.row, 0) + couple(a.row, 1, b.row, 1) + (&a == &b ? a.give : 0);
+    for (const Neighbour& later : link.later)
+        for (const Part& b : GetHeld(links[later.link]))
+            for (const Part& a : own)
+            {
+                *value = 0;
+                for (const int side : { 0, 1 })
+                    if (later.sides[side] >= 0) *value += couple(a.row, side, b.row, later.sides[side]);
+                ++value;
+            }
+}
+
+void JointSolver::Factor(const Link& link)
+{
+    const size_t count = link.count;
+    float* const own = &factor[link.block];
+    const auto solve = [&](float* line, size_t end)
+    {
+        for (size_t k = 0; k < end; ++k)
+        {
+            for (size_t c = 0; c < k; ++c) line[k] -= line[c] * own[k * count + c];
+            line[k] *= own[k * count + k];
+        }
+    };
+    for (size_t n = 0; n < count; ++n)
+    {
+        float* const line = own + n * count;
+        solve(line, n);
+        for (size_t c = 0; c < n; ++c) line[n] -= line[c] * line[c];
+        line[n] = 1 / std::sqrt(std::max(line[n], GetHeld(link)[n].give)); // it is no less, but for rounding
+    }
+    for (const Neighbour& later : link.later)
+        for (size_t n = 0; n < links[later.link].count; ++n) solve(&factor[later.block + n * count], count);
+
+    for (size_t n = 0; n < link.later.size(); ++n)
+    {
+        const Neighbour& column = link.later[n];
+        const Link& inner = links[column.link];
+        auto target = inner.later.begin();
+        for (size_t k = n; k < link.later.size(); ++k)
+        {
+            const Neighbour& line = link.later[k];
+            if (k > n)
+                while (target->link != line.link) ++target;
+            float* value = &factor[k > n ? target->block : inner.block];
+            for (size_t l = 0; l < links[line.link].count; ++l)
+                for (size_t c = 0; c < inner.count; ++c, ++value)
+                {
+                    const float *a = &factor[line.block + l * count], *b = &factor[column.block + c * count];
+                    for (size_t i = 0; i < count; ++i) *value -= a[i] * b[i];
+                }
+        }
+    }
+}
+
+template<bool closes>
+void JointSolver::Drive(const Link& link)
+{
+    for (Part& part : GetOthers(link))
+    {
+        float wanted = part.speed;
+        if (part.kind == JointRow::LIMIT)
+            wanted = part.gap <= 0 ? part.gap / length
+                     : closes      ? std::min(part.gap * CLOSING_RATE, FASTEST_CLOSING)
+                                   : 0;
+        const float missing = wanted - bodies.GetSpeed(link.bodies, part.row) - part.give * part.impulse;
+        const float impulse =
+            std::min(std::max(part.impulse + missing / (part.mobility + part.give), part.lower), part.upper);
+        bodies.Push(link.bodies, part.row, impulse - part.impulse);
+        part.impulse = impulse;
+    }
+}
+
+/// All joints of a group at once. Where that is more than a motor's strength, it gives all it has, and the others are
+/// solved without it.
+template<bool closes>
+void JointSolver::Hold(std::span<Link> group)
+{
+    do FindSteps<closes>(group);
+    while (DropWeakMotors(group));
+    for (const Link& link : group)
+        for (Part& part : GetHeld(link))
+        {
+            bodies.Push(link.bodies, part.row, part.step);
+            part.impulse += part.step;
+        }
+}
+
+bool JointSolver::DropWeakMotors(std::span<Link> group)
+{
+    bool drops = false;
+    for (Link& link : group)
+        for (size_t n = link.count; n-- > 0;)
+        {
+            Part& part = parts[link.first + n];
+            const float wanted = part.impulse + part.step, impulse = std::min(std::max(wanted, part.lower), part.upper);
+            if (impulse == wanted) continue;
+            bodies.Push(link.bodies, part.row, impulse - part.impulse);
+            part.impulse = impulse;
+            std::swap(part, parts[link.first + --link.count]);
+            drops = true;
+        }
+    if (drops) Factor();
+    return drops;
+}
+
+template<bool closes>
+void JointSolver::FindSteps(std::span<const Link> group)
+{
+    for (const Link& link : group)
+    {
+        const std::optional<float>& stiffness = link.constraints[0]->stiffness;
+        const float rate = stiffness ? (1 - std::pow(1 - *stiffness, 60 * length)) / length : CLOSING_RATE;
+        const float fastest = stiffness ? INFINITY : FASTEST_CLOSING;
+        for (Part& part : GetHeld(link))
+        {
+            part.step = part.speed - bodies.GetSpeed(link.bodies, part.row);
+            if (part.kind == JointRow::DRIVE)
+                part.step -= part.give * part.impulse;
+            else if (closes)
+                part.step += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
+        }
+    }
+    for (const Link& link : group)
+    {
+        const std::span<Part> own = GetHeld(link);
+        const float* value = &factor[link.block];
+        for (size_t n = 0; n < link.count; ++n, value += link.count)
+        {
+            for (size_t c = 0; c < n; ++c) own[n].step -= value[c] * own[c].step;
+            own[n].step *= value[n];
+        }
+        for (const Neighbour& later : link.later)
+            for (Part& part : GetHeld(links[later.link]))
+                for (const Part& a : own) part.step -= *value++ * a.step;
+    }
+    for (const Link& link : group | std::views::reverse)
+    {
+        const std::span<Part> own = GetHeld(link);
+        const float* value = &factor[link.block + link.count * link.count];
+        for (const Neighbour& later : link.later)
+            for (const Part& part : GetHeld(links[later.link]))
+                for (Part& a : own) a.step -= *value++ * part.step;
+        for (size_t n = link.count; n-- > 0;)
+        {
+            const float* const line = &factor[link.block + n * link.count];
+            own[n].step *= line[n];
+            for (size_t c = 0; c < n; ++c) own[c].step -= line[c] * own[n].step;
+        }
+    }
+}
+
+template<bool closes>
+void JointSolver::Solve()
+{
+    if (closes)
+        for (const Link& link : links) Drive<closes>(link);
+    else // both ends of a chain are heard
+        for (const Link& link : links | std::views::reverse) Drive<closes>(link);
+    size_t first = 0;
+    for (const size_t end : groups)
+    {
+        Hold<closes>(std::span(links).subspan(first, end - first));
+        first = end;
+    }
+}
+
+template void JointSolver::Solve<true>();
+template void JointSolver::Solve<false>();
+
+void JointSolver::Load()
+{
+    constexpr float SHARE = 0.01f; // joints are solved at once, so their loads matter little
+    for (const Link& link : links)
+        for (const Part& part : GetHeld(link))
+            if (!part.way.fuzzyZero()) bodies.Load(link.bodies, std::abs(part.impulse) * SHARE);
+}
+
+void JointSolver::Remember()
+{
+    for (const Part& part : parts) *part.force = part.impulse / length;
+}
+
+}

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Physics/Simulation/JointConstraints.h"
+#include "Physics/Simulation/SolverBodies.h"
+
+#include <array>
+#include <span>
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+/// Solves the joints of an island. What they hold, they hold exactly, however long a chain is and whatever it bears:
+/// they are solved at once, by Cholesky's factor of the sparse matrix that tells what a push of one does to others. So
+/// are motors and springs that are strong enough. Limits, and motors at the end of their strength, come one by one, as
+/// contacts do.
+class JointSolver
+{
+public:
+    explicit JointSolver(SolverBodies& bodies) : bodies(bodies) {}
+
+    void Start(std::span<btTypedConstraint* const> constraints, float substep);
+    void Measure(); ///< where the bodies are now, and starts with the last impulses
+
+    /// Once to close gaps, and once to take back the speed which that has given.
+    template<bool closes>
+    void Solve();
+
+    void Remember(); ///< the impulses, for the next substep
+    void Load();     ///< tells the bodies what they bear
+
+private:
+    struct Part : JointRow
+    {
+        float* force; // of the joint, for the next substep
+        Row row{};
+        float mobility = 0, impulse = 0;
+        float step = 0;
+    };
+
+    /// A joint that is solved later, and what this one does to it.
+    struct Neighbour
+    {
+        size_t link;
+        std::array<int, 2> sides{ -1, -1 }; // which of its bodies each of this one's is
+        size_t block = 0;                   // in the factor
+    };
+
+    struct Link
+    {
+        std::array<RowConstraint*, 2> constraints; // of one joint
+        SolverBodies::Pair bodies;
+        std::vector<Neighbour> later{};
+        size_t first = 0, count = 0, end = 0; // of its parts; so many are solved at once
+        size_t block = 0;                     // in the factor
+    };
+
+    std::vector<Link> AddGroup(std::span<Link> links);
+    void FindParts(Link& link);
+    bool IsHeld(const Link& link, const Part& part) const;
+    void Stiffen();
+    void Measure(Link& link);
+    void Couple(const Link& link);
+    void Factor();
+    void Factor(const Link& link);
+    template<bool closes>
+    void Drive(const Link& link);
+    template<bool closes>
+    void Hold(std::span<Link> group);
+    template<bool closes>
+    void FindSteps(std::span<const Link> group);
+    bool DropWeakMotors(std::span<Link> group); ///< whether there are any
+
+    std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }
+    std::span<Part> GetOthers(const Link& link)
+    {
+        return std::span(parts).subspan(link.first, link.end - link.first).subspan(link.count);
+    }
+
+    SolverBodies& bodies;
+    std::vector<Link> links;
+    std::vector<size_t> groups; // of links that are solved at once: where each ends
+    std::vector<Part> parts;
+    std::vector<JointRow> rows;
+    std::vector<float> factor; // blocks of as many lines as the later joint has parts, and as many columns as this one
+    float length = 0;          // of a substep
+};
+
+}

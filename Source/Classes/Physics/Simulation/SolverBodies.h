@@ -1,0 +1,152 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+#include <array>
+#include <cmath>
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+using Lanes = float __attribute__((vector_size(16))); ///< x, y, z and 0, which the processor works on at once
+
+inline Lanes ToLanes(const btVector3& v)
+{
+    return Lanes{ float(v.x()), float(v.y()), float(v.z()), 0 };
+}
+
+inline btVector3 ToBullet(const Lanes& v)
+{
+    return { v[0], v[1], v[2] };
+}
+
+inline Lanes Cross(const Lanes& a, const Lanes& b)
+{
+    using Order = int __attribute__((vector_size(16)));
+    constexpr Order NEXT{ 1, 2, 0, 3 }, LAST{ 2, 0, 1, 3 };
+    return __builtin_shuffle(a, NEXT) * __builtin_shuffle(b, LAST) -
+           __builtin_shuffle(a, LAST) * __builtin_shuffle(b, NEXT);
+}
+
+inline float Sum(const Lanes& v)
+{
+    using Order = int __attribute__((vector_size(16)));
+    const Lanes halves = v + __builtin_shuffle(v, Order{ 2, 3, 0, 1 });
+    return halves[0] + halves[1];
+}
+
+/// By a matrix that is symmetric.
+inline Lanes Multiply(const std::array<Lanes, 3>& matrix, const Lanes& v)
+{
+    return matrix[0] * v[0] + matrix[1] * v[1] + matrix[2] * v[2];
+}
+
+struct Body;
+
+/// One way in which two bodies push each other, or hold. The second goes against it.
+struct Row
+{
+    Lanes way;
+    std::array<Lanes, 2> arms, turns; // what their spins add to the speed, and an impulse of 1 to their spins
+};
+
+/// The bodies of an island, as they are in a substep. For the solver only.
+class SolverBodies
+{
+public:
+    using Pair = std::array<int, 2>;
+
+    struct State
+    {
+        Body* body;
+        Lanes linear, angular;        // speed
+        Lanes shift, turn;            // since the start of the step
+        Lanes gain, spingain;         // by forces in a substep
+        Lanes rotation;               // since the start of the step, as a quaternion
+        std::array<Lanes, 3> inertia; // inverted
+        float lightness;
+        bool moves;
+        float load = 0;     // impulses that it bears, as a speed
+        bool shown = false; // to Bullet, in each substep
+    };
+
+    void Start(float substep); ///< without any
+    int Find(const btCollisionObject* object);
+    void ApplyHalfOfForces(); ///< of those in a substep
+    void Advance();
+    void Show();                                       ///< puts those that are to be shown where they are now
+    void Stiffen(int body, const btMatrix3x3& strain); ///< as if its moments of inertia were so much larger
+    bool Rest() const;
+    void Finish(); ///< hands over where each has gone
+
+    Row MakeRow(const Pair& bodies, const Lanes& way, const Lanes& arm, const Lanes& secondarm) const
+    {
+        return { way,
+                 { arm, secondarm },
+                 { Multiply(states[bodies[0]].inertia, arm), Multiply(states[bodies[1]].inertia, secondarm) } };
+    }
+
+    /// The speed that an impulse of 1 gives.
+    float GetMobility(const Pair& bodies, const Row& row) const
+    {
+        return Sum(row.way * row.way * (states[bodies[0]].lightness + states[bodies[1]].lightness) +
+                   row.arms[0] * row.turns[0] + row.arms[1] * row.turns[1]);
+    }
+
+    float GetSpeed(const Pair& bodies, const Row& row) const
+    {
+        const State &a = states[bodies[0]], &b = states[bodies[1]];
+        return Sum(row.way * (a.linear - b.linear) + (row.arms[0] * a.angular + row.arms[1] * b.angular));
+    }
+
+    void Push(const Pair& bodies, const Row& row, float impulse)
+    {
+        State &a = states[bodies[0]], &b = states[bodies[1]];
+        a.linear += row.way * (a.lightness * impulse);
+        b.linear -= row.way * (b.lightness * impulse);
+        a.angular += row.turns[0] * impulse;
+        b.angular += row.turns[1] * impulse;
+    }
+
+    /// Of an impulse in a substep. What a script moves goes on, whatever is wedged before it, and would shoot that
+    /// away.
+    float GetStrongestPush(const Pair& pair) const
+    {
+        constexpr float STRONGEST = 3000; // acceleration of what is pushed
+        const State &a = states[pair[0]], &b = states[pair[1]];
+        const bool isled = (a.moves && a.lightness == 0) || (b.moves && b.lightness == 0);
+        return isled ? STRONGEST * length / (a.lightness + b.lightness) : INFINITY;
+    }
+
+    void Load(const Pair& pair, float impulse)
+    {
+        for (const int body : pair) states[body].load += impulse * states[body].lightness;
+    }
+
+    State& operator[](int n) { return states[n]; }
+    const State& operator[](int n) const { return states[n]; }
+    size_t size() const { return states.size(); }
+
+private:
+    /// What keeps its angular momentum while its axes turn.
+    struct Spinner
+    {
+        int state;
+        std::array<Lanes, 3> inertia, inverse; // at the start of the step
+        Lanes rotation{ 0, 0, 0, 1 };
+    };
+
+    std::vector<State> states;
+    std::vector<Spinner> spinners;
+    float length = 0; // of a substep
+};
+
+/// A quaternion's turn of a vector.
+inline Lanes Turn(const Lanes& quaternion, const Lanes& v)
+{
+    const Lanes twice = Cross(quaternion, v) * 2;
+    return v + twice * quaternion[3] + Cross(quaternion, twice);
+}
+
+}
