@@ -171,6 +171,29 @@ TEST_F(Joints, ALightChainSwingsAHeavyWeight)
     EXPECT_LT(farthest, -4.5f);
 }
 
+TEST(Chains, HoldWhatIsPushedOrUnloadedWhileTheySleep)
+{
+    const std::function<void(Entity&)> changes[] = { [](Entity& load) { load.SetVelocity(8, 0, 0); },
+                                                     [](Entity& load) { load.SetMass(3); } };
+    for (const auto& change : changes)
+    {
+        Simulation simulation;
+        Simulation::Body last;
+        std::vector<std::shared_ptr<Joint>> joints;
+        for (int n = 0; n <= 8; ++n)
+        {
+            const auto link =
+                simulation.Add(CreateBoxCollider(0.1f, 0.5f, 0.1f), n < 8 ? 1 : 300, UP * (-0.25f - 0.5f * n));
+            joints.push_back(CreateBallAndSocketJoint(UP * (-0.5f * n), std::exchange(last, link), link));
+        }
+        ASSERT_TRUE(simulation.FallsAsleep());
+        change(*last);
+        float farthest = 0;
+        simulation.Pass(3, [&] { farthest = std::max(farthest, last->GetPosition().Length()); });
+        EXPECT_LT(farthest, 4.35f) << (&change - changes);
+    }
+}
+
 TEST_F(Joints, ATautBridgeComesToRest)
 {
     world->SetGravity(CreateWorld()->GetGravity());

@@ -292,7 +292,8 @@ void DynamicsWorld::MeetAgain(btBroadphasePair& pair, float seconds, btManifoldA
     for (int n = 0; n < manifolds.size(); ++n) contacts.Prepare(*manifolds[n], seconds);
 }
 
-/// Each by itself, with its joints. Bullet would look through those of the whole world for every island.
+/// Each by itself, with its joints. Bullet would look through those of the whole world for every island. What sleeps in
+/// one is awake from here on, or a chain would hang without its joints in the step that wakes it.
 void DynamicsWorld::SolveIslands(float seconds, int iterations)
 {
     struct Callback : btSimulationIslandManager::IslandCallback
@@ -311,6 +312,8 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
         const float seconds;
         std::unordered_map<int, Island> islands;
     } callback(solver, seconds);
+    btSimulationIslandManager& manager = *getSimulationIslandManager();
+    manager.buildIslands(&dispatcher, this);
     const auto find = [&](const btCollisionObject& a, const btCollisionObject& b) -> Island&
     { return callback.islands[std::max(a.getIslandTag(), b.getIslandTag())]; };
     for (int n = 0; n < getNumConstraints(); ++n)
@@ -323,7 +326,7 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
         if (IsEncounter(pairs[n], seconds))
             find(GetObject(pairs[n].m_pProxy0), GetObject(pairs[n].m_pProxy1)).encounters.push_back(&pairs[n]);
     solver.BeginStep(iterations);
-    getSimulationIslandManager()->buildAndProcessIslands(&dispatcher, this, &callback);
+    manager.processIslands(&dispatcher, this, &callback);
 }
 
 void DynamicsWorld::MoveBodies()
