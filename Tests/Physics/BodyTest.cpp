@@ -212,6 +212,22 @@ TEST_P(AtAnyRate, WhatTipsOverIsToldOfItsHitOnceForEachPoint)
     }
 }
 
+TEST_P(AtAnyRate, WhatFallsRightBehindAnotherIsToldOfItsHit)
+{
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3*, float speed)
+    { *static_cast<float*>(data) = std::max(*static_cast<float*>(data), speed); };
+    AddFloor();
+    for (const float gap : { 0.f, 0.05f, 0.2f }) // the crate below has come to rest within the same step
+    {
+        AddCube(20, { 9 * gap, 3.5f, 30 * gap });
+        const Body vase = Add(CreateBoxCollider(0.3f, 0.6f, 0.3f), 2, { 9 * gap, 4.3f + gap, 30 * gap });
+        float hardest = 0;
+        vase->AddComponent({ .collide = note }, &hardest);
+        Pass(1);
+        EXPECT_GT(hardest, 5) << gap;
+    }
+}
+
 TEST_P(AtAnyRate, WhatHasPartsFallsAsleepWithWhatLiesOnThem)
 {
     AddFloor();

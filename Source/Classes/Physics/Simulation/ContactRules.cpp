@@ -18,7 +18,8 @@ namespace
 constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
-constexpr float SPRING_RATE = 980;  // acceleration for each unit of overlap, at a slack of 1
+constexpr float SPRING_RATE = 980; // acceleration for each unit of overlap, at a slack of 1
+constexpr float SLOWEST_HIT = 0.5f;
 constexpr float SLOWEST_STRIKE = 1; // of what takes a character along
 
 btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
@@ -284,11 +285,16 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
 
 void ContactRules::Finish(float seconds)
 {
-    const auto resist = [=](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    reports.BeginPass();
+    const auto finish = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         if (a.IsRound() || b.IsRound()) ResistRolling(manifold, seconds); // a crate on a ball would rock for ever
+        if (!a.recordcollisions && !b.recordcollisions) return;
+        for (int n = 0; n < manifold.getNumContacts(); ++n) // hits that another one in this step has led to
+            if (const btManifoldPoint& contact = manifold.getContactPoint(n); contact.m_contactMotion1 > SLOWEST_HIT)
+                reports.Tell(a, b, contact, contact.m_contactMotion1);
     };
-    ForEachManifold(resist);
+    ForEachManifold(finish);
     for (const Lender& lender : std::exchange(lenders, {})) TakeBack(lender);
 }
 
