@@ -74,6 +74,23 @@ TEST_F(Joints, ASliderLiftsOnlyWithEnoughForce)
     EXPECT_TRUE(Near(load->GetPosition(), UP * 3, 0.02f));
 }
 
+TEST_F(Joints, ALightLiftStopsWhatFallsOnIt)
+{
+    std::vector<Body> crates;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int n = 0; n < 5; ++n)
+    {
+        const Vec3 place(n * 9.f, 2, 0);
+        const Body plate = Add(CreateBoxCollider(2, 0.3f, 2), 10, place);
+        joints.push_back(CreateSliderJoint(place, UP, nullptr, plate));
+        joints[n]->SetMaxForce(1e6f);
+        joints[n]->SetPose(0);
+        crates.push_back(AddCube(100, place + Vec3(n * 0.2f, 3.65f, 0)));
+    }
+    Pass(2.5f);
+    for (const Body& crate : crates) EXPECT_NEAR(crate->GetPosition().y, 2.65f, 0.05f) << crate->GetPosition().x;
+}
+
 TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)
 {
     const auto hang = [&](float x) { return CreateSliderJoint({ x, 0, 0 }, UP, nullptr, AddCube(2, { x, 0, 0 })); };

@@ -140,7 +140,8 @@ void JointSolver::Factor()
 bool JointSolver::IsHeld(const Link& link, const Part& part) const
 {
     if (part.kind != JointRow::DRIVE) return part.kind == JointRow::HOLD;
-    const float missing = part.speed - bodies.GetSpeed(link.bodies, part.row) - part.give * part.impulse;
+    const float speed = bodies.GetSpeed(link.bodies, part.row) + bodies.GetGain(link.bodies, part.row);
+    const float missing = part.speed - speed - part.give * part.impulse;
     const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, part.row) + part.give);
     const auto isweak = [&](float impulse) { return impulse <= part.lower || impulse >= part.upper; };
     return !isweak(part.impulse) && !isweak(needed);
@@ -211,7 +212,6 @@ void JointSolver::Measure(Link& link)
     {
         part.row = bodies.MakeRow(link.bodies, ToLanes(part.way), ToLanes(part.arm), ToLanes(part.secondarm));
         part.mobility = bodies.GetMobility(link.bodies, part.row);
-        bodies.Push(link.bodies, part.row, part.impulse);
         if (part.kind == JointRow::HOLD && !part.way.fuzzyZero()) gap += part.gap * part.gap;
     }
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
@@ -361,6 +361,11 @@ void JointSolver::FindSteps(std::span<const Link> group)
                 part.step += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
         }
     }
+    SolveSteps(group);
+}
+
+void JointSolver::SolveSteps(std::span<const Link> group)
+{
     for (const Link& link : group)
     {
         const std::span<Part> own = GetHeld(link);
@@ -388,6 +393,52 @@ void JointSolver::FindSteps(std::span<const Link> group)
             for (size_t c = 0; c < n; ++c) own[c].step -= line[c] * own[n].step;
         }
     }
+}
+
+void JointSolver::WarmStart()
+{
+    for (const Link& link : links)
+        for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+            bodies.Push(link.bodies, part.row, part.impulse);
+}
+
+JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, const Row& row)
+{
+    Answer answer;
+    const std::span<Link> group = std::span(links).first(groups.empty() ? 0 : groups[0]);
+    bool concerned = false;
+    for (const Link& link : group)
+        for (Part& part : GetHeld(link))
+        {
+            part.step = -bodies.GetCoupling(link.bodies, part.row, pair, row);
+            concerned |= part.step != 0;
+        }
+    if (!concerned) return answer;
+    SolveSteps(group);
+    answer.impulses.resize(parts.size());
+    for (const Link& link : group)
+        for (size_t n = link.first; n < link.first + link.count; ++n)
+        {
+            answer.impulses[n] = parts[n].step;
+            answer.speed += parts[n].step * bodies.GetCoupling(pair, row, link.bodies, parts[n].row);
+        }
+    return answer;
+}
+
+void JointSolver::Push(const Answer& answer, float impulse)
+{
+    if (answer.impulses.empty()) return;
+    for (const Link& link : std::span(links).first(groups[0]))
+        for (size_t n = link.first; n < link.first + link.count; ++n)
+            bodies.Push(link.bodies, parts[n].row, answer.impulses[n] * impulse);
+}
+
+void JointSolver::Settle()
+{
+    const std::span<Link> group = std::span(links).first(groups[0]);
+    FindSteps<false>(group);
+    for (const Link& link : group)
+        for (const Part& part : GetHeld(link)) bodies.Push(link.bodies, part.row, part.step);
 }
 
 template<bool closes>

@@ -20,7 +20,18 @@ public:
     explicit JointSolver(SolverBodies& bodies) : bodies(bodies) {}
 
     void Start(std::span<btTypedConstraint* const> constraints, float substep);
-    void Measure(); ///< where the bodies are now, and starts with the last impulses
+    void Measure();   ///< where the bodies are now
+    void WarmStart(); ///< with the last impulses
+
+    /// What all joints do at once when two bodies are pushed apart along a row.
+    struct Answer
+    {
+        float speed = 0;               // along the row, for an impulse of 1
+        std::vector<float> impulses{}; // of their parts; empty when they have nothing to do with it
+    };
+    Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
+    void Push(const Answer& answer, float impulse);
+    void Settle(); ///< takes back the speed at which blows have them part
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -69,6 +80,7 @@ private:
     void Hold(std::span<Link> group);
     template<bool closes>
     void FindSteps(std::span<const Link> group);
+    void SolveSteps(std::span<const Link> group);
     bool DropWeakMotors(std::span<Link> group); ///< whether there are any
 
     std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }

@@ -100,6 +100,26 @@ public:
         return Sum(row.way * (a.linear - b.linear) + (row.arms[0] * a.angular + row.arms[1] * b.angular));
     }
 
+    /// By the forces of a substep.
+    float GetGain(const Pair& bodies, const Row& row) const
+    {
+        const State &a = states[bodies[0]], &b = states[bodies[1]];
+        return Sum(row.way * (a.gain - b.gain) + (row.arms[0] * a.spingain + row.arms[1] * b.spingain));
+    }
+
+    /// The speed that an impulse of 1 in a row of another pair gives.
+    float GetCoupling(const Pair& bodies, const Row& row, const Pair& others, const Row& other) const
+    {
+        Lanes speed{};
+        for (const int side : { 0, 1 })
+            for (const int otherside : { 0, 1 })
+                if (const int body = bodies[side]; body == others[otherside] && states[body].lightness > 0)
+                    speed +=
+                        row.way * other.way * (side == otherside ? states[body].lightness : -states[body].lightness) +
+                        row.arms[side] * other.turns[otherside];
+        return Sum(speed);
+    }
+
     void Push(const Pair& bodies, const Row& row, float impulse)
     {
         State &a = states[bodies[0]], &b = states[bodies[1]];
