@@ -226,6 +226,40 @@ TEST_F(Joints, ATautBridgeComesToRest)
     EXPECT_GT(bodies[10]->GetPosition().y, -0.6f);
 }
 
+TEST_F(Joints, AWheelHoldsAllItsGondolas)
+{
+    for (const int count : { 12, 40 })
+    {
+        const Vec3 middle(0, 0, count);
+        const Body hub = Add(CreateBoxCollider(2, 2, 0.2f), 50, middle);
+        std::vector<Body> gondolas;
+        std::vector<std::shared_ptr<Joint>> joints{ CreateHingeJoint(middle, { 0, 0, 1 }, nullptr, hub) };
+        joints[0]->SetMaxTorque(1e5f);
+        joints[0]->SetMotorSpeed(20);
+        joints[0]->SetPose(1e6f);
+        for (int n = 0; n < count; ++n)
+        {
+            const float angle = 360 * RADIANS * n / count;
+            const Vec3 way(std::cos(angle), std::sin(angle), 0);
+            gondolas.push_back(Add(CreateBoxCollider(0.3f, 0.3f, 0.3f), 50, middle + way * 8));
+            joints.push_back(CreateHingeJoint(middle + way, { 0, 0, 1 }, hub, gondolas.back()));
+            joints.back()->SetLimits(-0.5f, 0.5f);
+        }
+        float farthest = 0, fastest = 0;
+        const auto watch = [&]
+        {
+            for (const Body& gondola : gondolas)
+            {
+                farthest = std::max(farthest, std::abs(gondola->GetPosition().DistanceToPoint(middle) - 8));
+                fastest = std::max(fastest, gondola->GetVelocity().Length());
+            }
+        };
+        Pass(3, watch);
+        EXPECT_LT(farthest, 0.01f) << count;
+        EXPECT_LT(fastest, 5) << count;
+    }
+}
+
 TEST(SlowJoints, HoldALongBridgeOfHeavyBoards)
 {
     for (const int rate : { 20, 30 })

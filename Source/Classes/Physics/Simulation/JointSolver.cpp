@@ -40,18 +40,34 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         else
             left.push_back({ { &own, nullptr }, pair });
     }
-    while (!left.empty()) left = AddGroup(left);
+    while (!left.empty()) left = AddGroup(std::move(left));
 }
 
 /// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
-/// the joints that have too many.
-std::vector<JointSolver::Link> JointSolver::AddGroup(std::span<Link> left)
+/// the joints that have too many. Those of one body are all neighbours, so a wheel with many spokes becomes a hub that
+/// stands between them; the knots of a net do not, as they would cost more the larger it is.
+std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
 {
     using List = std::vector<size_t>;
-    std::vector<List> neighbours(left.size()), tied(bodies.size());
+    std::vector<List> tied(bodies.size());
     for (size_t n = 0; n < left.size(); ++n)
+    {
+        left[n].direct = { true, true };
         for (const int body : left[n].bodies)
             if (bodies[body].lightness > 0) tied[body].push_back(n);
+    }
+    List hubs(bodies.size());
+    for (int body = 0; body < static_cast<int>(bodies.size()); ++body)
+    {
+        const auto getside = [&](size_t n) { return left[n].bodies[0] == body ? 0 : 1; };
+        const auto leadson = [&](size_t n) { return tied[left[n].bodies[1 - getside(n)]].size() > MOST_NEIGHBOURS; };
+        if (tied[body].size() <= MOST_NEIGHBOURS || std::ranges::count_if(tied[body], leadson) > 2) continue;
+        for (const size_t n : tied[body]) left[n].direct[getside(n)] = false;
+        hubs[body] = left.size();
+        left.push_back({ {}, { body, body }, { true, false } });
+    }
+
+    std::vector<List> neighbours(left.size());
     const auto join = [&](size_t n, const List& others)
     {
         List& list = neighbours[n];
@@ -61,7 +77,11 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::span<Link> left)
     std::set<std::pair<size_t, size_t>> queue; // with the counts of their neighbours
     for (size_t n = 0; n < left.size(); ++n)
     {
-        for (const int body : left[n].bodies) join(n, tied[body]);
+        for (const int side : { 0, 1 })
+        {
+            const int body = left[n].bodies[side];
+            join(n, left[n].direct[side] ? tied[body] : List{ hubs[body] });
+        }
         queue.emplace(neighbours[n].size(), n);
     }
 
@@ -71,8 +91,10 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::span<Link> left)
     const size_t first = links.size();
     while (!queue.empty())
     {
-        const bool fits = queue.begin()->first <= MOST_NEIGHBOURS;
-        const auto next = fits ? queue.begin() : std::prev(queue.end());
+        const auto isjoint = [&](const auto& entry) { return !left[entry.second].IsHub(); };
+        const auto last = std::find_if(queue.rbegin(), queue.rend(), isjoint);
+        const bool fits = queue.begin()->first <= MOST_NEIGHBOURS || last == queue.rend();
+        const auto next = fits ? queue.begin() : std::prev(last.base());
         const size_t n = next->second;
         queue.erase(next);
         for (const size_t other : neighbours[n])
@@ -99,6 +121,7 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::span<Link> left)
             for (const int side : { 0, 1 })
                 for (const int otherside : { 0, 1 })
                     if (link.bodies[side] == left[later.link].bodies[otherside] &&
+                        (link.direct[side] || left[later.link].direct[otherside]) &&
                         bodies[link.bodies[side]].lightness > 0)
                         later.sides[side] = otherside;
             later.link = places[later.link];
@@ -136,12 +159,20 @@ void JointSolver::Factor()
     for (const Link& link : links) Factor(link);
 }
 
-/// A motor holds its speed as long as that takes less than its strength.
+template<bool closes>
+float JointSolver::GetWantedSpeed(const Part& part) const
+{
+    if (part.kind != JointRow::LIMIT) return part.speed;
+    if (part.gap <= 0) return part.gap / length;
+    return closes ? std::min(part.gap * CLOSING_RATE, FASTEST_CLOSING) : 0;
+}
+
+/// A motor holds its speed as long as that takes less than its strength, and a limit as long as it bears something.
 bool JointSolver::IsHeld(const Link& link, const Part& part) const
 {
-    if (part.kind != JointRow::DRIVE) return part.kind == JointRow::HOLD;
+    if (part.kind == JointRow::HOLD) return true;
     const float speed = bodies.GetSpeed(link.bodies, part.row) + bodies.GetGain(link.bodies, part.row);
-    const float missing = part.speed - speed - part.give * part.impulse;
+    const float missing = GetWantedSpeed<true>(part) - speed - part.give * part.impulse;
     const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, part.row) + part.give);
     const auto isweak = [&](float impulse) { return impulse <= part.lower || impulse >= part.upper; };
     return !isweak(part.impulse) && !isweak(needed);
@@ -150,6 +181,13 @@ bool JointSolver::IsHeld(const Link& link, const Part& part) const
 void JointSolver::FindParts(Link& link)
 {
     link.first = parts.size();
+    if (link.IsHub())
+        for (int n = 0; n < 6; ++n) // its freedoms
+        {
+            std::array<btVector3, 2> push{ btVector3(0, 0, 0), btVector3(0, 0, 0) };
+            push[n / 3][n % 3] = 1;
+            parts.push_back({ { JointRow::HOLD, 0, push[0], push[1], { 0, 0, 0 } }, nullptr });
+        }
     for (RowConstraint* constraint : link.constraints)
     {
         if (!constraint) continue;
@@ -206,7 +244,7 @@ void JointSolver::Stiffen()
 
 void JointSolver::Measure(Link& link)
 {
-    const bool isstiff = link.constraints[0]->stiffness.has_value();
+    const bool isstiff = !link.IsHub() && link.constraints[0]->stiffness.has_value();
     float gap = 0;
     for (Part& part : std::span(parts).subspan(link.first, link.end - link.first))
     {
@@ -238,7 +276,12 @@ void JointSolver::Couple(const Link& link)
     float* value = &factor[link.block];
     for (const Part& a : own)
         for (const Part& b : own)
-            *value++ = couple(a.row, 0, b.row, 0) + couple(a.row, 1, b.row, 1) + (&a == &b ? a.give : 0);
+        {
+            *value = &a == &b ? a.give : 0;
+            for (const int side : { 0, 1 })
+                if (link.direct[side]) *value += couple(a.row, side, b.row, side);
+            ++value;
+        }
     for (const Neighbour& later : link.later)
         for (const Part& b : GetHeld(links[later.link]))
             for (const Part& a : own)
@@ -283,11 +326,14 @@ void JointSolver::Factor(const Link& link)
             if (k > n)
                 while (target->link != line.link) ++target;
             float* value = &factor[k > n ? target->block : inner.block];
+            const float share = link.IsHub() == (k == n && inner.IsHub()) ? 1 : -1;
             for (size_t l = 0; l < links[line.link].count; ++l)
                 for (size_t c = 0; c < inner.count; ++c, ++value)
                 {
                     const float *a = &factor[line.block + l * count], *b = &factor[column.block + c * count];
-                    for (size_t i = 0; i < count; ++i) *value -= a[i] * b[i];
+                    float sum = 0;
+                    for (size_t i = 0; i < count; ++i) sum += a[i] * b[i];
+                    *value -= sum * share;
                 }
         }
     }
@@ -298,12 +344,8 @@ void JointSolver::Drive(const Link& link)
 {
     for (Part& part : GetOthers(link))
     {
-        float wanted = part.speed;
-        if (part.kind == JointRow::LIMIT)
-            wanted = part.gap <= 0 ? part.gap / length
-                     : closes      ? std::min(part.gap * CLOSING_RATE, FASTEST_CLOSING)
-                                   : 0;
-        const float missing = wanted - bodies.GetSpeed(link.bodies, part.row) - part.give * part.impulse;
+        const float missing =
+            GetWantedSpeed<closes>(part) - bodies.GetSpeed(link.bodies, part.row) - part.give * part.impulse;
         const float impulse =
             std::min(std::max(part.impulse + missing / (part.mobility + part.give), part.lower), part.upper);
         bodies.Push(link.bodies, part.row, impulse - part.impulse);
@@ -317,16 +359,17 @@ template<bool closes>
 void JointSolver::Hold(std::span<Link> group)
 {
     do FindSteps<closes>(group);
-    while (DropWeakMotors(group));
+    while (DropWeak(group));
     for (const Link& link : group)
         for (Part& part : GetHeld(link))
         {
+            if (link.IsHub()) break; // the joints push it
             bodies.Push(link.bodies, part.row, part.step);
             part.impulse += part.step;
         }
 }
 
-bool JointSolver::DropWeakMotors(std::span<Link> group)
+bool JointSolver::DropWeak(std::span<Link> group)
 {
     bool drops = false;
     for (Link& link : group)
@@ -349,13 +392,18 @@ void JointSolver::FindSteps(std::span<const Link> group)
 {
     for (const Link& link : group)
     {
+        if (link.IsHub())
+        {
+            for (Part& part : GetHeld(link)) part.step = 0;
+            continue;
+        }
         const std::optional<float>& stiffness = link.constraints[0]->stiffness;
         const float rate = stiffness ? (1 - std::pow(1 - *stiffness, 60 * length)) / length : CLOSING_RATE;
         const float fastest = stiffness ? INFINITY : FASTEST_CLOSING;
         for (Part& part : GetHeld(link))
         {
-            part.step = part.speed - bodies.GetSpeed(link.bodies, part.row);
-            if (part.kind == JointRow::DRIVE)
+            part.step = GetWantedSpeed<closes>(part) - bodies.GetSpeed(link.bodies, part.row);
+            if (part.kind != JointRow::HOLD)
                 part.step -= part.give * part.impulse;
             else if (closes)
                 part.step += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
@@ -375,6 +423,8 @@ void JointSolver::SolveSteps(std::span<const Link> group)
             for (size_t c = 0; c < n; ++c) own[n].step -= value[c] * own[c].step;
             own[n].step *= value[n];
         }
+        if (link.IsHub())
+            for (Part& part : own) part.step = -part.step;
         for (const Neighbour& later : link.later)
             for (Part& part : GetHeld(links[later.link]))
                 for (const Part& a : own) part.step -= *value++ * a.step;
@@ -383,9 +433,10 @@ void JointSolver::SolveSteps(std::span<const Link> group)
     {
         const std::span<Part> own = GetHeld(link);
         const float* value = &factor[link.block + link.count * link.count];
+        const float share = link.IsHub() ? -1 : 1;
         for (const Neighbour& later : link.later)
             for (const Part& part : GetHeld(links[later.link]))
-                for (Part& a : own) a.step -= *value++ * part.step;
+                for (Part& a : own) a.step -= *value++ * part.step * share;
         for (size_t n = link.count; n-- > 0;)
         {
             const float* const line = &factor[link.block + n * link.count];
@@ -410,14 +461,14 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
     for (const Link& link : group)
         for (Part& part : GetHeld(link))
         {
-            part.step = -bodies.GetCoupling(link.bodies, part.row, pair, row);
+            part.step = link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, part.row, pair, row);
             concerned |= part.step != 0;
         }
     if (!concerned) return answer;
     SolveSteps(group);
     answer.impulses.resize(parts.size());
     for (const Link& link : group)
-        for (size_t n = link.first; n < link.first + link.count; ++n)
+        for (size_t n = link.first; n < link.first + link.count && !link.IsHub(); ++n)
         {
             answer.impulses[n] = parts[n].step;
             answer.speed += parts[n].step * bodies.GetCoupling(pair, row, link.bodies, parts[n].row);
@@ -438,7 +489,8 @@ void JointSolver::Settle()
     const std::span<Link> group = std::span(links).first(groups[0]);
     FindSteps<false>(group);
     for (const Link& link : group)
-        for (const Part& part : GetHeld(link)) bodies.Push(link.bodies, part.row, part.step);
+        for (const Part& part : GetHeld(link))
+            if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
 }
 
 template<bool closes>
@@ -469,7 +521,8 @@ void JointSolver::Load()
 
 void JointSolver::Remember()
 {
-    for (const Part& part : parts) *part.force = part.impulse / length;
+    for (const Part& part : parts)
+        if (part.force) *part.force = part.impulse / length;
 }
 
 }

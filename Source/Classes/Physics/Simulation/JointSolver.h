@@ -12,8 +12,8 @@ namespace Corvane::Physics
 
 /// Solves the joints of an island. What they hold, they hold exactly, however long a chain is and whatever it bears:
 /// they are solved at once, by Cholesky's factor of the sparse matrix that tells what a push of one does to others. So
-/// are motors and springs that are strong enough. Limits, and motors at the end of their strength, come one by one, as
-/// contacts do.
+/// are limits that bear something, and motors and springs that are strong enough. Motors at the end of their strength
+/// come one by one, as contacts do.
 class JointSolver
 {
 public:
@@ -57,16 +57,21 @@ private:
         size_t block = 0;                   // in the factor
     };
 
+    /// A joint, or a hub: a body with so many of them that they know only that, and its freedoms count as unknowns. The
+    /// matrix is negative there, and so is the square of its factor.
     struct Link
     {
+        bool IsHub() const { return !constraints[0]; }
+
         std::array<RowConstraint*, 2> constraints; // of one joint
         SolverBodies::Pair bodies;
+        std::array<bool, 2> direct{ true, true }; // whether others at that body know it
         std::vector<Neighbour> later{};
         size_t first = 0, count = 0, end = 0; // of its parts; so many are solved at once
         size_t block = 0;                     // in the factor
     };
 
-    std::vector<Link> AddGroup(std::span<Link> links);
+    std::vector<Link> AddGroup(std::vector<Link> left);
     void FindParts(Link& link);
     bool IsHeld(const Link& link, const Part& part) const;
     void Stiffen();
@@ -75,13 +80,15 @@ private:
     void Factor();
     void Factor(const Link& link);
     template<bool closes>
+    float GetWantedSpeed(const Part& part) const;
+    template<bool closes>
     void Drive(const Link& link);
     template<bool closes>
     void Hold(std::span<Link> group);
     template<bool closes>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
-    bool DropWeakMotors(std::span<Link> group); ///< whether there are any
+    bool DropWeak(std::span<Link> group); ///< whether there are any
 
     std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }
     std::span<Part> GetOthers(const Link& link)
