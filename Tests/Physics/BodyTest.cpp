@@ -684,7 +684,7 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                         door->SetVelocity(0, 0, 0);
                         fastest = std::max(fastest, pressed->GetVelocity().Length());
                         if (mass > 0 || time < 1 || time > 1.5f) return;
-                        EXPECT_LT(pressed->GetPosition().Dot(way), 0.35f);
+                        EXPECT_LT(pressed->GetPosition().Dot(way), 0.33f);
                     };
                     simulation.Pass(way.y == 0 ? 2.5f : 2, press);
                     const float drift = mass > 0 ? 0.25f : 0.1f; // a plate that yields tilts a little
@@ -698,24 +698,26 @@ TEST(Bodies, APressShootsNoStackAway)
 {
     const std::shared_ptr<Collider> things[] = { CreateCylinderCollider(0.3f, 0.8f),
                                                  CreateBoxCollider(0.8f, 0.8f, 0.8f) };
-    for (const auto& thing : things)
-        for (int lean = 0; lean < 8; ++lean)
+    for (const int frequency : { 30, 60 })
+        for (int lean = 0; lean < 16; ++lean)
         {
-            Simulation simulation;
+            const auto& thing = things[lean % 2];
+            Simulation simulation(frequency);
             simulation.AddFloor();
             const Body plate = simulation.Add(CreateBoxCollider(4, 0.5f, 4), 0, { 0, 5, 0 });
             std::vector<Body> stack;
             for (int n = 0; n < 3; ++n)
-                stack.push_back(simulation.Add(thing, 1, { 0.01f * (lean % 4) * n, 0.8f * n + 0.4f, -0.01f * lean }));
+                stack.push_back(simulation.Add(thing, 1, { 0.01f * (lean / 4) * n, 0.8f * n + 0.4f, -0.005f * lean },
+                                               { 0, 37.f * lean * n, 0 }));
             float time = 0, fastest = 0;
             const auto press = [&]
             {
-                time += 1 / 60.f;
+                time += 1.f / frequency;
                 plate->SetPosition(0, 3.1f + 1.9f * std::cos(time * 0.8f), 0);
                 for (const Body& body : stack) fastest = std::max(fastest, body->GetVelocity().Length());
             };
             simulation.Pass(5, press);
-            EXPECT_LT(fastest, 8) << lean;
+            EXPECT_LT(fastest, 7) << lean << " at " << frequency;
         }
 }
 

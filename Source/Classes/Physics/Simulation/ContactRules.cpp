@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 namespace Corvane::Physics
 {
@@ -27,10 +28,10 @@ btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
     return body.getVelocityInLocalPoint(point - body.getCenterOfMassPosition());
 }
 
-/// Whether a script moves it, and it yields to nothing.
-bool IsDoor(const PhysicsNode& node)
+/// Whether it goes its own way, and yields to nothing on that: a door that a script moves, or a character.
+bool IsPusher(const PhysicsNode& node)
 {
-    return !node.IsDynamic() && !node.IsCharacter() && node.GetStepsAhead() > 0;
+    return !node.IsDynamic() && (node.IsCharacter() || node.GetStepsAhead() > 0);
 }
 
 /// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
@@ -94,16 +95,16 @@ void ContactRules::ForEachManifold(Visit visit)
 
 void ContactRules::Prepare(float seconds)
 {
-    bool meetscharacters = false, meetsmovers = false;
+    bool meetscharacters = false, meetspushers = false;
     const auto prepare = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         Prepare(manifold, seconds);
         meetscharacters |= a.IsCharacter() || b.IsCharacter();
-        meetsmovers |= IsDoor(a) || IsDoor(b);
+        meetspushers |= IsPusher(a) || IsPusher(b);
     };
     ForEachManifold(prepare);
     if (meetscharacters) LendMass();
-    if (meetsmovers) LendWeight();
+    if (meetspushers) LendWeight();
 }
 
 void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
@@ -150,6 +151,7 @@ bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNo
 
 void ContactRules::Lend(btRigidBody& body, float weight, float inertia)
 {
+    if (body.getInvMass() > 0) return; // it has one already
     lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
     body.setMassProps(weight, { inertia, inertia, inertia });
     body.updateInertiaTensor();
@@ -175,52 +177,62 @@ void ContactRules::ForEachFirmTouch(Visit visit)
 /// than what it presses. It goes on all the same, and gets into that for a while.
 void ContactRules::LendWeight()
 {
-    constexpr float SQUEEZED_DEPTH = 0.02f; // of both overlaps
-    constexpr float SQUEEZING_LOAD = 100;   // from both sides, as an acceleration
+    constexpr float SQUEEZED_DEPTH = 0.02f;    // of both overlaps
+    constexpr float SLOWEST_SQUEEZING = 0.01f; // a wagon's walls keep their distance
     constexpr float ALIKE = 0.9f, AGAINST = -0.6f;
     struct Push // the hardest of those that are alike
     {
-        const PhysicsNode* door; // none for all that stands still
+        const PhysicsNode* pusher; // none for all that stands still
         btVector3 way;
-        float depth = -1, load = 0;
+        float depth = -1, speed = 0;
     };
-    std::map<const PhysicsNode*, float> doors; // with the heaviest that each touches
-    std::map<int, std::vector<Push>> islands;  // that they press
-    const auto find = [&](const PhysicsNode& pusher, const PhysicsNode& pushed, const btVector3&, const auto&)
+    std::map<const PhysicsNode*, float> pushers; // with the heaviest that each touches
+    std::map<int, std::vector<Push>> islands;    // that they press
+    const auto find = [&](const PhysicsNode& firm, const PhysicsNode& pushed, const btVector3&, const auto&)
     {
-        if (!IsDoor(pusher)) return;
+        if (!IsPusher(firm)) return;
         islands[pushed.body->getIslandTag()];
-        doors[&pusher] = std::max(doors[&pusher], pushed.mass);
+        pushers[&firm] = std::max(pushers[&firm], pushed.mass);
     };
-    const auto note = [&](const PhysicsNode& pusher, const PhysicsNode& pushed, const btVector3& way, const auto& touch)
+    const auto note = [&](const PhysicsNode& firm, const PhysicsNode& pushed, const btVector3& way, const auto& touch)
     {
         const auto island = islands.find(pushed.body->getIslandTag());
         if (island == islands.end()) return;
-        // A door that opens lets go. If it yielded then, the wall would shoot off what is pressed against it.
-        const bool goesback = GetPointVelocity(*pusher.body, touch.m_positionWorldOnB).dot(way) < 0;
-        const PhysicsNode* const door = IsDoor(pusher) && !goesback ? &pusher : nullptr;
+        const PhysicsNode* const pusher = IsPusher(firm) ? &firm : nullptr;
         std::vector<Push>& pushes = island->second;
         auto push = std::ranges::find_if(pushes, [&](const Push& other)
-                                         { return other.door == door && other.way.dot(way) > ALIKE; });
-        if (push == pushes.end()) push = pushes.insert(push, { door, way });
+                                         { return other.pusher == pusher && other.way.dot(way) > ALIKE; });
+        if (push == pushes.end()) push = pushes.insert(push, { pusher, way });
         push->depth = std::max(push->depth, -float(touch.getDistance()));
-        push->load = std::max(push->load, float(touch.m_appliedImpulse) / pushed.mass);
+        push->speed = std::max(push->speed, float(GetPointVelocity(*firm.body, touch.m_positionWorldOnB).dot(way)));
     };
     ForEachFirmTouch(find);
     if (!islands.empty()) ForEachFirmTouch(note);
+    std::set<int> squeezed;
     for (const auto& [tag, pushes] : islands)
         for (const Push& push : pushes)
         {
             const auto squeezes = [&](const Push& other)
             {
                 return other.way.dot(push.way) < AGAINST &&
-                       (other.depth + push.depth > SQUEEZED_DEPTH || std::min(other.load, push.load) > SQUEEZING_LOAD);
+                       (other.depth + push.depth > SQUEEZED_DEPTH || other.speed + push.speed > SLOWEST_SQUEEZING);
             };
-            if (!push.door || push.door->IsDynamic() || std::ranges::none_of(pushes, squeezes)) continue;
-            const float weight = doors[push.door];
-            const btScalar radius = push.door->solid->radius;
-            Lend(*push.door->body, weight, weight * radius * radius / 3);
+            if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
+            squeezed.insert(tag);
+            const float weight = pushers[push.pusher];
+            const btScalar radius = push.pusher->IsCharacter() ? 0 : push.pusher->solid->radius;
+            Lend(*push.pusher->body, weight, weight * radius * radius / 3);
         }
+    const auto forget = [&](btPersistentManifold& manifold, const PhysicsNode&, const PhysicsNode&)
+    {
+        const int tag = std::max(manifold.getBody0()->getIslandTag(), manifold.getBody1()->getIslandTag());
+        for (int n = 0; n < manifold.getNumContacts() && squeezed.contains(tag); ++n)
+        {
+            btManifoldPoint& contact = manifold.getContactPoint(n);
+            contact.m_appliedImpulse = contact.m_appliedImpulseLateral1 = contact.m_appliedImpulseLateral2 = 0;
+        }
+    };
+    if (!squeezed.empty()) ForEachManifold(forget); // or the wall would go on pushing as hard as the door has
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
@@ -229,7 +241,7 @@ void ContactRules::LendMass()
 {
     const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
     {
-        if (!node.IsCharacter() || !other.IsDynamic() || node.IsDynamic()) return;
+        if (!node.IsCharacter() || !other.IsDynamic()) return;
         if (!node.GivesWay() || !Strikes(manifold, other, node)) return;
         Lend(*node.body, node.mass, 0);
     };

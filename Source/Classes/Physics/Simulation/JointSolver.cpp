@@ -254,8 +254,7 @@ void JointSolver::Measure(Link& link)
     }
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
-    const float strongest = bodies.GetStrongestPush(link.bodies) * lightness;
-    const float torn = closing / strongest + closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
+    const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
     const float give = GIVE + (isstiff ? 0 : torn);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)

@@ -129,16 +129,6 @@ public:
         b.angular += row.turns[1] * impulse;
     }
 
-    /// Of an impulse in a substep. What a script moves goes on, whatever is wedged before it, and would shoot that
-    /// away.
-    float GetStrongestPush(const Pair& pair) const
-    {
-        constexpr float STRONGEST = 3000; // acceleration of what is pushed
-        const State &a = states[pair[0]], &b = states[pair[1]];
-        const bool isled = (a.moves && a.lightness == 0) || (b.moves && b.lightness == 0);
-        return isled ? STRONGEST * length / (a.lightness + b.lightness) : INFINITY;
-    }
-
     void Load(const Pair& pair, float impulse)
     {
         for (const int body : pair) states[body].load += impulse * states[body].lightness;
