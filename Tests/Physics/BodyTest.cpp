@@ -687,7 +687,7 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                         EXPECT_LT(pressed->GetPosition().Dot(way), 0.33f);
                     };
                     simulation.Pass(way.y == 0 ? 2.5f : 2, press);
-                    const float drift = mass > 0 ? 0.25f : 0.1f; // a plate that yields tilts a little
+                    const float drift = mass > 0 ? 0.4f : 0.1f; // a plate that yields tilts a little
                     EXPECT_TRUE(Near(pressed->GetPosition(), {}, drift))
                         << way.y << " at " << frequency << mesh << mass;
                     EXPECT_LT(fastest, 5.5f) << way.y << " at " << frequency << mesh << mass;

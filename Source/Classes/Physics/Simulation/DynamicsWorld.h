@@ -102,7 +102,7 @@ private:
     void FindContacts(float seconds);
     void SolveIslands(float seconds, int iterations);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
-    void MeetAgain(btBroadphasePair& pair, float seconds, btManifoldArray& manifolds);
+    void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);
     void MoveBodies();
     void DescribeBodies(); ///< tells the owner which nodes have moved
     template<class Visit>

@@ -44,8 +44,8 @@ public:
     void BeginStep(int iterations); ///< before its islands, each of which has so many substeps at the least
     void Solve(const Island& island, float seconds);
 
-    /// Finds the contacts of a pair where its bodies are now.
-    std::function<void(btBroadphasePair&, float seconds, btManifoldArray&)> findcontacts;
+    /// Finds the contacts of pairs where their bodies are now.
+    std::function<void(std::span<btBroadphasePair* const>, float seconds, btManifoldArray&)> findcontacts;
 
 private:
     using Pair = SolverBodies::Pair;

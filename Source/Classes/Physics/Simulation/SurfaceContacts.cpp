@@ -1,6 +1,7 @@
 #include "Physics/Simulation/SurfaceContacts.h"
 
 #include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/SolidQueries.h"
 #include "Physics/Simulation/SurfaceTouches.h"
 
 #include <BulletCollision/CollisionDispatch/btBoxBoxCollisionAlgorithm.h>
@@ -150,11 +151,14 @@ public:
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const float reach = GoAlong(a, b) ? std::max(GetWay(a, b, info.m_timeStep), usual) : usual;
+        const btVector3 way = GetRelativeVelocity(a, b) * info.m_timeStep;
+        if (!touched && AreApart(*convex, *surface, std::max<btScalar>(reach, way.length()))) return;
         const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         std::vector<Touch> touches =
             MeetSurface(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
-                        GetRelativeVelocity(a, b) * place.getBasis() * info.m_timeStep, *surroundings, reach, alone);
+                        way * place.getBasis(), *surroundings, reach, alone);
+        touched = !touches.empty();
         Renew(*convex, *surface, touches, usual);
     }
 
@@ -202,6 +206,26 @@ public:
     }
 
 private:
+    /// Most that do not touch are still apart along the way that parted them the last time.
+    bool AreApart(const btCollisionObjectWrapper& convex, const btCollisionObjectWrapper& surface, float reach)
+    {
+        if (surface.getCollisionShape()->isConcave()) return false;
+        const auto &a = static_cast<const btConvexShape&>(*convex.getCollisionShape()),
+                   &b = static_cast<const btConvexShape&>(*surface.getCollisionShape());
+        const btTransform &place = convex.getWorldTransform(), &other = surface.getWorldTransform();
+        const auto part = [&]
+        {
+            const btVector3 low = place(a.localGetSupportingVertex(-parting * place.getBasis()));
+            const btVector3 high = other(b.localGetSupportingVertex(parting * other.getBasis()));
+            return parting.dot(low - high) > reach + b.getMargin(); // the faces of a hull meet in sharp edges
+        };
+        if (part()) return true;
+        const std::optional<Contact> nearest = Measure(a, place, b, other);
+        if (!nearest) return false;
+        parting = ToBullet(nearest->normal);
+        return part();
+    }
+
     /// What the shape may touch. Pieces that lie flush are to it as one, so it looks at them all but once.
     std::shared_ptr<const Surroundings> GetSurroundings(const btCollisionObjectWrapper& convex,
                                                         const btCollisionObject& other, float reach, bool alone) const
@@ -245,6 +269,8 @@ private:
 
     std::vector<btPersistentManifold*> manifolds;
     btVector3 lastplace{ 0, 0, 0 }; // of the shape, in the last step
+    btVector3 parting{ 0, 0, 0 };   // the way from the surface to the shape
+    bool touched = false;           // in the last step
 };
 
 /// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.

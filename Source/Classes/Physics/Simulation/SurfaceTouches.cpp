@@ -172,12 +172,14 @@ private:
                       });
     }
 
+    /// Of the rim that a can stands on, rounding takes another point for the lowest one in each step. Its load would
+    /// wander, and the can never quite rest.
+    bool Stands(const btVector3& up) const { return round && std::hypot(up.x(), up.z()) < SIDE_TILT / 10; }
+
     Outline GetUnderside(const btVector3& up) const
     {
-        const bool round =
-            shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE || shape.getShapeType() == CONE_SHAPE_PROXYTYPE;
         btVector3 along = btVector3(0, 1, 0) - up * up.y(), across;
-        if (round && along.length() > SIDE_TILT / 10)
+        if (round && !Stands(up))
             across = up.cross(along.normalize());
         else
             btPlaneSpace1(up, along, across);
@@ -295,7 +297,7 @@ private:
         const btVector3 lowest = GetLowest(face.normal);
         const float height = face.GetHeight(lowest);
         if (!face.LiesUnder(lowest, std::max(-height, 0.f) + SEAM_WIDTH)) return MeetBorder(face, height);
-        touches.push_back({ lowest, face.normal, height, face.attribute });
+        if (!Stands(face.normal)) touches.push_back({ lowest, face.normal, height, face.attribute });
         AddUnderside(face, face.normal, height);
     }
 
@@ -408,7 +410,7 @@ private:
             rests |= AddUnderside(face, face.normal, height);
             over |= face.LiesUnder(lowest, -SEAM_WIDTH);
         }
-        if (over) touches.push_back({ lowest, side.normal, height, -1 });
+        if (over && !Stands(side.normal)) touches.push_back({ lowest, side.normal, height, -1 });
         return over || (rests && height > -SEAM_WIDTH);
     }
 
@@ -487,6 +489,7 @@ private:
     const Part& part; // triangles, or something with a skin
     const Bearing bearing;
     const btVector3 way;
+    const bool round = IsCylinder(shape) || shape.getShapeType() == CONE_SHAPE_PROXYTYPE;
     const float lowstep = std::clamp(GetPart(shape).innerradius / 30, SEAM_WIDTH, LOW_STEP);
     const Surroundings& surroundings;
     const Surroundings::Piece* const own;
