@@ -1193,6 +1193,24 @@ TEST(Bodies, SweptOnesHandOnTheirSpeed)
     }
 }
 
+TEST(Bodies, FastWheelsBounceOffAKerbWhereverTheStepsFall)
+{
+    constexpr float SPEED = 20;
+    for (int start = 0; start < 10; ++start)
+    {
+        Simulation road;
+        road.AddFloor();
+        road.Add(CreateBoxCollider(6, 0.2f, 0.6f), 0, { 0, 0, 5 });
+        const auto wheel =
+            road.Add(CreateCylinderCollider(0.4f, 0.25f), 20, { 0, 0.4f, start * 0.1f * SPEED / 60 }, { 0, 0, 90 });
+        wheel->SetVelocity(0, 0, SPEED);
+        wheel->SetAngularVelocity(SPEED / 0.4f, 0, 0);
+        float highest = 0;
+        road.Pass(1.5f, [&] { highest = std::max(highest, wheel->GetPosition().y); });
+        EXPECT_NEAR(highest, 6, 1) << start;
+    }
+}
+
 TEST(Bodies, WheelsStayInFrontOfTheWallThatACarHits)
 {
     for (const int rate : { 20, 30, 60 })

@@ -44,6 +44,24 @@ TEST_F(Joints, AHingeGoesToItsTargetAndKeepsItsLimits)
     }
 }
 
+TEST(StrongJoints, FlingABallAtAnyRate)
+{
+    for (const int rate : { 20, 60, 120 })
+    {
+        Simulation table(rate);
+        table.world->SetGravity(0, 0, 0);
+        const auto flipper = table.Add(CreateBoxCollider(2, 0.5f, 0.3f), 1, { 1, 0, 0 });
+        const auto ball = table.Add(CreateSphereCollider(0.25f), 0.1f, { 1.2f, 0, 0.4f });
+        const auto hinge = CreateHingeJoint({}, -UP, nullptr, flipper);
+        hinge->SetLimits(0, 55);
+        hinge->SetMaxTorque(1000);
+        hinge->SetMotorSpeed(1500);
+        hinge->SetPose(55);
+        table.Pass(0.3f);
+        EXPECT_GT(ball->GetVelocity().Length(), 20) << rate;
+    }
+}
+
 TEST_F(Joints, ABlockedDoorCanBeSentBack)
 {
     const Body door = Add(CreateBoxCollider(0.1f, 2, 1), 1, { 0, 0, 0.5f });
