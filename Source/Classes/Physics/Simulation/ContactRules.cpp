@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 
 namespace Corvane::Physics
 {
@@ -31,7 +30,23 @@ btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
 /// Whether it goes its own way, and yields to nothing on that: a door that a script moves, or a character.
 bool IsPusher(const PhysicsNode& node)
 {
-    return !node.IsDynamic() && (node.IsCharacter() || node.GetStepsAhead() > 0);
+    const bool walks = node.IsCharacter() && node.GetMass() > 0;
+    return !node.IsDynamic() && (walks || node.GetStepsAhead() > 0);
+}
+
+/// How hard something that does not yield presses an island one way.
+struct Push
+{
+    const PhysicsNode* pusher; // none for all that stands still
+    btVector3 way;
+    float depth = -1, speed = 0;
+};
+
+/// A wagon's walls touch what stands between them, too, and keep their distance.
+bool Squeeze(const Push& a, const Push& b)
+{
+    constexpr float AGAINST = -0.6f, SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
+    return a.way.dot(b.way) < AGAINST && (a.depth + b.depth > SQUEEZED_DEPTH || a.speed + b.speed > SLOWEST_SQUEEZE);
 }
 
 /// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
@@ -103,8 +118,8 @@ void ContactRules::Prepare(float seconds)
         meetspushers |= IsPusher(a) || IsPusher(b);
     };
     ForEachManifold(prepare);
-    if (meetscharacters) LendMass();
-    if (meetspushers) LendWeight();
+    if (meetscharacters) LetCharactersYield();
+    if (meetspushers) LetPushersYield();
 }
 
 void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
@@ -152,7 +167,7 @@ bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNo
 void ContactRules::Lend(btRigidBody& body, float weight, float inertia)
 {
     if (body.getInvMass() > 0) return; // it has one already
-    lenders.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
+    borrowers.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
     body.setMassProps(weight, { inertia, inertia, inertia });
     body.updateInertiaTensor();
 }
@@ -175,17 +190,9 @@ void ContactRules::ForEachFirmTouch(Visit visit)
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses. It goes on all the same, and gets into that for a while.
-void ContactRules::LendWeight()
+void ContactRules::LetPushersYield()
 {
-    constexpr float SQUEEZED_DEPTH = 0.02f;    // of both overlaps
-    constexpr float SLOWEST_SQUEEZING = 0.01f; // a wagon's walls keep their distance
-    constexpr float ALIKE = 0.9f, AGAINST = -0.6f;
-    struct Push // the hardest of those that are alike
-    {
-        const PhysicsNode* pusher; // none for all that stands still
-        btVector3 way;
-        float depth = -1, speed = 0;
-    };
+    constexpr float ALIKE = 0.9f;
     std::map<const PhysicsNode*, float> pushers; // with the heaviest that each touches
     std::map<int, std::vector<Push>> islands;    // that they press
     const auto find = [&](const PhysicsNode& firm, const PhysicsNode& pushed, const btVector3&, const auto&)
@@ -212,32 +219,34 @@ void ContactRules::LendWeight()
     for (const auto& [tag, pushes] : islands)
         for (const Push& push : pushes)
         {
-            const auto squeezes = [&](const Push& other)
-            {
-                return other.way.dot(push.way) < AGAINST &&
-                       (other.depth + push.depth > SQUEEZED_DEPTH || other.speed + push.speed > SLOWEST_SQUEEZING);
-            };
+            const auto squeezes = [&](const Push& other) { return Squeeze(push, other); };
             if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
             squeezed.insert(tag);
             const float weight = pushers[push.pusher];
             const btScalar radius = push.pusher->IsCharacter() ? 0 : push.pusher->solid->radius;
             Lend(*push.pusher->body, weight, weight * radius * radius / 3);
         }
-    const auto forget = [&](btPersistentManifold& manifold, const PhysicsNode&, const PhysicsNode&)
+    if (!squeezed.empty()) ForgetLoads(squeezed);
+}
+
+/// Or the wall would go on pushing as hard as it had to while the door did not yield.
+void ContactRules::ForgetLoads(const std::set<int>& islands)
+{
+    const auto forget = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
-        const int tag = std::max(manifold.getBody0()->getIslandTag(), manifold.getBody1()->getIslandTag());
-        for (int n = 0; n < manifold.getNumContacts() && squeezed.contains(tag); ++n)
+        if (!islands.contains(std::max(a.body->getIslandTag(), b.body->getIslandTag()))) return;
+        for (int n = 0; n < manifold.getNumContacts(); ++n)
         {
             btManifoldPoint& contact = manifold.getContactPoint(n);
             contact.m_appliedImpulse = contact.m_appliedImpulseLateral1 = contact.m_appliedImpulseLateral2 = 0;
         }
     };
-    if (!squeezed.empty()) ForEachManifold(forget); // or the wall would go on pushing as hard as the door has
+    ForEachManifold(forget);
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
 /// weight, though, and takes it along.
-void ContactRules::LendMass()
+void ContactRules::LetCharactersYield()
 {
     const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
     {
@@ -253,11 +262,11 @@ void ContactRules::LendMass()
     ForEachManifold(meet);
 }
 
-void ContactRules::TakeBack(const Lender& lender)
+void ContactRules::TakeBack(const Borrower& borrower)
 {
-    btRigidBody& body = *lender.body;
+    btRigidBody& body = *borrower.body;
     PhysicsNode& node = NodeOf(&body);
-    btVector3 way = body.getLinearVelocity() - lender.velocity;
+    btVector3 way = body.getLinearVelocity() - borrower.velocity;
     way.setY(0);
     if (node.IsCharacter() && way.length() > SLOWEST_STRIKE / 10)
     {
@@ -267,9 +276,9 @@ void ContactRules::TakeBack(const Lender& lender)
     body.setMassProps(0, { 0, 0, 0 });
     body.updateInertiaTensor();
     body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
-    body.setWorldTransform(lender.place);
-    body.setLinearVelocity(lender.velocity);
-    body.setAngularVelocity(lender.spin);
+    body.setWorldTransform(borrower.place);
+    body.setLinearVelocity(borrower.velocity);
+    body.setAngularVelocity(borrower.spin);
 }
 
 /// What rolls or spins on the spot meets a little resistance, or it would wander for a minute before it sleeps.
@@ -307,7 +316,7 @@ void ContactRules::Finish(float seconds)
                 reports.Tell(a, b, contact, contact.m_contactMotion1);
     };
     ForEachManifold(finish);
-    for (const Lender& lender : std::exchange(lenders, {})) TakeBack(lender);
+    for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower);
 }
 
 }

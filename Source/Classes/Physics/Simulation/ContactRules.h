@@ -2,6 +2,7 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <set>
 #include <vector>
 
 namespace Corvane::Physics
@@ -23,7 +24,7 @@ public:
     void Finish(float seconds);                                  ///< with what the solver has found
 
 private:
-    struct Lender
+    struct Borrower
     {
         btRigidBody* body;
         btTransform place;
@@ -36,14 +37,15 @@ private:
     template<class Visit>
     void ForEachFirmTouch(Visit visit);
     void Lend(btRigidBody& body, float weight, float inertia);
-    void LendMass();
-    void LendWeight();
-    static void TakeBack(const Lender& lender);
+    void LetCharactersYield();
+    void LetPushersYield();
+    void ForgetLoads(const std::set<int>& islands);
+    static void TakeBack(const Borrower& borrower);
     static void ResistRolling(const btPersistentManifold& manifold, float seconds);
 
     btDispatcher& dispatcher;
     CollisionReports& reports;
-    std::vector<Lender> lenders; // until the solver is done
+    std::vector<Borrower> borrowers; // of a mass, until the solver is done
 };
 
 }
