@@ -169,8 +169,6 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                     EXPECT_LT(std::abs(chain[n]->GetPosition().x), 1) << links << " at " << rate;
                 quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -SPEED : 0); });
                 EXPECT_LT(fastest, 4 * SPEED) << links << " at " << rate;
-                const auto isbehind = [](const auto& link) { return link->GetPosition().z < -0.15f; };
-                if (std::ranges::any_of(chain, isbehind)) continue; // the post keeps its links apart
                 for (int n = 1; n < links; ++n)
                 {
                     const Vec3 end = TransformPoint({ 0, 0, 0.25f }, chain[n], nullptr);

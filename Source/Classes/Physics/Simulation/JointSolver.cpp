@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 #include <set>
+#include <tuple>
 #include <utility>
 
 namespace Corvane::Physics
@@ -20,6 +21,8 @@ constexpr float FASTEST_CLOSING = 4;
 constexpr float GIVE = 2.5e-4f;
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
+constexpr float TORN_GAP = 0.3f;
+constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
 
 }
 
@@ -178,6 +181,26 @@ bool JointSolver::IsHeld(const Link& link, const Part& part) const
     return !isweak(part.impulse) && !isweak(needed);
 }
 
+/// A joint that is torn far apart only pulls, as a winch does. As a rod it would push a link ahead of who comes back with
+/// the other end, and past all that stands in the way.
+void JointSolver::Loosen(const Link& link)
+{
+    const auto holds = [](const JointRow& row) { return row.kind == JointRow::HOLD && !row.way.fuzzyZero(); };
+    btVector3 gap(0, 0, 0);
+    for (const JointRow& row : rows)
+        if (holds(row)) gap += row.way * row.gap;
+    if (gap.length() < TORN_GAP) return;
+    const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
+    for (JointRow& row : rows)
+    {
+        if (!holds(row)) continue;
+        const float share = row.gap / gap.length(), strongest = share * STRONGEST_PULL * length / lightness;
+        row.kind = JointRow::DRIVE;
+        row.speed = share * FASTEST_CLOSING;
+        std::tie(row.lower, row.upper) = std::minmax({ 0.f, strongest });
+    }
+}
+
 void JointSolver::FindParts(Link& link)
 {
     link.first = parts.size();
@@ -193,6 +216,7 @@ void JointSolver::FindParts(Link& link)
         if (!constraint) continue;
         rows.clear();
         constraint->FindRows(rows, length);
+        if (!constraint->stiffness) Loosen(link);
         for (const JointRow& row : rows)
         {
             Part& part = parts.emplace_back(Part{ row, &constraint->forces[row.slot] });

@@ -73,6 +73,7 @@ private:
 
     std::vector<Link> AddGroup(std::vector<Link> left);
     void FindParts(Link& link);
+    void Loosen(const Link& link); ///< the rows of a torn joint
     bool IsHeld(const Link& link, const Part& part) const;
     void Stiffen();
     void Measure(Link& link);
