@@ -1037,6 +1037,19 @@ TEST(Bodies, PalletsLieOnEachOther)
     }
 }
 
+TEST(Bodies, CratesFallOnEachOtherWithoutSinkingIn)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    for (int n = 0; n < 3; ++n) simulation.Add(CreateBoxCollider(Vec3(1)), 1, { 0, 0.6f + n * 1.1f, 0 });
+    const auto look = [&]
+    {
+        for (int n = 1; n < 3; ++n)
+            EXPECT_GT(simulation.bodies[n + 1]->GetPosition().y - simulation.bodies[n]->GetPosition().y, 0.99f);
+    };
+    simulation.Pass(1, look);
+}
+
 TEST(Bodies, CansStandOnEachOther)
 {
     for (const auto& [radius, height] : { std::pair(0.05f, 0.12f), { 0.5f, 1.f } })
@@ -1055,6 +1068,20 @@ TEST(Bodies, CansStandOnEachOther)
         EXPECT_TRUE(simulation.FallsAsleep());
         for (size_t n = 0; n < places.size(); ++n)
             EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), places[n], 0.01f)) << n << " of " << radius;
+    }
+}
+
+/// What never quite rests costs several times as much until it sleeps.
+TEST(Bodies, CansAreStillAsSoonAsTheyStand)
+{
+    const Vec3 size(9, 1, 9);
+    for (const auto& floor : { CreateBoxCollider(size), CreateMeshBox(size) })
+    {
+        Simulation simulation;
+        simulation.Add(floor, 0, { 0, -0.5f, 0 });
+        const Body can = simulation.Add(CreateCylinderCollider(0.4f, 1), 1, { 0, 0.5f, 0 });
+        simulation.Pass(1);
+        EXPECT_LT(can->GetVelocity().Length(), 2e-6f);
     }
 }
 

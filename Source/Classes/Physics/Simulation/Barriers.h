@@ -7,7 +7,6 @@ class DynamicsWorld;
 class PhysicsNode;
 
 constexpr float SLIGHT_WAY = 0.25f; // of its inner radius: such a step gets nothing through a wall
-constexpr float TOUCH_GAP = 0.005f; // resting contacts hover within it
 
 /// Bullet tests only where bodies end up, and a small one is through a floor by then. Takes back so much of the way of
 /// a step that the middle of each part stays where its contacts still push it out on its own side. For the source files

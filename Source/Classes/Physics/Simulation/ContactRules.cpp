@@ -21,11 +21,8 @@ constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SPRING_RATE = 980; // acceleration for each unit of overlap, at a slack of 1
 constexpr float SLOWEST_HIT = 0.5f;
 constexpr float SLOWEST_STRIKE = 1; // of what takes a character along
-
-btVector3 GetPointVelocity(const btRigidBody& body, const btVector3& point)
-{
-    return body.getVelocityInLocalPoint(point - body.getCenterOfMassPosition());
-}
+constexpr float SLIGHT_THRUST = 0.1f;
+constexpr float TOUCH_GAP = 0.005f; // resting contacts hover within it
 
 /// Whether it goes its own way, and yields to nothing on that: a door that a script moves, or a character.
 bool IsPusher(const PhysicsNode& node)
@@ -140,7 +137,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
             manifold.removeContactPoint(n); // a character's body never yields, so it would pin down what it stands on
             continue;
         }
-        const btVector3 velocity = GetPointVelocity(first, point) - GetPointVelocity(second, point);
+        const btVector3 velocity = ToBullet(a.GetPointVelocity(point) - b.GetPointVelocity(point));
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
         for (PhysicsNode* node : { &a, &b }) // its short ways may add up to one through the ground
             if (node->IsDynamic() && contact.m_distance1 < -SLIGHT_WAY * node->solid->core->innerradius)
@@ -160,7 +157,7 @@ bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNo
     const btManifoldPoint& contact = manifold.getContactPoint(0);
     const btVector3 normal = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
     const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
-    const float speed = (GetPointVelocity(*thing.body, contact.m_positionWorldOnB) - ride).dot(normal);
+    const float speed = (ToBullet(thing.GetPointVelocity(contact.m_positionWorldOnB)) - ride).dot(normal);
     return std::abs(normal.y()) < 0.7f && speed > std::max<btScalar>(-own.dot(normal), SLOWEST_STRIKE);
 }
 
@@ -211,7 +208,7 @@ void ContactRules::LetPushersYield()
                                          { return other.pusher == pusher && other.way.dot(way) > ALIKE; });
         if (push == pushes.end()) push = pushes.insert(push, { pusher, way });
         push->depth = std::max(push->depth, -float(touch.getDistance()));
-        push->speed = std::max(push->speed, float(GetPointVelocity(*firm.body, touch.m_positionWorldOnB).dot(way)));
+        push->speed = std::max(push->speed, firm.GetPointVelocity(touch.m_positionWorldOnB).Dot(ToVec3(way)));
     };
     ForEachFirmTouch(find);
     if (!islands.empty()) ForEachFirmTouch(note);
@@ -268,7 +265,7 @@ void ContactRules::TakeBack(const Borrower& borrower)
     PhysicsNode& node = NodeOf(&body);
     btVector3 way = body.getLinearVelocity() - borrower.velocity;
     way.setY(0);
-    if (node.IsCharacter() && way.length() > SLOWEST_STRIKE / 10)
+    if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
         way.normalize();
         node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));

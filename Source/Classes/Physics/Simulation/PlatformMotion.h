@@ -17,7 +17,6 @@ public:
     bool Advance(const Vec3& shift, const Vec3& turn, float seconds);
 
     bool Carries() const { return rest < rhythm; }
-    bool HasMoved() const { return rest == 0; }         ///< in this step
     bool MovesAgain() const { return last < INFINITY; } ///< somebody has moved it before, and not long ago
     const Vec3& GetVelocity() const { return velocity; }
     const Vec3& GetOmega() const { return omega; }

@@ -56,8 +56,6 @@ struct Solid
     /// of 0 that of the parts counts.
     Solid(Parts parts, const btVector3& center, const btVector3& moments);
 
-    bool HasFaces() const { return hastriangles || (core && core->IsPlain()); }
-
     /// Shows at least the parts that reach into the box when the node has this pose, with their places.
     template<class Visit>
     void ForEachPartIn(const btVector3& low, const btVector3& high, const btTransform& pose, Visit visit) const

@@ -304,9 +304,8 @@ public:
         result->setBody1Wrap(b);
         btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
         result->refreshContactPoints();
-        const bool falls =
-            manifold.getNumContacts() == 0 && GoAlong(*a->getCollisionObject(), *b->getCollisionObject());
-        if (falls && MeetAcrossGap(*a, *b, *result, thinner, info.m_timeStep)) return surface.Clear();
+        const bool apart = manifold.getNumContacts() == 0;
+        if (apart && !onfloor && MeetAcrossGap(*a, *b, *result, thinner, info.m_timeStep)) return surface.Clear();
         if (!lands || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
         if (!onfloor && thinner > THIN_RADIUS) return surface.Clear();
 
@@ -381,8 +380,8 @@ private:
         return way.length() > SLOWEST_SLIDE;
     }
 
-    /// Where two boxes of a tower that falls will touch in this step, if the ground stops the lower one. Else each
-    /// would fall into the next one, also in a tower that was set up with the least of gaps. Returns whether they will.
+    /// Where two loose boxes will touch in this step, if they do. Else each would fall into the next one, also those of
+    /// a tower that falls as one until the ground stops the lowest. Returns whether they may.
     static bool MeetAcrossGap(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
                               btManifoldResult& result, float thinner, float seconds)
     {
