@@ -109,6 +109,51 @@ TEST_F(Joints, ALightLiftStopsWhatFallsOnIt)
     for (const Body& crate : crates) EXPECT_NEAR(crate->GetPosition().y, 2.65f, 0.05f) << crate->GetPosition().x;
 }
 
+TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
+{
+    const Body door = Add(CreateBoxCollider(2, 2, 0.1f), 20, { 1, 0, 0 }), crate = AddCube(500, { 1.2f, 0, -2 });
+    const auto hinge = CreateHingeJoint({}, UP, nullptr, door);
+    hinge->SetMaxTorque(50);
+    hinge->SetPose(0);
+    world->SetGravity(0, 0, 0);
+    Pass(0.1f);
+    crate->SetVelocity(0, 0, 10);
+    Pass(1);
+    EXPECT_GT(crate->GetVelocity().z, 8);
+}
+
+TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
+{
+    std::vector<std::shared_ptr<Joint>> arm;
+    Body last;
+    for (int n = 0; n < 4; ++n)
+    {
+        const Body bar = Add(CreateBoxCollider(0.2f, 1, 0.2f), n < 3 ? 10 : 1000, UP * (n + 0.5f));
+        arm.push_back(CreateHingeJoint(UP * n, n % 2 ? Vec3(1, 0, 0) : Vec3(0, 0, 1), std::exchange(last, bar), bar));
+        arm[n]->SetMaxTorque(1e7f);
+        arm[n]->SetMotorSpeed(360);
+        arm[n]->SetPose(30);
+    }
+    Pass(2);
+    for (const auto& joint : arm) EXPECT_NEAR(joint->GetOffset(), 30, 2);
+}
+
+TEST_F(Joints, BoardsThatManySocketsHoldTogetherSwingNoFaster)
+{
+    std::vector<std::shared_ptr<Joint>> sockets;
+    Body last;
+    for (int n = 0; n < 8; ++n)
+    {
+        const Body board = Add(CreateBoxCollider(1, 0.1f, 0.9f), 10, { n + 0.5f, 0, 0 });
+        for (int k = 0; k < 5; ++k)
+            sockets.push_back(CreateBallAndSocketJoint({ float(n), 0, 0.2f * (k - 2) }, last, board));
+        last = board;
+    }
+    float fastest = 0;
+    Pass(8, [&] { fastest = std::max(fastest, last->GetVelocity().Length()); });
+    EXPECT_LT(fastest, 40);
+}
+
 TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)
 {
     const auto hang = [&](float x) { return CreateSliderJoint({ x, 0, 0 }, UP, nullptr, AddCube(2, { x, 0, 0 })); };

@@ -16,11 +16,12 @@ constexpr size_t MOST_NEIGHBOURS = 5; // that are solved at once. The rest of a 
 constexpr float CLOSING_RATE = 35;    // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
-// How far joints give way, against the masses: always a little, and more where others tear them apart. Else a chain
-// that is too taut would shake itself to pieces.
+// How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
+// chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 2.5e-4f;
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
+constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
 constexpr float TORN_GAP = 0.3f;
 constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
 
@@ -31,17 +32,27 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     length = substep;
     links.clear();
     groups.clear();
+    led = false;
     std::vector<Link> left;
     for (btTypedConstraint* constraint : constraints)
     {
         auto& own = static_cast<RowConstraint&>(*constraint);
         const SolverBodies::Pair pair{ bodies.Find(&own.getRigidBodyB()), bodies.Find(&own.getRigidBodyA()) };
         if (bodies[pair[0]].lightness + bodies[pair[1]].lightness == 0) continue;
-        for (const int body : pair) bodies[body].shown = true;
-        if (!own.holds && !left.empty() && left.back().bodies == pair && !left.back().constraints[1])
-            left.back().constraints[1] = &own;
+        for (const int body : pair)
+        {
+            bodies[body].shown = true;
+            led |= bodies[body].moves && bodies[body].lightness == 0;
+        }
+        const auto fits = [&](const Link& link)
+        {
+            return link.bodies == pair && !link.constraints.back() &&
+                   (!own.holds || link.constraints[0]->stiffness == own.stiffness);
+        };
+        if (!left.empty() && fits(left.back()))
+            *std::ranges::find(left.back().constraints, nullptr) = &own;
         else
-            left.push_back({ { &own, nullptr }, pair });
+            left.push_back({ { &own }, pair });
     }
     while (!left.empty()) left = AddGroup(std::move(left));
 }
@@ -181,8 +192,8 @@ bool JointSolver::IsHeld(const Link& link, const Part& part) const
     return !isweak(part.impulse) && !isweak(needed);
 }
 
-/// A joint that is torn far apart only pulls, as a winch does. As a rod it would push a link ahead of who comes back with
-/// the other end, and past all that stands in the way.
+/// A joint that is torn far apart only pulls, as a winch does. As a rod it would push a link ahead of who comes back
+/// with the other end, and past all that stands in the way.
 void JointSolver::Loosen(const Link& link)
 {
     const auto holds = [](const JointRow& row) { return row.kind == JointRow::HOLD && !row.way.fuzzyZero(); };
@@ -216,7 +227,7 @@ void JointSolver::FindParts(Link& link)
         if (!constraint) continue;
         rows.clear();
         constraint->FindRows(rows, length);
-        if (!constraint->stiffness) Loosen(link);
+        if (led && !constraint->stiffness) Loosen(link);
         for (const JointRow& row : rows)
         {
             Part& part = parts.emplace_back(Part{ row, &constraint->forces[row.slot] });
@@ -279,7 +290,7 @@ void JointSolver::Measure(Link& link)
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
     const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
-    const float give = GIVE + (isstiff ? 0 : torn);
+    const float give = GIVE + (led && !isstiff ? torn : 0);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)
             part.give = give * (part.way.fuzzyZero() ? part.mobility : lightness);
@@ -507,10 +518,29 @@ void JointSolver::Push(const Answer& answer, float impulse)
             bodies.Push(link.bodies, parts[n].row, answer.impulses[n] * impulse);
 }
 
+bool JointSolver::GiveWay(float impulse)
+{
+    bool any = false;
+    for (Link& link : std::span(links).first(groups[0]))
+        for (size_t n = link.count; n-- > 0;)
+        {
+            Part& part = parts[link.first + n];
+            const float wanted = part.impulse + part.step * impulse;
+            const float time = BLOW_TIME / length;
+            if (wanted >= part.lower * time && wanted <= part.upper * time) continue;
+            std::swap(part, parts[link.first + --link.count]);
+            any = true;
+        }
+    if (any) Factor();
+    return any;
+}
+
 void JointSolver::Settle()
 {
+    if (links.empty()) return;
     const std::span<Link> group = std::span(links).first(groups[0]);
-    FindSteps<false>(group);
+    do FindSteps<false>(group);
+    while (GiveWay(1));
     for (const Link& link : group)
         for (const Part& part : GetHeld(link))
             if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);

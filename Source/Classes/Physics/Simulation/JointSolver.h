@@ -31,7 +31,8 @@ public:
     };
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
     void Push(const Answer& answer, float impulse);
-    void Settle(); ///< takes back the speed at which blows have them part
+    bool GiveWay(float impulse); ///< lets go of the motors and limits that this is too much for, after `FindAnswer`
+    void Settle();               ///< takes back the speed at which blows have them part
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -63,7 +64,7 @@ private:
     {
         bool IsHub() const { return !constraints[0]; }
 
-        std::array<RowConstraint*, 2> constraints; // of one joint
+        std::array<RowConstraint*, 8> constraints; // of joints between the same two
         SolverBodies::Pair bodies;
         std::array<bool, 2> direct{ true, true }; // whether others at that body know it
         std::vector<Neighbour> later{};
@@ -104,6 +105,7 @@ private:
     std::vector<JointRow> rows;
     std::vector<float> factor; // blocks of as many lines as the later joint has parts, and as many columns as this one
     float length = 0;          // of a substep
+    bool led = false;          // somebody walks away with an end, or a script does
 };
 
 }

@@ -331,17 +331,23 @@ inline bool SoftSolver::Meets(const Touch& touch, float time) const
 /// For a touch where two meet. Its rows are those of the start of the step, and the joints have turned since.
 SoftSolver::Blow SoftSolver::Prepare(Touch& touch)
 {
-    constexpr float LEAST_MOBILITY = 0.005f; // of what it would be without joints; less is but rounding
-    Blow blow{ &touch,
-               { std::exchange(touch.impulse, 0), std::exchange(touch.pull, 0), std::exchange(touch.drag, 0) } };
+    const std::array loads{ std::exchange(touch.impulse, 0), std::exchange(touch.pull, 0),
+                            std::exchange(touch.drag, 0) };
     for (Row* row : { &touch.load, &touch.along, &touch.across })
         *row = bodies.MakeRow(touch.bodies, row->way, row->arms[0], row->arms[1]);
     Weigh(touch);
-    if (bodies[touch.bodies[0]].lightness > 0 && bodies[touch.bodies[1]].lightness > 0)
-        blow.answer = joints.FindAnswer(touch.bodies, touch.load);
+    return { &touch, loads, {}, touch.inertia };
+}
+
+/// What the joints do to it. False when one of them gives way, which changes what they do to the others, too.
+bool SoftSolver::Foresee(Blow& blow)
+{
+    constexpr float LEAST_MOBILITY = 0.005f; // of what it would be without joints; less is but rounding
+    const Touch& touch = *blow.touch;
+    blow.answer = joints.FindAnswer(touch.bodies, touch.load);
     const float mobility = 1 + blow.answer.speed * touch.inertia;
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
-    return blow;
+    return blow.answer.impulses.empty() || !joints.GiveWay(-blow.speed * blow.inertia);
 }
 
 inline void SoftSolver::Strike(const Blow& blow, float impulse)
@@ -362,12 +368,17 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
     std::vector<Blow> blows;
     for (Touch& touch : pair)
         if (Meets(touch, 2 * length)) blows.push_back(Prepare(touch)); // also the corners that are only just behind
-    if (std::ranges::any_of(blows, [](const Blow& blow) { return !blow.answer.impulses.empty(); })) joints.Settle();
     const auto getspeed = [&](const Blow& blow) { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); };
+    const Pair& both = pair[0].bodies;
+    const bool isloose = bodies[both[0]].lightness > 0 && bodies[both[1]].lightness > 0;
+    if (isloose) joints.Settle();
     for (Blow& blow : blows)
     {
         blow.speed = getspeed(blow);
         if (blow.loads[0] == 0) blow.touch->hit = std::max(blow.touch->hit, -blow.speed);
+    }
+    while (isloose && !std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); }))
+    {
     }
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
     for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
