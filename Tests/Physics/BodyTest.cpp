@@ -1037,17 +1037,21 @@ TEST(Bodies, PalletsLieOnEachOther)
     }
 }
 
-TEST(Bodies, CratesFallOnEachOtherWithoutSinkingIn)
+TEST(Bodies, CratesThatFallOnEachOtherStandWithoutSinkingIn)
 {
-    Simulation simulation;
-    simulation.AddFloor();
-    for (int n = 0; n < 3; ++n) simulation.Add(CreateBoxCollider(Vec3(1)), 1, { 0, 0.6f + n * 1.1f, 0 });
-    const auto look = [&]
+    for (const auto& [count, height, apart] : { std::tuple(3, 0.6f, 1.1f), { 10, 3.f, 1.3f } })
     {
-        for (int n = 1; n < 3; ++n)
-            EXPECT_GT(simulation.bodies[n + 1]->GetPosition().y - simulation.bodies[n]->GetPosition().y, 0.99f);
-    };
-    simulation.Pass(1, look);
+        Simulation simulation;
+        simulation.AddFloor();
+        for (int n = 0; n < count; ++n) simulation.Add(CreateBoxCollider(Vec3(1)), 10, { 0, height + n * apart, 0 });
+        const auto gety = [&](int n) { return simulation.bodies[n + 1]->GetPosition().y; };
+        const auto look = [&, slow = count == 3]
+        {
+            if (slow) EXPECT_GT(gety(1) - gety(0), 0.99f);
+        };
+        simulation.Pass(3, look);
+        for (int n = 0; n < count; ++n) EXPECT_NEAR(gety(n), n + 0.5f, 0.02f);
+    }
 }
 
 TEST(Bodies, CansStandOnEachOther)

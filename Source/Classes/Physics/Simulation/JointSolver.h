@@ -90,7 +90,7 @@ private:
     template<bool closes>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
-    bool DropWeak(std::span<Link> group); ///< whether there are any
+    bool DropWeak(std::span<Link> group); ///< motors and limits; whether there are any
 
     std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }
     std::span<Part> GetOthers(const Link& link)

@@ -405,7 +405,7 @@ private:
         const float reach = std::max(GetWay(*a.getCollisionObject(), *b.getCollisionObject(), seconds), usual);
         if (gap < -SEAM_WIDTH || gap > reach) return false;
 
-        Raised raised(result, std::max(gap, 0.f) + std::min(SEAM_WIDTH, thinner / 2));
+        Raised raised(result, std::max(gap, 0.f) + thinner / 10); // one that leans a little touches with all corners
         btVector3 way(0, 0, 0);
         way[axis] = isabove ? -raised.way : raised.way;
         btDiscreteCollisionDetectorInterface::ClosestPointInput input;
