@@ -133,7 +133,7 @@ BENCHMARK_CAPTURE(TenTimesTheEntities, Load, Load)->Arg(1)->Arg(100)->Iterations
 BENCHMARK_CAPTURE(TenTimesTheEntities, Save, Save)->Arg(1)->Arg(100)->Iterations(4);
 BENCHMARK_CAPTURE(TenTimesTheEntities, Reload, Reload)->Arg(1)->Arg(100)->Iterations(4);
 
-/// 100 MB of them.
+/// 100 MB of them, each another: a map holds equal ones once.
 void MeshesAgainstFread(benchmark::State& state)
 {
     Bench bench;
@@ -141,7 +141,7 @@ void MeshesAgainstFread(benchmark::State& state)
     for (int i = 0; i < 10; i++)
     {
         const auto model = CreateModel(bench.world);
-        model->AddMesh(CreatePlaneMesh(1, 1, 250, 250));
+        model->AddMesh(CreatePlaneMesh(1 + i, 1, 250, 250));
         scene->AddEntity(model);
     }
     scene->Save(bench.file);

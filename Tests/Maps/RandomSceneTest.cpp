@@ -803,6 +803,7 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
         String uuid;
         int carrier = -1; // an earlier one
         Vec4 color{ 1, 1, 1, 1 };
+        bool gone = false;
     };
     for (int seed = 0; seed < CountSeeds(60); seed++)
     {
@@ -836,7 +837,7 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
             for (int i = map; i < THINGS; i += MAPS)
             {
                 now[i] = saved[i];
-                maps[map]->AddEntity(find(i)); // also what hangs on another: it may be taken off
+                if (!now[i].gone) maps[map]->AddEntity(find(i)); // also what hangs on another: it may be taken off
             }
         };
         const auto check = [&](const std::string& when)
@@ -849,29 +850,41 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
                 const bool isthere = maps[i % MAPS] != nullptr;
                 EXPECT_LE(counts[WString(std::to_string(i))], 1) << i;
                 if (!isthere) continue;
-                ASSERT_EQ(counts[WString(std::to_string(i))], 1) << i;
+                ASSERT_EQ(counts[WString(std::to_string(i))], now[i].gone ? 0 : 1) << i;
+                if (now[i].gone) continue;
                 EXPECT_EQ(find(i)->color, now[i].color) << i;
                 const int carrier = now[i].carrier;
                 if (carrier >= 0 && !maps[carrier % MAPS]) continue;
-                EXPECT_EQ(find(i)->GetParent(), carrier < 0 ? nullptr : find(carrier)) << i << " on " << carrier;
+                EXPECT_EQ(find(i)->GetParent(), carrier < 0 || now[carrier].gone ? nullptr : find(carrier))
+                    << i << " on " << carrier;
             }
         };
         for (int step = 0; step < 30 && !HasFailure(); step++)
         {
             const int map = dice.Throw(MAPS), i = dice.Throw(THINGS), carrier = i > 0 ? dice.Throw(i) : -1;
-            const int what = dice.Throw(5);
+            const int what = dice.Throw(6);
             std::string text = std::to_string(step) + ": ";
             if (what < 2)
             {
                 text += (maps[map] ? "go " : "come ") + std::to_string(map);
                 maps[map] ? go(map) : come(map);
             }
-            else if (maps[i % MAPS] && what == 2)
+            else if (now[i].gone || !maps[i % MAPS] || (carrier >= 0 && now[carrier].gone))
+                continue;
+            else if (what == 3 && find(i)->kids.empty())
+            {
+                text += "destroy " + std::to_string(i);
+                const auto thing = find(i);
+                maps[i % MAPS]->RemoveEntity(thing);
+                thing->SetParent(nullptr);
+                now[i].gone = true;
+            }
+            else if (what == 2)
             {
                 text += "paint " + std::to_string(i);
                 find(i)->SetColor(now[i].color = Vec4(dice.Between(0, 1), 0, 0, 1));
             }
-            else if (maps[i % MAPS] && (carrier < 0 || maps[carrier % MAPS]))
+            else if (carrier < 0 || maps[carrier % MAPS])
             {
                 const bool waits = now[i].carrier >= 0 && !maps[now[i].carrier % MAPS];
                 const bool off = carrier < 0 || (!waits && dice.Throw(3) == 0);

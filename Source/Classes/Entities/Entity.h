@@ -522,6 +522,7 @@ public:
     bool modelroot = false, islimb = false; // of a hierarchy from a model file
     bool prefabmember = false;
     bool dissolve = false; // an old map's group, whose kids take its place
+    bool lent = false;     // another map may hold a copy, as it hung on something of that
     int prefabindex = 0;
     std::shared_ptr<Prefab> prefab; // of an instance's root
     std::weak_ptr<Entity> prefabroot;

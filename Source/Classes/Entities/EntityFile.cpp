@@ -107,6 +107,7 @@ void WritePlace(Entity& entity, Json& object)
         if (speed != Vec3() || FindMember(entity.scenedata, key)) object[key] = ToBitTexts(speed);
     object["matrix"] = ToBitTexts(entity.matrix);
     if (!entity.isstatic && HasStaticAncestor(entity)) object["movable"] = true; // else a load makes it static too
+    if (entity.lent) object["guest"] = false;
 }
 
 void WriteAppearance(const Entity& entity, Json& object)
@@ -521,6 +522,7 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     }
     WritePlace(*this, object);
     WriteSceneData(*this, object, "group");
+    if (hiddenbyparent) object["hiddenbyparent"] = true;
     const bool provided = prefab || prefabmember; // by the prefab's file
     if (!provided)
         WriteAppearance(*this, object);
@@ -585,6 +587,7 @@ bool Entity::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     }
     else if (const Json& v = Member(object, "hidden"); v.is_boolean())
         SetHidden(v);
+    hiddenbyparent = hidden && object.contains("hiddenbyparent");
     if (RestoresStandards(object, flags)) RestoreBody(*this, object);
     ReadMotion(*this, object);
     if (!LoadKids(object, stream, scene, flags, extra) && !prefabmember) return false;

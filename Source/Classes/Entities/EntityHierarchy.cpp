@@ -95,6 +95,7 @@ void Entity::JoinParent(Entity& newparent)
     parent = &newparent;
     parent->kids.push_back(GetSelf());
     if (scenedata.members) scenedata.members->erase("parent"); // it no longer waits for the one that its map has named
+    if (owner == Scene::FREE) owner = 0;
     if (rendernode) parent->CreateRenderNode();
     if (lightcount > 0) parent->AddLightCount(lightcount);
     parent->SetRenderable(renderablecount);

@@ -124,7 +124,8 @@ Json FromTable(const quillmere::table& value, bool skipnil = true);
 /// Gives the entity the "uuid" of its object, if that has one. The scene may be empty.
 void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene* scene);
 
-/// Whether the object is but a copy of what another scene has, which is there and owns the entity or what it hangs on.
+/// Whether the entity, or what it hangs on, is another scene's that is there, or has been taken out of its scene. Then
+/// the object is but a copy, or of a time when the entity was this scene's, and changes nothing.
 bool IsKeptElsewhere(const Entity& entity, const Json& object, const Scene& scene);
 
 /// The uuid of what it was saved on, while it hangs on nothing; else empty.

@@ -49,8 +49,13 @@ void Scene::RemoveEntity(std::shared_ptr<Entity> entity)
     uuids.Erase(entity->uuid, *entity);
     if (const auto entry = written.find(entity->uuid); entry != written.end() && entry->second.lock() == entity)
         written.erase(entry);
-    if (entity->owner == number) entity->owner = 0;
+    if (entity->owner == number)
+    {
+        entity->owner = FREE;
+        if (entity->lent) removed[entity->uuid] = entity->GetWorld();
+    }
     for (const auto& kid : entity->kids) RemoveEntity(kid); // a load has indexed them, and an old map lists them
+    if (entity->owner == FREE) PassOn(*entity);
 }
 
 void MapFile::CollectTree(const std::shared_ptr<Entity>& entity, std::vector<std::shared_ptr<Entity>>& list)
@@ -127,8 +132,11 @@ void Scene::ShareEntity(const std::shared_ptr<Entity>& entity)
 {
     std::vector<std::shared_ptr<Entity>> tree;
     MapFile::CollectTree(entity, tree);
-    for (const auto& part : tree) uuids.Insert(part->GetUuid(), part);
-    shared.insert(tree.begin(), tree.end());
+    for (const auto& part : tree)
+    {
+        uuids.Insert(part->GetUuid(), part);
+        if (part->owner != number) shared.insert(part);
+    }
 }
 
 void Scene::Unregister(const Entity& entity)

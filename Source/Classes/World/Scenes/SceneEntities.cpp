@@ -165,7 +165,7 @@ std::shared_ptr<Entity> FindEntity(const Json& object, const Scene& scene, const
 bool HoldsOwn(Json& object)
 {
     Json* const kids = FindArray(object, "kids");
-    return !object.contains("guest") || (kids && std::ranges::any_of(*kids, HoldsOwn));
+    return Member(object, "guest") != true || (kids && std::ranges::any_of(*kids, HoldsOwn));
 }
 
 }
@@ -175,7 +175,12 @@ void MapFile::AssignUuid(const std::shared_ptr<Entity>& entity, const Json& obje
     const Json& uuid = Member(object, "uuid");
     if (!uuid.is_string()) return;
     if (scene) entity->origin = scene->number;
-    if (scene && !scene->isprefab) entity->owner = Member(object, "guest") == true ? Scene::NO_SCENE : scene->number;
+    if (scene && !scene->isprefab)
+    {
+        const Json& guest = Member(object, "guest"); // false when other maps may hold copies
+        entity->owner = guest == true ? Scene::NO_SCENE : scene->number;
+        entity->lent |= guest == false;
+    }
     if (scene) return scene->Register(entity, uuid.get<std::string>());
     entity->uuid = uuid.get<std::string>();
     entity->GetUuid(); // tells the world
@@ -212,6 +217,8 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
     if (entity->Load(object, stream, scene, flags, extra))
     {
         if (!parent && scene && !scene->isprefab && !HangOnCarrier(*entity)) scene->waiting.push_back(entity);
+        if (parent && isload && scene && entity->owner == scene->number && parent->owner != scene->number)
+            scene->carried.push_back(entity);
         return entity;
     }
     if (existing) return nullptr;

@@ -253,6 +253,8 @@ bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, cons
         ReadEnvironment(*world, Member(content, "environment"));
     }
     for (const Json& navmesh : GetElements(content, "navmeshes")) ReadNavMesh(world, navmesh, stream);
+    for (const Json& uuid : GetElements(content, "removed"))
+        if (uuid.is_string() && !isprefab) removed[uuid.get<std::string>()] = world;
     if (objects) uuids.Reserve(objects->size());
     if (objects && !isprefab && !(flags & LOAD_EXISTING_ENTITIES))
     {
@@ -269,7 +271,10 @@ bool Scene::ReadContent(const std::shared_ptr<World>& world, Json& content, cons
             entities.push_back(std::move(entity));
     }
     DropCopies();
-    if (!isprefab) HangWaiting();
+    if (isprefab) return true;
+    for (const auto& entity : std::exchange(carried, {})) AddEntity(entity);
+    DropRemoved(*world);
+    HangWaiting();
     return true;
 }
 

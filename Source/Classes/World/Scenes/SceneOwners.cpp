@@ -23,11 +23,16 @@ bool IsThere(int owner)
     return Scenes().contains(owner);
 }
 
+bool IsOwned(const Entity& entity)
+{
+    return entity.owner != 0 && entity.owner != Scene::FREE;
+}
+
 /// What has none goes with what it hangs on.
 int GetOwner(const Entity& entity)
 {
     const Entity* nearest = &entity;
-    while (nearest->owner == 0 && nearest->parent) nearest = nearest->parent;
+    while (!IsOwned(*nearest) && nearest->parent) nearest = nearest->parent;
     return nearest->owner;
 }
 
@@ -36,15 +41,22 @@ bool IsLeft(const Entity& entity)
 {
     const auto lists = [&](const auto& entry)
     { return std::ranges::any_of(entry.second->entities, [&](const auto& other) { return other.get() == &entity; }); };
-    return entity.owner != 0 && !IsThere(entity.owner) && std::ranges::none_of(Scenes(), lists);
+    return IsOwned(entity) && !IsThere(entity.owner) && std::ranges::none_of(Scenes(), lists);
+}
+
+/// At any depth.
+template<class Function>
+bool HangsOn(const Entity& entity, const Function& ismeant)
+{
+    const Entity* carrier = entity.parent;
+    while (carrier && !ismeant(*carrier)) carrier = carrier->parent;
+    return carrier != nullptr;
 }
 
 /// Not on something of a gone map that only a script has kept.
 bool HangsOnWhatStays(const Entity& entity)
 {
-    const Entity* carrier = entity.parent;
-    while (carrier && IsLeft(*carrier)) carrier = carrier->parent;
-    return carrier != nullptr;
+    return HangsOn(entity, std::not_fn(IsLeft));
 }
 
 bool IsGuest(const Json& object)
@@ -91,7 +103,8 @@ std::shared_ptr<Entity> FindMeant(const Core::EntityIndex& uuids, Json& object, 
         if (!entity->parent && !IsGuest(object)) MarkGuests(object);
         return entity;
     }
-    if (IsGuest(object)) return uuids.Find(name, [](const Entity& entity) { return IsThere(entity.owner); });
+    const auto isthere = [](const Entity& entity) { return !IsOwned(entity) || IsThere(entity.owner); };
+    if (IsGuest(object)) return uuids.Find(name, isthere); // what has no owner was taken out of its scene
 
     const Json& parent = Member(object, "parent");
     if (!parent.is_string() || object.contains("guest")) return nullptr;
@@ -117,12 +130,29 @@ Scene::~Scene()
 /// With all below it that was the same one's, or nobody's.
 void Scene::Own(Entity& entity)
 {
-    if (entity.owner == number || IsThere(GetOwner(entity))) return;
+    if (entity.owner == number || (entity.owner != FREE && IsThere(GetOwner(entity)))) return;
     std::vector<std::shared_ptr<Entity>> tree;
     CollectTree(entity.GetSelf(), tree);
     const int former = entity.owner;
     for (const auto& part : tree)
-        if (part->owner == former && (part == tree[0] || part->parent->owner == number)) part->owner = number;
+    {
+        const bool isfree = part->owner == former || !IsOwned(*part);
+        if (!isfree || (part != tree[0] && part->parent->owner != number)) continue;
+        part->owner = number;
+        if (part->lent)
+            for (const auto& [other, scene] : Scenes()) scene->removed.erase(part->uuid);
+    }
+}
+
+/// To another scene that already lists it.
+void Scene::PassOn(Entity& entity)
+{
+    const auto self = entity.GetSelf();
+    const auto isit = [&](const Entity& other) { return &other == &entity; };
+    const auto lists = [&](const auto& entry) // the index spares most the search
+    { return entry.second->uuids.Find(entity.uuid, isit) && std::ranges::count(entry.second->entities, self) > 0; };
+    const auto scene = std::ranges::find_if(Scenes(), lists);
+    if (scene != Scenes().end()) scene->second->Own(entity);
 }
 
 /// Of all that is saved with the roots, parents first. What nobody owns comes to be its parent's owner's.
@@ -134,12 +164,14 @@ void Scene::FindGuests(const std::vector<std::shared_ptr<Entity>>& roots,
     for (const auto& entity : all)
     {
         const bool isroot = root != roots.end() && entity == *root;
-        if (entity->owner == 0) entity->owner = isroot ? GetOwner(*entity) : entity->parent->owner;
-        if (isroot)
-            host = (*root++)->owner;
-        else if (entity->owner != host && entity->owner != number &&
-                 std::ranges::find(entities, entity) == entities.end())
-            guests.insert(entity.get());
+        if (!IsOwned(*entity)) entity->owner = isroot ? GetOwner(*entity) : entity->parent->owner;
+        if (isroot) host = (*root++)->owner;
+        if (host != number) continue; // all of it is a copy
+        const bool isguest =
+            !isroot && entity->owner != number && std::ranges::find(entities, entity) == entities.end();
+        if (isguest) guests.insert(entity.get());
+        const Entity* const carrier = entity->parent;
+        entity->lent |= isguest || (carrier && (isroot ? GetOwner(*carrier) != 0 : carrier->lent));
     }
 }
 
@@ -147,14 +179,16 @@ void Scene::FindGuests(const std::vector<std::shared_ptr<Entity>>& roots,
 
 bool MapFile::IsKeptElsewhere(const Entity& entity, const Json& object, const Scene& scene)
 {
-    const Entity* owned = IsGuest(object) ? &entity : nullptr;
-    while (owned && (owned->owner == scene.number || !IsThere(owned->owner))) owned = owned->parent;
-    return owned != nullptr;
+    const auto isothers = [&](const Entity& one) { return one.owner != scene.number && IsThere(one.owner); };
+    const auto isown = [&](const Entity& one) { return one.owner == scene.number; };
+    if (!IsGuest(object)) return isothers(entity) && HangsOn(entity, isown); // it was the scene's when that was saved
+    return !IsOwned(entity) || isothers(entity) || HangsOn(entity, isothers);
 }
 
 std::string MapFile::FindCarrier(const Entity& entity)
 {
-    const auto* const carrier = entity.parent ? nullptr : FindMember(entity.scenedata, "parent");
+    const bool waits = !entity.parent && entity.owner != Scene::FREE;
+    const auto* const carrier = waits ? FindMember(entity.scenedata, "parent") : nullptr;
     return carrier ? carrier->text : std::string();
 }
 
@@ -240,6 +274,16 @@ void Scene::DropCopies() const
     for (const auto& [entity, count] : restored)
         for (const auto& kid : std::vector(entity->kids))
             if (kid->owner == NO_SCENE && !present.contains(kid->uuid)) kid->SetParent(nullptr);
+}
+
+/// Rids the world of copies of what a scene that is there has removed.
+void Scene::DropRemoved(const World& world)
+{
+    const auto iscopy = [](const Entity& entity) { return entity.owner == NO_SCENE && entity.parent; };
+    for (const auto& [number, scene] : Scenes())
+        for (const auto& [uuid, home] : scene->removed)
+            while (const auto copy = home.lock().get() == &world ? world.uuids.Find(uuid, iscopy) : nullptr)
+                copy->SetParent(nullptr);
 }
 
 void Scene::AwaitCarrier(const std::shared_ptr<Entity>& entity, const Entity& carrier)

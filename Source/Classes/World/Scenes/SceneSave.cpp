@@ -316,6 +316,7 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
     Json& content = document["scene"];
     if (!extras.IsEmpty()) content["extras"] = FromTable(extras);
     for (const SceneGroup& group : groups) content["groups"].push_back(ToJson(group));
+    for (const auto& [uuid, home] : removed) content["removed"].push_back(uuid);
 
     const auto roots = ListRoots({ &entities, &unlisted });
     for (const auto& root : roots) Own(*root);
