@@ -694,6 +694,30 @@ TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
                 }
 }
 
+TEST(Bodies, MarblesPourThroughAFunnel)
+{
+    for (const float offset : { 0.f, 0.008f, 0.024f })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        for (int n = 0; n < 8; ++n)
+        {
+            const float angle = n * 45, turn = angle * RADIANS;
+            simulation.Add(CreateBoxCollider(5, 0.2f, 5), 0, { 3 * std::cos(turn), 4, 3 * std::sin(turn) }, { 0, -angle, 35 });
+        }
+        std::vector<Simulation::Body> marbles;
+        for (int n = 0; n < 300; ++n)
+        {
+            const Vec3 place(n % 10 * 0.3f - 1.5f + offset, 5.5f + n / 100 * 0.3f, n / 10 % 10 * 0.3f - 1.5f);
+            marbles.push_back(simulation.Add(CreateSphereCollider(0.12f), 0.1f, place));
+            marbles.back()->SetElasticity(0.4f);
+        }
+        simulation.Pass(3);
+        const auto isthrough = [](const auto& marble) { return marble->GetPosition().y < 1; };
+        EXPECT_GT(std::ranges::count_if(marbles, isthrough), 280) << offset;
+    }
+}
+
 TEST(Bodies, APressShootsNoStackAway)
 {
     const std::shared_ptr<Collider> things[] = { CreateCylinderCollider(0.3f, 0.8f),
