@@ -703,7 +703,8 @@ TEST(Bodies, MarblesPourThroughAFunnel)
         for (int n = 0; n < 8; ++n)
         {
             const float angle = n * 45, turn = angle * RADIANS;
-            simulation.Add(CreateBoxCollider(5, 0.2f, 5), 0, { 3 * std::cos(turn), 4, 3 * std::sin(turn) }, { 0, -angle, 35 });
+            simulation.Add(CreateBoxCollider(5, 0.2f, 5), 0, { 3 * std::cos(turn), 4, 3 * std::sin(turn) },
+                           { 0, -angle, 35 });
         }
         std::vector<Simulation::Body> marbles;
         for (int n = 0; n < 300; ++n)
