@@ -56,7 +56,7 @@ void CollisionReports::Detect(const PhysicsNode& a, const PhysicsNode& b, float 
     if (!contacts.empty()) return NoteDetection(a, b, contacts[0]);
     const btVector3 way = (a.body->getLinearVelocity() - b.body->getLinearVelocity()) * seconds;
     const auto isthin = [&](const PhysicsNode& node)
-    { return node.IsDynamic() && way.length() > node.solid->core->innerradius; };
+    { return node.IsDynamic() && node.solid->core && way.length() > node.solid->core->innerradius; };
     if (isthin(a) || isthin(b)) passers.emplace_back(&a, &b);
 }
 

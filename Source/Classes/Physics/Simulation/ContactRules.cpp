@@ -139,8 +139,9 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         }
         const btVector3 velocity = ToBullet(a.GetPointVelocity(point) - b.GetPointVelocity(point));
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
-        for (PhysicsNode* node : { &a, &b }) // its short ways may add up to one through the ground
-            if (node->IsDynamic() && contact.m_distance1 < -SLIGHT_WAY * node->solid->core->innerradius)
+        for (PhysicsNode* node : { &a, &b })                // its short ways may add up to one through the ground
+            if (const Part* const core = node->solid->core; // a terrain that yields has none
+                core && node->IsDynamic() && contact.m_distance1 < -SLIGHT_WAY * core->innerradius)
                 node->sunk = true;
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
         if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
