@@ -1070,10 +1070,8 @@ TEST(Bodies, CratesThatFallOnEachOtherStandWithoutSinkingIn)
         simulation.AddFloor();
         for (int n = 0; n < count; ++n) simulation.Add(CreateBoxCollider(Vec3(1)), 10, { 0, height + n * apart, 0 });
         const auto gety = [&](int n) { return simulation.bodies[n + 1]->GetPosition().y; };
-        const auto look = [&, slow = count == 3]
-        {
-            if (slow) EXPECT_GT(gety(1) - gety(0), 0.99f);
-        };
+        const float least = count == 3 ? 0.99f : 0;
+        const auto look = [&] { EXPECT_GT(gety(1) - gety(0), least); };
         simulation.Pass(3, look);
         for (int n = 0; n < count; ++n) EXPECT_NEAR(gety(n), n + 0.5f, 0.02f);
     }

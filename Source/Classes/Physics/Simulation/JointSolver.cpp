@@ -55,6 +55,11 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
             left.push_back({ { &own }, pair });
     }
     while (!left.empty()) left = AddGroup(std::move(left));
+    homes.assign(bodies.size(), groups.size());
+    for (size_t n = groups.size(); n-- > 0;)
+        for (const Link& link : GetGroup(n))
+            for (const int body : link.bodies)
+                if (bodies[body].lightness > 0) homes[body] = n; // the first, where it has several
 }
 
 /// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
@@ -142,8 +147,32 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         }
         std::ranges::sort(link.later, {}, &Neighbour::link);
     }
-    groups.push_back(links.size());
+    Split(first);
     return rest;
+}
+
+/// Joints that have nothing to do with each other, such as those of two dolls in a heap, are groups of their own.
+void JointSolver::Split(size_t first)
+{
+    const size_t count = links.size() - first;
+    std::vector<size_t> roots(count), order(count), places(count); // a root is the last joint that others lead to
+    for (size_t n = count; n-- > 0;)
+    {
+        const std::vector<Neighbour>& later = links[first + n].later;
+        roots[n] = later.empty() ? n : roots[later[0].link - first];
+        order[n] = n;
+    }
+    std::ranges::stable_sort(order, {}, [&](size_t n) { return roots[n]; });
+    std::vector<Link> sorted;
+    for (const size_t n : order)
+    {
+        places[n] = first + sorted.size();
+        sorted.push_back(std::move(links[first + n]));
+        if (sorted.size() == count || roots[order[sorted.size()]] != roots[n]) groups.push_back(first + sorted.size());
+    }
+    for (Link& link : sorted)
+        for (Neighbour& later : link.later) later.link = places[later.link - first];
+    std::ranges::move(sorted, links.begin() + first);
 }
 
 void JointSolver::Measure()
@@ -152,13 +181,14 @@ void JointSolver::Measure()
     for (Link& link : links) FindParts(link);
     Stiffen();
     for (Link& link : links) Measure(link);
-    Factor();
+    Factor(links);
 }
 
-void JointSolver::Factor()
+/// Also again, when some of its parts are held no more.
+void JointSolver::Factor(std::span<Link> group)
 {
-    size_t size = 0;
-    for (Link& link : links)
+    size_t size = group.empty() ? 0 : group[0].block;
+    for (Link& link : group)
     {
         link.block = size;
         size += link.count * link.count;
@@ -168,9 +198,9 @@ void JointSolver::Factor()
             size += link.count * links[later.link].count;
         }
     }
-    factor.resize(size);
-    for (const Link& link : links) Couple(link);
-    for (const Link& link : links) Factor(link);
+    factor.resize(std::max(factor.size(), size));
+    for (const Link& link : group) Couple(link);
+    for (const Link& link : group) Factor(link);
 }
 
 template<bool closes>
@@ -417,7 +447,7 @@ bool JointSolver::DropWeak(std::span<Link> group)
             std::swap(part, parts[link.first + --link.count]);
             drops = true;
         }
-    if (drops) Factor();
+    if (drops) Factor(group);
     return drops;
 }
 
@@ -487,63 +517,85 @@ void JointSolver::WarmStart()
             bodies.Push(link.bodies, part.row, part.impulse);
 }
 
+std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
+{
+    const size_t first = n > 0 ? groups[n - 1] : 0;
+    return std::span(links).subspan(first, groups[n] - first);
+}
+
+/// Those that two bodies belong to.
+std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(const SolverBodies::Pair& pair)
+{
+    std::vector<std::span<Link>> found;
+    const auto gethome = [&](int body) { return size_t(body) < homes.size() ? homes[body] : groups.size(); };
+    const size_t home = gethome(pair[0]), other = gethome(pair[1]);
+    if (home < groups.size()) found.push_back(GetGroup(home));
+    if (other < groups.size() && other != home) found.push_back(GetGroup(other));
+    return found;
+}
+
 JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, const Row& row)
 {
-    Answer answer;
-    const std::span<Link> group = std::span(links).first(groups.empty() ? 0 : groups[0]);
-    bool concerned = false;
-    for (const Link& link : group)
-        for (Part& part : GetHeld(link))
-        {
-            part.step = link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, part.row, pair, row);
-            concerned |= part.step != 0;
-        }
-    if (!concerned) return answer;
-    SolveSteps(group);
-    answer.impulses.resize(parts.size());
-    for (const Link& link : group)
-        for (size_t n = link.first; n < link.first + link.count && !link.IsHub(); ++n)
-        {
-            answer.impulses[n] = parts[n].step;
-            answer.speed += parts[n].step * bodies.GetCoupling(pair, row, link.bodies, parts[n].row);
-        }
+    Answer answer{ .groups = FindGroups(pair) };
+    for (const std::span<Link> group : answer.groups)
+    {
+        for (const Link& link : group)
+            for (Part& part : GetHeld(link))
+                part.step = link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, part.row, pair, row);
+        SolveSteps(group);
+        for (const Link& link : group)
+            for (const Part& part : GetHeld(link))
+            {
+                answer.impulses.push_back(link.IsHub() ? 0 : part.step);
+                answer.speed += answer.impulses.back() * bodies.GetCoupling(pair, row, link.bodies, part.row);
+            }
+    }
     return answer;
 }
 
 void JointSolver::Push(const Answer& answer, float impulse)
 {
-    if (answer.impulses.empty()) return;
-    for (const Link& link : std::span(links).first(groups[0]))
-        for (size_t n = link.first; n < link.first + link.count; ++n)
-            bodies.Push(link.bodies, parts[n].row, answer.impulses[n] * impulse);
+    auto share = answer.impulses.begin();
+    for (const std::span<Link> group : answer.groups)
+        for (const Link& link : group)
+            for (const Part& part : GetHeld(link)) bodies.Push(link.bodies, part.row, *share++ * impulse);
 }
 
-bool JointSolver::GiveWay(float impulse)
+bool JointSolver::GiveWay(const Answer& answer, float impulse)
 {
     bool any = false;
-    for (Link& link : std::span(links).first(groups[0]))
+    for (const std::span<Link> group : answer.groups) any |= GiveWay(group, impulse);
+    return any;
+}
+
+/// Where the impulse would take more than a motor's strength, or pull at a limit.
+bool JointSolver::GiveWay(std::span<Link> group, float impulse)
+{
+    const float time = BLOW_TIME / length;
+    bool any = false;
+    for (Link& link : group)
         for (size_t n = link.count; n-- > 0;)
         {
             Part& part = parts[link.first + n];
             const float wanted = part.impulse + part.step * impulse;
-            const float time = BLOW_TIME / length;
             if (wanted >= part.lower * time && wanted <= part.upper * time) continue;
             std::swap(part, parts[link.first + --link.count]);
             any = true;
         }
-    if (any) Factor();
+    if (any) Factor(group);
     return any;
 }
 
-void JointSolver::Settle()
+void JointSolver::Settle(const SolverBodies::Pair& pair)
 {
-    if (links.empty()) return;
-    const std::span<Link> group = std::span(links).first(groups[0]);
-    do FindSteps<false>(group);
-    while (GiveWay(1));
-    for (const Link& link : group)
-        for (const Part& part : GetHeld(link))
-            if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
+    for (const std::span<Link> group : FindGroups(pair))
+    {
+        do FindSteps<false>(group);
+        while (GiveWay(group, 1));
+        for (const Link& link : group)
+            for (const Part& part : GetHeld(link))
+                if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
+    }
 }
 
 template<bool closes>
@@ -553,12 +605,7 @@ void JointSolver::Solve()
         for (const Link& link : links) Drive<closes>(link);
     else // both ends of a chain are heard
         for (const Link& link : links | std::views::reverse) Drive<closes>(link);
-    size_t first = 0;
-    for (const size_t end : groups)
-    {
-        Hold<closes>(std::span(links).subspan(first, end - first));
-        first = end;
-    }
+    for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
 }
 
 template void JointSolver::Solve<true>();

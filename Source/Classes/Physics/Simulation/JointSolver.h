@@ -16,6 +16,8 @@ namespace Corvane::Physics
 /// come one by one, as contacts do.
 class JointSolver
 {
+    struct Link;
+
 public:
     explicit JointSolver(SolverBodies& bodies) : bodies(bodies) {}
 
@@ -23,16 +25,17 @@ public:
     void Measure();   ///< where the bodies are now
     void WarmStart(); ///< with the last impulses
 
-    /// What all joints do at once when two bodies are pushed apart along a row.
+    /// What joints do at once when two bodies are pushed apart along a row.
     struct Answer
     {
-        float speed = 0;               // along the row, for an impulse of 1
-        std::vector<float> impulses{}; // of their parts; empty when they have nothing to do with it
+        float speed = 0;                       // along the row, for an impulse of 1
+        std::vector<std::span<Link>> groups{}; // that have to do with it
+        std::vector<float> impulses{};         // of all parts that they hold
     };
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
     void Push(const Answer& answer, float impulse);
-    bool GiveWay(float impulse); ///< lets go of the motors and limits that this is too much for, after `FindAnswer`
-    void Settle();               ///< takes back the speed at which blows have them part
+    bool GiveWay(const Answer& answer, float impulse); ///< lets go of the motors and limits that this is too much for
+    void Settle(const SolverBodies::Pair& pair);       ///< takes back the speed at which blows have its joints part
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -73,13 +76,17 @@ private:
     };
 
     std::vector<Link> AddGroup(std::vector<Link> left);
+    void Split(size_t first);
+    std::span<Link> GetGroup(size_t n);
+    std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
+    bool GiveWay(std::span<Link> group, float impulse);
     void FindParts(Link& link);
     void Loosen(const Link& link); ///< the rows of a torn joint
     bool IsHeld(const Link& link, const Part& part) const;
     void Stiffen();
     void Measure(Link& link);
     void Couple(const Link& link);
-    void Factor();
+    void Factor(std::span<Link> group);
     void Factor(const Link& link);
     template<bool closes>
     float GetWantedSpeed(const Part& part) const;
@@ -101,6 +108,7 @@ private:
     SolverBodies& bodies;
     std::vector<Link> links;
     std::vector<size_t> groups; // of links that are solved at once: where each ends
+    std::vector<size_t> homes;  // the group of each body
     std::vector<Part> parts;
     std::vector<JointRow> rows;
     std::vector<float> factor; // blocks of as many lines as the later joint has parts, and as many columns as this one

@@ -348,7 +348,7 @@ bool SoftSolver::Foresee(Blow& blow)
     blow.answer = joints.FindAnswer(touch.bodies, touch.load);
     const float mobility = 1 + blow.answer.speed * touch.inertia;
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
-    return blow.answer.impulses.empty() || !joints.GiveWay(-blow.speed * blow.inertia);
+    return !joints.GiveWay(blow.answer, -blow.speed * blow.inertia);
 }
 
 inline void SoftSolver::Strike(const Blow& blow, float impulse)
@@ -372,15 +372,13 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
     const auto getspeed = [&](const Blow& blow) { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); };
     const Pair& both = pair[0].bodies;
     const bool isloose = bodies[both[0]].lightness > 0 && bodies[both[1]].lightness > 0;
-    if (isloose) joints.Settle();
+    if (isloose) joints.Settle(both);
     for (Blow& blow : blows)
     {
         blow.speed = getspeed(blow);
         if (blow.loads[0] == 0) blow.touch->hit = std::max(blow.touch->hit, -blow.speed);
     }
-    while (isloose && !std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); }))
-    {
-    }
+    while (isloose && !std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); })) continue;
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
     for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
         for (const Blow& blow : blows) Strike(blow, std::max(blow.touch->impulse - getspeed(blow) * blow.inertia, 0.f));
