@@ -11,13 +11,6 @@
 namespace Corvane::Physics
 {
 
-namespace
-{
-
-constexpr float SLOWEST_HIT = 0.5f;
-
-}
-
 bool CollisionReports::ClaimPair(const PhysicsNode& a, const PhysicsNode& b)
 {
     return claims.try_emplace(std::minmax({ &a, &b }, std::less()), Claim{ pass, {} }).first->second.pass == pass;

@@ -15,6 +15,8 @@ class PhysicsNode;
 class PhysicsWorld;
 struct Contact;
 
+constexpr float SLOWEST_HIT = 0.5f; // that is news in the later parts of a step
+
 /// What a step tells of things that touch. It has several passes that find contacts: one for each player that walks,
 /// and one for each of its parts.
 class CollisionReports

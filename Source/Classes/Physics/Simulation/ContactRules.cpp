@@ -18,8 +18,7 @@ namespace
 constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
-constexpr float SPRING_RATE = 980; // acceleration for each unit of overlap, at a slack of 1
-constexpr float SLOWEST_HIT = 0.5f;
+constexpr float SPRING_RATE = 980;  // acceleration for each unit of overlap, at a slack of 1
 constexpr float SLOWEST_STRIKE = 1; // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float TOUCH_GAP = 0.005f; // resting contacts hover within it
@@ -139,10 +138,12 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         }
         const btVector3 velocity = ToBullet(a.GetPointVelocity(point) - b.GetPointVelocity(point));
         const float approach = -velocity.dot(contact.m_normalWorldOnB);
-        for (PhysicsNode* node : { &a, &b })                // its short ways may add up to one through the ground
-            if (const Part* const core = node->solid->core; // a terrain that yields has none
-                core && node->IsDynamic() && contact.m_distance1 < -SLIGHT_WAY * core->innerradius)
-                node->sunk = true;
+        for (PhysicsNode* node : { &a, &b })
+        {
+            const Part* const core = node->solid->core; // a terrain has none, and yields where it squeezes something
+            const bool issunk = core && contact.m_distance1 < -SLIGHT_WAY * core->innerradius;
+            if (issunk && node->IsDynamic()) node->sunk = true; // its short ways may add up to one through the ground
+        }
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
         if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
         SetMaterial(contact, a, b, velocity);
