@@ -1,6 +1,5 @@
 #include "Physics/Simulation/SurfaceFaces.h"
 
-#include <cfloat>
 #include <cmath>
 
 namespace Corvane::Physics
@@ -30,18 +29,6 @@ const std::vector<std::array<btVector3, 3>>& GetCylinderFaces()
         return list;
     }();
     return *faces;
-}
-
-/// Whether a triangle is so low for its length that rounding decides where it faces. Such ones fill cracks between
-/// others, and nothing falls through those.
-bool IsSliver(const btVector3* corners)
-{
-    const btVector3 &a = corners[0], &b = corners[1], &c = corners[2];
-    const float square = std::max({ a.distance2(b), b.distance2(c), c.distance2(a) });
-    const float area = (b - a).cross(c - a).length();
-    if (area > square * 1e-3f) return false; // else nothing would carry tiny ones far out
-    const float rounding = FLT_EPSILON * std::sqrt(std::max({ a.length2(), b.length2(), c.length2() }));
-    return !(area > std::max(16 * rounding * std::sqrt(square), square * 1e-5f));
 }
 
 }
@@ -91,7 +78,7 @@ std::vector<Face> FaceFinder::FindFaces(const Part& target, const Bearing& beari
 
 void FaceFinder::processTriangle(btVector3* corners, int, int index)
 {
-    if (!TestTriangleAgainstAabb2(corners, low, high) || IsSliver(corners)) return;
+    if (!TestTriangleAgainstAabb2(corners, low, high)) return;
     const bool solid = searched->shape->isConvex();
     Face face(corners, *searchedbearing, solid ? -1 : searched->GetAttribute(index));
     if (!(face.normal.length2() > 0)) return;
