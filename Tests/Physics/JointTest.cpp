@@ -109,6 +109,35 @@ TEST_F(Joints, ALightLiftStopsWhatFallsOnIt)
     for (const Body& crate : crates) EXPECT_NEAR(crate->GetPosition().y, 2.65f, 0.05f) << crate->GetPosition().x;
 }
 
+TEST_F(Joints, WhatStandsOnLegsOrWheelsBouncesByTheirElasticity)
+{
+    for (const float elasticity : { 0.f, 0.8f })
+        for (const bool rolls : { false, true })
+        {
+            Simulation simulation;
+            simulation.AddFloor();
+            const Body top = simulation.Add(CreateBoxCollider(2, 0.3f, 2), 100, { 0, 4.3f, 0 });
+            std::vector<std::shared_ptr<Joint>> joints;
+            for (int n = 0; n < 4; ++n)
+            {
+                const Vec3 place(n % 2 * 1.7f - 0.85f, 4.15f, n / 2 * 1.7f - 0.85f);
+                const Body leg = rolls ? simulation.Add(CreateCylinderCollider(0.4f, 0.2f), 2, place, { 0, 0, 90 })
+                                       : simulation.Add(CreateBoxCollider(0.2f, 1, 0.2f), 2, place - UP / 2);
+                joints.push_back(CreateHingeJoint(place, { 1, 0, 0 }, top, leg));
+                if (!rolls) joints.back()->SetLimits(-0.5f, 0.5f);
+            }
+            for (const Body& body : simulation.bodies) body->SetElasticity(elasticity);
+            float landing = 0, rebound = 0;
+            const auto watch = [&]
+            {
+                landing = std::max(landing, -top->GetVelocity().y);
+                rebound = std::max(rebound, top->GetVelocity().y);
+            };
+            simulation.Pass(2, watch);
+            EXPECT_NEAR(rebound / landing, elasticity, 0.2f) << rolls;
+        }
+}
+
 TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
 {
     const Body door = Add(CreateBoxCollider(2, 2, 0.1f), 20, { 1, 0, 0 }), crate = AddCube(500, { 1.2f, 0, -2 });
