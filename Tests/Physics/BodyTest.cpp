@@ -140,6 +140,16 @@ TEST_P(AtAnyRate, WhatRollsMeetsTheSameSlightResistance)
     }
 }
 
+TEST_P(AtAnyRate, AStickTumblesNoFasterByItself)
+{
+    world->SetGravity(0, 0, 0);
+    const Vec3 spin(300, 40, 60); // mostly about their long axis
+    const Body stick = Add(CreateBoxCollider(0.3f, 0.02f, 0.02f), 1, {});
+    stick->SetAngularVelocity(spin);
+    Pass(5);
+    EXPECT_NEAR(stick->GetAngularVelocity().Length(), spin.Length(), 5);
+}
+
 TEST_P(AtAnyRate, SoftBodiesSinkIn)
 {
     AddFloor();

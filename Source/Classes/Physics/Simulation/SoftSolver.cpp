@@ -109,6 +109,8 @@ void SoftSolver::Solve(const Island& island, float seconds)
         WarmStart();
         Pass<true>();
         bodies.Advance();
+        for (Touch& touch : touches)
+            if (bodies[touch.bodies[0]].spins || bodies[touch.bodies[1]].spins) Renew(touch);
         Pass<false>();
         joints.Remember();
         if (std::exchange(rests, bodies.Rest()) && rests) break; // and so does it through the others

@@ -69,6 +69,7 @@ public:
         bool moves;
         float load = 0;     // impulses that it bears, as a speed
         bool shown = false; // to Bullet, in each substep
+        bool spins = false; // so that its inertia is another in each
     };
 
     void Start(float substep); ///< without any
@@ -143,9 +144,11 @@ private:
     struct Spinner
     {
         int state;
-        std::array<Lanes, 3> inertia, inverse; // at the start of the step
-        Lanes rotation{ 0, 0, 0, 1 };
+        std::array<Lanes, 3> axes{}; // at the start of the step, with the lightest moment first
+        std::array<float, 3> moments{};
     };
+
+    void Spin(const Spinner& spinner);
 
     std::vector<State> states;
     std::vector<Spinner> spinners;
