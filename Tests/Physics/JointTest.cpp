@@ -209,16 +209,23 @@ TEST_F(Joints, UndampedSwingsGoOn)
     const float swing = 2 * std::sin(10 * RADIANS);
     const Body bob = Add(CreateSphereCollider(0.05f), 1, { swing, -2 * std::cos(10 * RADIANS), 9 });
     const auto pendulum = CreateBallAndSocketJoint({ 0, 0, 9 }, nullptr, bob);
-    float lowest = 0, farthest = 0;
+    const Vec3 end(swing, -2 * std::cos(10 * RADIANS), 18);
+    const Body rod = Add(CreateBoxCollider(0.1f, 2, 0.1f), 1, (end + Vec3(0, 0, 18)) / 2, { 0, 0, 10 });
+    const Body weight = Add(CreateSphereCollider(0.05f), 500, end);
+    const auto pin = CreateBallAndSocketJoint({ 0, 0, 18 }, nullptr, rod),
+               eye = CreateBallAndSocketJoint(end, rod, weight);
+    float lowest = 0, farthest = 0, heaviest = 0;
     Pass(20);
     Pass(4,
          [&]
          {
              lowest = std::min(lowest, spring->GetOffset());
              farthest = std::max(farthest, bob->GetPosition().x);
+             heaviest = std::max(heaviest, weight->GetPosition().x);
          });
     EXPECT_NEAR(lowest, -4 * GRAVITY / 50, 0.05f);
     EXPECT_NEAR(farthest, swing, 0.05f);
+    EXPECT_NEAR(heaviest, swing, 0.02f);
 }
 
 TEST_F(Joints, AChainHangsStill)
