@@ -10,7 +10,7 @@ using namespace Corvane;
 namespace
 {
 
-constexpr Vec3 UP(0, 1, 0);
+constexpr Vec3 UP(0, 1, 0), RIGHT(1, 0, 0);
 
 struct Joints : testing::Test, Simulation
 {
@@ -500,6 +500,28 @@ TEST(FarJoints, LetATautBridgeComeToRest)
     simulation.Pass(2);
     simulation.Remove(load);
     EXPECT_TRUE(simulation.FallsAsleep(20));
+}
+
+TEST_F(Joints, AHandLeadsAChainByItsFirstLink)
+{
+    std::vector<Body> links;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int n = 0; n < 10; ++n)
+    {
+        const Vec3 place = RIGHT * (3.5f + n * 0.5f);
+        links.push_back(Add(CreateBoxCollider(0.45f, 0.1f, 0.1f), n < 9 ? 2 : 100, place));
+        if (n > 0) joints.push_back(CreateBallAndSocketJoint(place - RIGHT / 4, links[n - 1], links[n]));
+    }
+    Add(CreateBoxCollider(50, 1, 50), 0, UP * -6.5f);
+    float angle = 0, fastest = 0;
+    const auto lead = [&]
+    {
+        angle += 0.015f;
+        links[0]->SetPosition(3.5f * std::cos(angle), std::sin(angle * 2), 3.5f * std::sin(angle));
+        for (const Body& link : links) fastest = std::max(fastest, link->GetVelocity().Length());
+    };
+    Pass(8, lead);
+    EXPECT_LT(fastest, 40);
 }
 
 TEST_F(Joints, WhatHangsFromAFixedPlaceIsPushedAsideGently)
