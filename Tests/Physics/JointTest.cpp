@@ -138,6 +138,27 @@ TEST_F(Joints, WhatStandsOnLegsOrWheelsBouncesByTheirElasticity)
         }
 }
 
+TEST_F(Joints, WhatStopsAtItsLimitKicksOffNoLoad)
+{
+    std::vector<Body> crates;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (const float weight : { 2, 10, 100 })
+    {
+        const Vec3 place = RIGHT * (crates.size() * 9.f);
+        joints.push_back(CreateSliderJoint(place, UP, nullptr, Add(CreateBoxCollider(2, 0.2f, 2), weight, place)));
+        joints.back()->SetLimits(-2, 3);
+        crates.push_back(AddCube(100, place + Vec3(0.3f, 0.6f, 0.2f)));
+    }
+    Pass(0.5f);
+    float fastest = 0;
+    const auto watch = [&]
+    {
+        for (const Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().y);
+    };
+    Pass(2, watch);
+    EXPECT_LT(fastest, 0.5f);
+}
+
 TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
 {
     const Body door = Add(CreateBoxCollider(2, 2, 0.1f), 20, { 1, 0, 0 }), crate = AddCube(500, { 1.2f, 0, -2 });

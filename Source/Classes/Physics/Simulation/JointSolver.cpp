@@ -22,6 +22,7 @@ constexpr float GIVE = 2.5e-4f;
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
+constexpr float SLOWEST_BLOW = 0.5f;
 constexpr float TORN_GAP = 0.3f;
 constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
 
@@ -588,14 +589,43 @@ bool JointSolver::GiveWay(std::span<Link> group, float impulse)
 
 void JointSolver::Settle(const SolverBodies::Pair& pair)
 {
-    for (const std::span<Link> group : FindGroups(pair))
-    {
-        do FindSteps<false>(group);
-        while (GiveWay(group, 1));
-        for (const Link& link : group)
-            for (const Part& part : GetHeld(link))
-                if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
-    }
+    for (const std::span<Link> group : FindGroups(pair)) Settle(group);
+}
+
+void JointSolver::Settle()
+{
+    for (size_t n = 0; n < groups.size(); ++n)
+        if (IsStruck(GetGroup(n))) Settle(GetGroup(n));
+}
+
+void JointSolver::Settle(std::span<Link> group)
+{
+    do FindSteps<false>(group);
+    while (GiveWay(group, 1));
+    for (const Link& link : group)
+        for (const Part& part : GetHeld(link))
+            if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
+}
+
+/// Also where a limit is reached, which is held from now on.
+bool JointSolver::IsStruck(std::span<Link> group)
+{
+    bool any = false, more = false;
+    for (Link& link : group)
+        for (size_t n = link.first; n < link.end && !link.IsHub(); ++n)
+        {
+            Part& part = parts[n];
+            if (part.kind == JointRow::DRIVE) continue;
+            const float missing = GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row);
+            if (missing < SLOWEST_BLOW && (part.kind == JointRow::LIMIT || missing > -SLOWEST_BLOW)) continue;
+            any = true;
+            if (n < link.first + link.count) continue;
+            part.give = std::max(part.give, GIVE * part.mobility);
+            std::swap(part, parts[link.first + link.count++]);
+            more = true;
+        }
+    if (more) Factor(group);
+    return any;
 }
 
 template<bool closes>

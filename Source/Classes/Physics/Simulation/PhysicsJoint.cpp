@@ -248,6 +248,12 @@ void PhysicsJoint::NoteMove(const PhysicsNode& node, Hold hold)
     holds[&node == nodes[1]] = hold;
 }
 
+void PhysicsJoint::ForgetForces() const
+{
+    for (RowConstraint* constraint : { lock.get(), drive.get() })
+        if (constraint) constraint->forces = {};
+}
+
 /// It would have to pull so hard that both fly off. What does not move, or is far heavier, stays; and then what was put
 /// elsewhere comes back, with all that has gone along.
 bool PhysicsJoint::Reunite(float widestgap)

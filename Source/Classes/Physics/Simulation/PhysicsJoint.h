@@ -76,6 +76,7 @@ public:
     void SetTargetRoll(float angle) { SetTargetRotation(Quat(Vec3(0, 0, angle))); }
 
     void WakeBodies();
+    void ForgetForces() const; ///< of the last step
     float GetOffset();
 
     /// How a body holds its place against another one.

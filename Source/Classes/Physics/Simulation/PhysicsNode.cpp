@@ -303,6 +303,7 @@ bool PhysicsNode::EndStep()
     body->setLinearVelocity({ 0, 0, 0 });
     body->setAngularVelocity({ 0, 0, 0 });
     PlaceBody(ToBullet(matrix));
+    for (const PhysicsJoint* joint : joints) joint->ForgetForces();
     return false;
 }
 

@@ -109,9 +109,10 @@ void SoftSolver::Solve(const Island& island, float seconds)
         WarmStart();
         Pass<true>();
         bodies.Advance();
+        Pass<false>();
+        bodies.TurnSpeeds();
         for (Touch& touch : touches)
             if (bodies[touch.bodies[0]].spins || bodies[touch.bodies[1]].spins) Renew(touch);
-        Pass<false>();
         joints.Remember();
         if (std::exchange(rests, bodies.Rest()) && rests) break; // and so does it through the others
     }
@@ -302,6 +303,7 @@ void SoftSolver::Pass()
 void SoftSolver::Bounce()
 {
     constexpr int ROUNDS = 20;
+    joints.Settle();
     bool goeson = true;
     for (int round = 0; round < ROUNDS && goeson; ++round)
     {
