@@ -191,17 +191,37 @@ TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
 TEST_F(Joints, BoardsThatManySocketsHoldTogetherSwingNoFaster)
 {
     std::vector<std::shared_ptr<Joint>> sockets;
-    Body last;
-    for (int n = 0; n < 8; ++n)
-    {
-        const Body board = Add(CreateBoxCollider(1, 0.1f, 0.9f), 10, { n + 0.5f, 0, 0 });
-        for (int k = 0; k < 5; ++k)
-            sockets.push_back(CreateBallAndSocketJoint({ float(n), 0, 0.2f * (k - 2) }, last, board));
-        last = board;
-    }
+    std::vector<Body> boards{ nullptr };
+    for (int n = 0; n < 8; ++n) boards.push_back(Add(CreateBoxCollider(1, 0.1f, 0.9f), 10, { n + 0.5f, 0, 0 }));
+    for (int k = 0; k < 5; ++k)
+        for (int n = 0; n < 8; ++n)
+        {
+            const bool turned = n > 0 && k % 2 == 1;
+            sockets.push_back(
+                CreateBallAndSocketJoint({ float(n), 0, 0.2f * (k - 2) }, boards[n + turned], boards[n + !turned]));
+        }
     float fastest = 0;
-    Pass(8, [&] { fastest = std::max(fastest, last->GetVelocity().Length()); });
+    Pass(8, [&] { fastest = std::max(fastest, boards[8]->GetVelocity().Length()); });
     EXPECT_LT(fastest, 40);
+}
+
+TEST_F(Joints, AHeavyBallCirclesOnLightLinks)
+{
+    world->SetGravity(0, 0, 0);
+    std::vector<std::shared_ptr<Joint>> joints;
+    Body last;
+    for (int n = 0; n < 6; ++n)
+    {
+        const Vec3 place(n * 0.2f + 0.1f, 0, 0);
+        const Body link = n < 5 ? Add(CreateBoxCollider(0.18f, 0.04f, 0.04f), 0.1f, place)
+                                : Add(CreateSphereCollider(0.1f), 30, place);
+        joints.push_back(CreateBallAndSocketJoint(place - RIGHT * 0.1f, last, link));
+        last = link;
+    }
+    last->SetVelocity(0, 0, 11);
+    Pass(5);
+    EXPECT_NEAR(last->GetVelocity().Length(), 11, 0.5f);
+    EXPECT_NEAR(last->GetPosition().Length(), 1.1f, 0.02f);
 }
 
 TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)

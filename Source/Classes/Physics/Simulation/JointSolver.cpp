@@ -34,12 +34,18 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     links.clear();
     groups.clear();
     led = false;
-    std::vector<Link> left;
+    std::vector<std::pair<SolverBodies::Pair, RowConstraint*>> sorted; // those between the same two together
     for (btTypedConstraint* constraint : constraints)
     {
-        auto& own = static_cast<RowConstraint&>(*constraint);
-        const SolverBodies::Pair pair{ bodies.Find(&own.getRigidBodyB()), bodies.Find(&own.getRigidBodyA()) };
-        if (bodies[pair[0]].lightness + bodies[pair[1]].lightness == 0) continue;
+        const auto [a, b] =
+            std::minmax({ bodies.Find(&constraint->getRigidBodyA()), bodies.Find(&constraint->getRigidBodyB()) });
+        if (bodies[a].lightness + bodies[b].lightness > 0)
+            sorted.push_back({ { a, b }, static_cast<RowConstraint*>(constraint) });
+    }
+    std::ranges::stable_sort(sorted, {}, [](const auto& entry) { return entry.first; });
+    std::vector<Link> left;
+    for (const auto& [pair, constraint] : sorted)
+    {
         for (const int body : pair)
         {
             bodies[body].shown = true;
@@ -48,12 +54,12 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         const auto fits = [&](const Link& link)
         {
             return link.bodies == pair && !link.constraints.back() &&
-                   (!own.holds || link.constraints[0]->stiffness == own.stiffness);
+                   (!constraint->holds || link.constraints[0]->stiffness == constraint->stiffness);
         };
         if (!left.empty() && fits(left.back()))
-            *std::ranges::find(left.back().constraints, nullptr) = &own;
+            *std::ranges::find(left.back().constraints, nullptr) = constraint;
         else
-            left.push_back({ { &own }, pair });
+            left.push_back({ { constraint }, pair });
     }
     while (!left.empty()) left = AddGroup(std::move(left));
     homes.assign(bodies.size(), groups.size());
@@ -258,6 +264,13 @@ void JointSolver::FindParts(Link& link)
         if (!constraint) continue;
         rows.clear();
         constraint->FindRows(rows, length);
+        const bool turned = bodies.Find(&constraint->getRigidBodyB()) != link.bodies[0];
+        for (JointRow& row : rows)
+            if (turned)
+            {
+                row.way = -row.way;
+                std::swap(row.arm, row.secondarm);
+            }
         if (led && !constraint->stiffness) Loosen(link);
         for (const JointRow& row : rows)
         {
@@ -592,10 +605,13 @@ void JointSolver::Settle(const SolverBodies::Pair& pair)
     for (const std::span<Link> group : FindGroups(pair)) Settle(group);
 }
 
-void JointSolver::Settle()
+void JointSolver::StopAtLimits()
 {
+    std::vector<std::span<Link>> struck;
     for (size_t n = 0; n < groups.size(); ++n)
-        if (IsStruck(GetGroup(n))) Settle(GetGroup(n));
+        if (MeetLimits(GetGroup(n))) struck.push_back(GetGroup(n));
+    if (!struck.empty()) Factor(links); // it may have grown, so others need another place
+    for (const std::span<Link> group : struck) Settle(group);
 }
 
 void JointSolver::Settle(std::span<Link> group)
@@ -607,24 +623,21 @@ void JointSolver::Settle(std::span<Link> group)
             if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
 }
 
-/// Also where a limit is reached, which is held from now on.
-bool JointSolver::IsStruck(std::span<Link> group)
+/// Holds the limits that are reached hard. Whether there are any.
+bool JointSolver::MeetLimits(std::span<Link> group)
 {
-    bool any = false, more = false;
+    bool any = false;
     for (Link& link : group)
-        for (size_t n = link.first; n < link.end && !link.IsHub(); ++n)
+        for (size_t n = link.first; n < link.end; ++n)
         {
             Part& part = parts[n];
-            if (part.kind == JointRow::DRIVE) continue;
-            const float missing = GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row);
-            if (missing < SLOWEST_BLOW && (part.kind == JointRow::LIMIT || missing > -SLOWEST_BLOW)) continue;
+            if (part.kind != JointRow::LIMIT) continue;
+            if (GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row) < SLOWEST_BLOW) continue;
             any = true;
             if (n < link.first + link.count) continue;
             part.give = std::max(part.give, GIVE * part.mobility);
             std::swap(part, parts[link.first + link.count++]);
-            more = true;
         }
-    if (more) Factor(group);
     return any;
 }
 

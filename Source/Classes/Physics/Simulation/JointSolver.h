@@ -35,8 +35,8 @@ public:
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
     void Push(const Answer& answer, float impulse);
     bool GiveWay(const Answer& answer, float impulse); ///< lets go of the motors and limits that this is too much for
-    void Settle();                                     ///< takes back the speed at which blows have joints part
-    void Settle(const SolverBodies::Pair& pair);       ///< those of two bodies
+    void Settle(const SolverBodies::Pair& pair);       ///< takes back the speed at which blows have its joints part
+    void StopAtLimits();                               ///< what reaches them hard, with all that holds to it
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -82,7 +82,7 @@ private:
     std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
     bool GiveWay(std::span<Link> group, float impulse);
     void Settle(std::span<Link> group);
-    bool IsStruck(std::span<Link> group);
+    bool MeetLimits(std::span<Link> group);
     void FindParts(Link& link);
     void Loosen(const Link& link); ///< the rows of a torn joint
     bool IsHeld(const Link& link, const Part& part) const;

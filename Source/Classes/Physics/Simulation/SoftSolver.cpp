@@ -303,7 +303,7 @@ void SoftSolver::Pass()
 void SoftSolver::Bounce()
 {
     constexpr int ROUNDS = 20;
-    joints.Settle();
+    joints.StopAtLimits();
     bool goeson = true;
     for (int round = 0; round < ROUNDS && goeson; ++round)
     {

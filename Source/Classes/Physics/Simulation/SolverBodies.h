@@ -67,9 +67,10 @@ public:
         std::array<Lanes, 3> inertia; // inverted
         float lightness;
         bool moves;
-        float load = 0;     // impulses that it bears, as a speed
-        bool shown = false; // to Bullet, in each substep
-        bool spins = false; // so that its inertia is another in each
+        float load = 0;                   // impulses that it bears, as a speed
+        float strain = 0, laststrain = 0; // by which it turns as if it were heavier
+        bool shown = false;               // to Bullet, in each substep
+        bool spins = false;               // so that its inertia is another in each
     };
 
     void Start(float substep); ///< without any
