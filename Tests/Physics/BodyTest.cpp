@@ -161,6 +161,23 @@ TEST_P(AtAnyRate, SoftBodiesSinkIn)
     EXPECT_NEAR(soft->GetPosition().y, 0.46f, 0.005f);
 }
 
+TEST_P(AtAnyRate, StacksStandOnSoftThings)
+{
+    constexpr int COUNT = 8;
+    AddFloor();
+    Add(CreateBoxCollider(4, 1, 4), 0, { 9, -0.4f, 0 })->SetSoftness(1);
+    Body top, topofhard;
+    for (int n = 0; n < COUNT; ++n)
+    {
+        top = AddCube(10, { 0, n + 0.5f, 0 });
+        top->SetSoftness(1);
+        topofhard = AddCube(10, { 9, n + 0.6f, 0 });
+    }
+    EXPECT_TRUE(FallsAsleep());
+    EXPECT_TRUE(Near(top->GetPosition(), { 0, COUNT * 0.955f - 0.5f, 0 }, 0.05f));
+    EXPECT_TRUE(Near(topofhard->GetPosition(), { 9, COUNT - 0.45f, 0 }, 0.05f));
+}
+
 TEST_P(AtAnyRate, ContactsAreRecordedOnceAStep)
 {
     const Body floor = Add(CreateMeshBox({ 10, 1, 10 }), 0, { 0, -0.5f, 0 });

@@ -1122,6 +1122,24 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
         }
 }
 
+TEST(Character, WadesThroughManyLightThings)
+{
+    for (const int frequency : RATES)
+        for (const bool stacked : { false, true })
+        {
+            Course course(BOXES, frequency);
+            for (const float side : { -2.6f, 2.6f }) course.AddBlock({ 30, 2, 0.2f }, { 12, 1, side });
+            for (int n = 0; n < 150 && !stacked; ++n)
+                course.Add(CreateSphereCollider(0.15f), 0.05f, { 2 + n / 15 * 0.31f, 0.15f, (n % 15 - 7) * 0.31f });
+            for (int n = 0; n < 60 && stacked; ++n)
+                course.Add(CreateCylinderCollider(0.2f, 0.5f), 0.2f,
+                           { 3, n / 10 * 0.5f + 0.25f, n % 10 * 0.42f - 2.1f });
+            course.Pass(0.5f);
+            course.Walk(4, 3);
+            EXPECT_GT(course.Where().x, 10) << stacked << " at " << frequency;
+        }
+}
+
 TEST(Character, WalksOntoLooseBoardsAtAnySpeed)
 {
     for (const int frequency : RATES)
@@ -1157,6 +1175,36 @@ TEST(Character, IsTakenAlongByABoulderButNotIntoAWall)
             EXPECT_NEAR(course.Where().x, way, way > 2 ? 1 : 0.1f) << mass << " at " << frequency;
             EXPECT_LT(farthest, course.Where().x - 1.1f) << mass << " at " << frequency;
         }
+}
+
+TEST(Character, IsTakenAlongByItsWeightHoweverFastItIsStruck)
+{
+    for (const int frequency : { 20, 30, 60, 120 })
+        for (const float speed : { 6.f, 15.f, 60.f })
+        {
+            Course course(BOXES, frequency);
+            const auto ball = course.Add(CreateSphereCollider(0.3f), 70, { -2, 1, 0.3f });
+            ball->SetGravityMode(false);
+            ball->SetVelocity(speed, 0, 0);
+            float fastest = 0;
+            course.Pass(0.5f, [&] { fastest = std::max(fastest, course.player->GetVelocity().x); });
+            const float share = (1 + course.player->GetElasticity()) / 2;
+            EXPECT_NEAR(fastest, speed * share, speed * 0.07f) << speed << " at " << frequency;
+        }
+}
+
+TEST(Character, StandsWhereAFootballComesToItsFeet)
+{
+    for (const int frequency : { 20, 30, 60, 120 })
+        for (const float radius : { 0.1f, 0.2f })
+            for (int speed = 3; speed < 20; ++speed)
+            {
+                Course course(BOXES, frequency);
+                course.Add(CreateSphereCollider(radius), 0.4f, { -2, radius, 0.3f })->SetVelocity(speed, 1, 0);
+                course.Pass(1);
+                EXPECT_TRUE(Near(course.Where(), { 0, 0, 0.3f }, 0.05f))
+                    << radius << ", " << speed << " at " << frequency;
+            }
 }
 
 TEST(Character, RestsWhereItIsPutWhileSomethingTakesItAlong)

@@ -18,8 +18,10 @@ namespace
 constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
-constexpr float SPRING_RATE = 980;  // acceleration for each unit of overlap, at a slack of 1
-constexpr float SLOWEST_STRIKE = 1; // of what takes a character along
+constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
+constexpr float USUAL_RADIUS = 0.5f;    // what is larger gives no more than that
+constexpr float SLIGHTEST_GIVE = 1e-4f; // less makes no difference
+constexpr float SLOWEST_STRIKE = 1;     // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float TOUCH_GAP = 0.005f; // resting contacts hover within it
 
@@ -41,8 +43,19 @@ struct Push
 /// A wagon's walls touch what stands between them, too, and keep their distance.
 bool Squeeze(const Push& a, const Push& b)
 {
-    constexpr float AGAINST = -0.6f, SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
+    constexpr float AGAINST = -0.5f, SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
     return a.way.dot(b.way) < AGAINST && (a.depth + b.depth > SQUEEZED_DEPTH || a.speed + b.speed > SLOWEST_SQUEEZE);
+}
+
+/// How deep the softer of two can be pressed. Small things are thinner.
+float GetGive(const PhysicsNode& a, const PhysicsNode& b)
+{
+    float radius = USUAL_RADIUS;
+    for (const PhysicsNode* node : { &a, &b })
+        if (node->IsDynamic()) radius = std::min(radius, node->GetRollingRadius());
+    const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
+    const float give = SOFTEST_SHARE * radius * softness * softness * softness;
+    return give > SLIGHTEST_GIVE ? give : 0;
 }
 
 /// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
@@ -55,11 +68,6 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
     contact.m_combinedFriction = std::max(friction, 0.f);
 
     contact.m_combinedRestitution = std::max(a.elasticity, b.elasticity);
-
-    // A spring that is equally stiff at any rate of steps.
-    const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
-    const float slack = 4 * softness * softness * softness;
-    contact.m_contactCFM = slack > 0.01f ? std::sqrt(SPRING_RATE / slack) / SIMD_2_PI : 0;
 }
 
 /// What rides on something that turns goes round with it, and not straight on during each step, or it would slip
@@ -126,6 +134,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
     const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
         return character.IsCharacter() && character.StepsOnto({ *other.solid, other.GetPose() }, point);
     };
+    const float give = GetGive(a, b);
     for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
     {
         btManifoldPoint& contact = manifold.getContactPoint(n);
@@ -147,20 +156,25 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
         if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
         SetMaterial(contact, a, b, velocity);
+        contact.m_contactCFM = give;
         if (towardcharacter != 0 && !Strikes(manifold, a.IsCharacter() ? b : a, a.IsCharacter() ? a : b))
             contact.m_combinedRestitution = 0; // who pushes a crate does not kick it
         LeadRound(contact, first, second, seconds);
     }
 }
 
-/// Whether a thing comes at a character, rather than that at the thing. Both may ride on something.
 bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character)
 {
     const btManifoldPoint& contact = manifold.getContactPoint(0);
-    const btVector3 normal = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
+    const btVector3 way = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
+    return Strikes(ToBullet(thing.GetPointVelocity(contact.m_positionWorldOnB)), way, character);
+}
+
+/// Whether something comes at a character, rather than that at it. Both may ride on something.
+bool ContactRules::Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
+{
     const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
-    const float speed = (ToBullet(thing.GetPointVelocity(contact.m_positionWorldOnB)) - ride).dot(normal);
-    return std::abs(normal.y()) < 0.7f && speed > std::max<btScalar>(-own.dot(normal), SLOWEST_STRIKE);
+    return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
 }
 
 void ContactRules::Lend(btRigidBody& body, float weight, float inertia)
@@ -188,7 +202,7 @@ void ContactRules::ForEachFirmTouch(Visit visit)
 }
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
-/// than what it presses. It goes on all the same, and gets into that for a while.
+/// than what it presses, and a character with its own weight. It goes on all the same, and gets into that for a while.
 void ContactRules::LetPushersYield()
 {
     constexpr float ALIKE = 0.9f;
@@ -221,8 +235,9 @@ void ContactRules::LetPushersYield()
             const auto squeezes = [&](const Push& other) { return Squeeze(push, other); };
             if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
             squeezed.insert(tag);
-            const float weight = pushers[push.pusher];
-            const btScalar radius = push.pusher->IsCharacter() ? 0 : push.pusher->solid->radius;
+            const bool walks = push.pusher->IsCharacter();
+            const float weight = walks ? push.pusher->mass : pushers[push.pusher];
+            const btScalar radius = walks ? 0 : push.pusher->solid->radius;
             Lend(*push.pusher->body, weight, weight * radius * radius / 3);
         }
     if (!squeezed.empty()) ForgetLoads(squeezed);
@@ -250,8 +265,7 @@ void ContactRules::LetCharactersYield()
     const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
     {
         if (!node.IsCharacter() || !other.IsDynamic()) return;
-        if (!node.GivesWay() || !Strikes(manifold, other, node)) return;
-        Lend(*node.body, node.mass, 0);
+        if (node.GivesWay() && Strikes(manifold, other, node)) Lend(*node.body, node.mass, 0);
     };
     const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
@@ -261,14 +275,23 @@ void ContactRules::LetCharactersYield()
     ForEachManifold(meet);
 }
 
+void ContactRules::LetYield(const PhysicsNode& a, const PhysicsNode& b)
+{
+    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+    if (!character->GivesWay() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
+    const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
+    if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass, 0);
+}
+
 void ContactRules::TakeBack(const Borrower& borrower)
 {
     btRigidBody& body = *borrower.body;
     PhysicsNode& node = NodeOf(&body);
-    btVector3 way = body.getLinearVelocity() - borrower.velocity;
+    btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
     way.setY(0);
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
+        velocity += way; // for the rest of the step, or it would be struck once more
         way.normalize();
         node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));
     }
@@ -276,7 +299,7 @@ void ContactRules::TakeBack(const Borrower& borrower)
     body.updateInertiaTensor();
     body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
     body.setWorldTransform(borrower.place);
-    body.setLinearVelocity(borrower.velocity);
+    body.setLinearVelocity(velocity);
     body.setAngularVelocity(borrower.spin);
 }
 

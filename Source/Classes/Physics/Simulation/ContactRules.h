@@ -21,6 +21,7 @@ public:
 
     void Prepare(float seconds);                                 ///< all contacts, for the solver
     void Prepare(btPersistentManifold& manifold, float seconds); ///< those of two bodies
+    void LetYield(const PhysicsNode& a, const PhysicsNode& b);   ///< a character, to what the solver has it meet
     void Finish(float seconds);                                  ///< with what the solver has found
 
 private:
@@ -32,6 +33,7 @@ private:
     };
 
     static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
+    static bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character);
     template<class Visit>
     void ForEachManifold(Visit visit);
     template<class Visit>

@@ -276,7 +276,7 @@ void DynamicsWorld::FindContacts(float seconds)
 }
 
 /// Whether two get past each other so far in a step that they touch elsewhere by then. What rolls on over firm ground
-/// does not, until it comes upon a kerb.
+/// does not, until it comes upon a kerb. What gets into a character is below its feet, which would ride on it.
 bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
 {
     const btCollisionObject &a = GetObject(pair.m_pProxy0), &b = GetObject(pair.m_pProxy1);
@@ -289,7 +289,9 @@ bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
     const float radius = getradius(a), otherradius = getradius(b);
     const btVector3& middle = (radius < otherradius ? a : b).getWorldTransform().getOrigin();
     const float speed = (NodeOf(&a).GetPointVelocity(middle) - NodeOf(&b).GetPointVelocity(middle)).Length();
-    if (speed * seconds <= 1.5f * std::min(radius, otherradius)) return false;
+    const float share = speed * seconds / std::min(radius, otherradius);
+    const auto walks = [](const btCollisionObject& body) { return NodeOf(&body).IsCharacter(); };
+    if (share <= 0.2f || (share <= 1.5f && !walks(a) && !walks(b))) return false;
     return std::max(radius, otherradius) < INFINITY || !HasTouched(pair);
 }
 
@@ -339,8 +341,12 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
     }
     btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
     for (int n = 0; n < pairs.size(); ++n)
-        if (IsEncounter(pairs[n], seconds))
-            find(GetObject(pairs[n].m_pProxy0), GetObject(pairs[n].m_pProxy1)).encounters.push_back(&pairs[n]);
+    {
+        if (!IsEncounter(pairs[n], seconds)) continue;
+        const btCollisionObject &a = GetObject(pairs[n].m_pProxy0), &b = GetObject(pairs[n].m_pProxy1);
+        contacts.LetYield(NodeOf(&a), NodeOf(&b));
+        find(a, b).encounters.push_back(&pairs[n]);
+    }
     solver.BeginStep(iterations);
     manager.processIslands(&dispatcher, this, &callback);
 }

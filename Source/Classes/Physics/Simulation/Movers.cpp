@@ -232,7 +232,8 @@ void Movers::Lead(float time, float ahead)
         if (time > 0)
             btTransformUtil::integrateTransform(leader.place, leader.velocity, body.getAngularVelocity(), time, place);
         body.setCenterOfMassTransform(place);
-        body.setLinearVelocity(leader.velocity + leader.acceleration * ahead);
+        if (!leader.acceleration.isZero()) // else something may have struck it in this step
+            body.setLinearVelocity(leader.velocity + leader.acceleration * ahead);
         world.updateSingleAabb(&body);
     }
 }

@@ -691,8 +691,8 @@ void PhysicsPlayer::Land(const Hit& floor)
     ReportContact(node, ToVec3(GetGlobal(contact.point)), groundnormal, speed, std::max(contact.attributeB, 0));
 }
 
-/// Leaves what has come to it, and pushes what yields. Other characters push all at once: if each pushed it on from
-/// where the last has left it, it would end up inside the first, and a crowd would come to rest like that.
+/// Leaves what has come to it, and pushes what yields. All of that pushes back at once: if each did so from where the
+/// last has left it, a few cans on each other would be a wall, and in a crowd it would come to rest inside of others.
 void PhysicsPlayer::ResolveContacts()
 {
     const Vec3 start = position, center = position + UP * (height / 2);
@@ -721,7 +721,7 @@ void PhysicsPlayer::ResolveContacts()
         for (const Solid* cylinder : { &GetTorso(), feet.get() })
             if (cylinder != feet.get() || obstacle.node->Yields())
                 for (const Contact& contact : FindContacts(Place(*cylinder, position), Place(obstacle), MOST_CONTACTS))
-                    ResolveContact(obstacle, contact, push);
+                    ResolveContact(obstacle, contact, obstacle.node->Yields() ? crowd : push);
         leave(push);
     }
     leave(crowd);
