@@ -682,6 +682,32 @@ TEST(Bodies, RowsStayInFrontOfADoorThatPressesThemToAWall)
 }
 
 /// A slow door or lift leaves little room in front of it, and goes back.
+TEST(Bodies, AHeapThatADoorPressesToAWallFliesNotAbout)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    simulation.Add(CreateBoxCollider(1, 6, 6), 0, { 4.5f, 3, 0 });
+    for (const float side : { -2.5f, 2.5f }) simulation.Add(CreateBoxCollider(12, 6, 1), 0, { 0, 3, side });
+    std::vector<Body> crates;
+    for (int n = 0; n < 60; ++n)
+        crates.push_back(simulation.Add(CreateBoxCollider(Vec3(0.8f)), 10,
+                                        { n % 6 * 0.9f - 1.5f, 0.4f + n / 24 * 0.9f, (n / 6 % 4 - 1.5f) * 0.95f },
+                                        { 0, n * 37.f, 0 }));
+    Vec3 place(-4, 3, 0);
+    const Body door = simulation.Add(CreateBoxCollider(0.3f, 6, 4), 0, place);
+    simulation.Pass(1);
+    float fastest = 0;
+    const auto close = [&]
+    {
+        place.x = std::min(place.x + 2.f / 60, 1.6f);
+        door->SetPosition(place);
+        for (const Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+    };
+    simulation.Pass(5, close);
+    EXPECT_LT(fastest, 7);
+    for (const Body& crate : crates) EXPECT_GT(crate->GetPosition().x, place.x);
+}
+
 TEST(Bodies, WhatIsPressedAgainstAThinWallComesBackOut)
 {
     const std::shared_ptr<Collider> things[] = { CreateBoxCollider(0.8f, 0.8f, 0.8f), CreateSphereCollider(0.4f),
@@ -1019,6 +1045,24 @@ TEST(Bodies, HeavyOnesStandOnLightOnes)
             simulation.Pass(5);
             EXPECT_TRUE(Near(heavy->GetPosition(), { 0, 1.5f, 0 }, 0.05f)) << mass << " at " << frequency;
         }
+}
+
+TEST(Bodies, WhatComesToOverlapPartsGently)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    for (int n = 0; n < 4; ++n) simulation.AddCube(10, { 0, n + 0.5f, 0 });
+    const Body grown = simulation.bodies[1], copied = simulation.AddCube(10, { 5, 0.5f, 0 });
+    simulation.Pass(1);
+    grown->SetScale(1, 1.5f, 1);
+    simulation.AddCube(10, copied->GetPosition());
+    float fastest = 0;
+    const auto watch = [&]
+    {
+        for (const Body& body : simulation.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+    };
+    simulation.Pass(2, watch);
+    EXPECT_LT(fastest, 1);
 }
 
 TEST(Bodies, HeavyOnesShootNoLightOneAway)

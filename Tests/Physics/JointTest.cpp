@@ -172,6 +172,28 @@ TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
     EXPECT_GT(crate->GetVelocity().z, 8);
 }
 
+TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
+{
+    for (const float force : { 1e5f, 3e5f, 1e6f })
+    {
+        const Body crate = Add(CreateBoxCollider(Vec3(0.7f)), 20, { 0, 0.35f, 0 });
+        std::vector<Body> doors;
+        std::vector<std::shared_ptr<Joint>> rails;
+        for (const float side : { -1.f, 1.f })
+        {
+            doors.push_back(Add(CreateBoxCollider(1, 2.2f, 0.15f), 50, { side * 1.6f, 1.15f, 0 }));
+            rails.push_back(CreateSliderJoint(doors.back()->GetPosition(), { -side, 0, 0 }, nullptr, doors.back()));
+            rails.back()->SetMaxForce(force);
+            rails.back()->SetMotorSpeed(2);
+            rails.back()->SetPose(1.1f);
+        }
+        AddFloor();
+        Pass(3);
+        EXPECT_GT(doors[1]->GetPosition().x - doors[0]->GetPosition().x - 1, 0.63f) << force;
+        bodies.clear();
+    }
+}
+
 TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
 {
     std::vector<std::shared_ptr<Joint>> arm;

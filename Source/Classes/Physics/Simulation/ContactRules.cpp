@@ -228,34 +228,16 @@ void ContactRules::LetPushersYield()
     };
     ForEachFirmTouch(find);
     if (!islands.empty()) ForEachFirmTouch(note);
-    std::set<int> squeezed;
     for (const auto& [tag, pushes] : islands)
         for (const Push& push : pushes)
         {
             const auto squeezes = [&](const Push& other) { return Squeeze(push, other); };
             if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
-            squeezed.insert(tag);
             const bool walks = push.pusher->IsCharacter();
             const float weight = walks ? push.pusher->mass : pushers[push.pusher];
             const btScalar radius = walks ? 0 : push.pusher->solid->radius;
             Lend(*push.pusher->body, weight, weight * radius * radius / 3);
         }
-    if (!squeezed.empty()) ForgetLoads(squeezed);
-}
-
-/// Or the wall would go on pushing as hard as it had to while the door did not yield.
-void ContactRules::ForgetLoads(const std::set<int>& islands)
-{
-    const auto forget = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
-    {
-        if (!islands.contains(std::max(a.body->getIslandTag(), b.body->getIslandTag()))) return;
-        for (int n = 0; n < manifold.getNumContacts(); ++n)
-        {
-            btManifoldPoint& contact = manifold.getContactPoint(n);
-            contact.m_appliedImpulse = contact.m_appliedImpulseLateral1 = contact.m_appliedImpulseLateral2 = 0;
-        }
-    };
-    ForEachManifold(forget);
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true

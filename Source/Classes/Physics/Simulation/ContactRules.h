@@ -2,7 +2,6 @@
 
 #include "Physics/Simulation/Bullet.h"
 
-#include <set>
 #include <vector>
 
 namespace Corvane::Physics
@@ -41,7 +40,6 @@ private:
     void Lend(btRigidBody& body, float weight, float inertia);
     void LetCharactersYield();
     void LetPushersYield();
-    void ForgetLoads(const std::set<int>& islands);
     static void TakeBack(const Borrower& borrower);
     static void ResistRolling(const btPersistentManifold& manifold, float seconds);
 
