@@ -341,6 +341,21 @@ TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
     EXPECT_LT(stack.back()->GetPosition().y, 9);
 }
 
+TEST(Bodies, FallWhenWhatTheySleepOnIsShotAway)
+{
+    for (const float speed : { 5, 20, 60, 200 })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const Body base = simulation.AddCube(5, { 0, 0.5f, 0 }), load = simulation.AddCube(5, { 0, 1.5f, 0 });
+        base->SetFriction(0, 0);
+        ASSERT_TRUE(simulation.FallsAsleep());
+        base->SetVelocity(speed, 0, 0);
+        simulation.Pass(1);
+        EXPECT_NEAR(load->GetPosition().y, 0.5f, 0.01f) << speed;
+    }
+}
+
 TEST(Bodies, AreSolidWhereTheyAreSeenAtAnyScale)
 {
     const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(4, 4, 4), CreateSphereCollider(2),
@@ -1033,6 +1048,19 @@ TEST(Bodies, WhatIsMovedTogetherPushesNoneOfItsParts)
         }
 }
 
+TEST(Bodies, WhatIsWedgedInIsNotShotOut)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(0, 0, 0);
+    for (const float side : { -1.f, 1.f })
+        simulation.Add(CreateBoxCollider(1, 4, 4), 0, { side * 0.9f, 0, 0 }, { 0, 0, side * -10 })->SetFriction(0, 0);
+    const auto ball = simulation.Add(CreateSphereCollider(0.5f), 3, {});
+    float fastest = 0;
+    simulation.Pass(2, [&] { fastest = std::max(fastest, ball->GetVelocity().Length()); });
+    EXPECT_LT(fastest, 4);
+    EXPECT_GT(ball->GetPosition().y, 0.5f);
+}
+
 TEST(Bodies, HeavyOnesStandOnLightOnes)
 {
     for (const int frequency : { 20, 60, 120 })
@@ -1181,6 +1209,18 @@ TEST(Bodies, CansAreStillAsSoonAsTheyStand)
         simulation.Pass(1);
         EXPECT_LT(can->GetVelocity().Length(), 2e-6f);
     }
+}
+
+TEST(Bodies, StayAwakeHoweverSlowlyTheyDrift)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(0, 0, 0);
+    const Body raft = simulation.AddCube(1, {}), wheel = simulation.AddCube(1, { 5, 0, 0 });
+    raft->SetVelocity(0.03f, 0, 0);
+    wheel->SetAngularVelocity(0, 0.045f, 0);
+    simulation.Pass(10);
+    EXPECT_NEAR(raft->GetPosition().x, 0.3f, 0.01f);
+    EXPECT_NEAR(std::abs(wheel->GetRotation().y), 0.45f / RADIANS, 1);
 }
 
 TEST(Bodies, RoundOnesComeToRest)

@@ -1140,6 +1140,20 @@ TEST(Character, WadesThroughManyLightThings)
         }
 }
 
+TEST(Character, PressesOnASeesawAsMuchAtAnyRate)
+{
+    for (const int frequency : RATES)
+    {
+        Simulation simulation(frequency);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        const auto board = simulation.Add(CreateBoxCollider(1, 0.2f, 6), 20, { 0, 1, 0 });
+        const auto hinge = CreateHingeJoint({ 0, 1, 0 }, { 1, 0, 0 }, nullptr, board);
+        const auto player = simulation.AddPlayer({ 0, 1.1f, 2.5f });
+        simulation.Pass(6);
+        EXPECT_NEAR(player->GetPosition().y, 1.1f, 0.01f) << frequency;
+    }
+}
+
 TEST(Character, WalksOntoLooseBoardsAtAnySpeed)
 {
     for (const int frequency : RATES)

@@ -545,6 +545,68 @@ TEST_F(Joints, WhatTumblesOnASliderOrAPlaneSpinsNoFaster)
         }
 }
 
+/// Links that touch nothing would spin about their own axis for a minute.
+TEST(Sockets, LetAHeapOfChainsComeToRest)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int n = 0; n < 9; ++n)
+        for (int k = 0; k < 12; ++k)
+        {
+            const Vec3 place(n % 3 * 0.7f, 1 + k * 0.4f, n / 3 * 0.7f);
+            const auto link = simulation.Add(CreateCylinderCollider(0.1f, 0.38f), 1, place);
+            link->SetDamping(0.1f, 0.1f);
+            if (k > 0)
+                joints.push_back(CreateBallAndSocketJoint(place - UP * 0.2f, *(simulation.bodies.end() - 2), link));
+        }
+    EXPECT_TRUE(simulation.FallsAsleep(15));
+}
+
+/// They would twist against each other for ever.
+TEST(Sockets, LetALatticeOfCratesComeToRest)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int n = 0; n < 27; ++n)
+    {
+        const Vec3 cell(n % 3, n / 3 % 3, n / 9), place = cell * 0.5f + UP;
+        const auto crate = simulation.Add(CreateBoxCollider(0.48f, 0.48f, 0.48f), 5, place);
+        crate->SetDamping(0.1f, 0.1f);
+        const auto join = [&](const Vec3& way, int count)
+        { joints.push_back(CreateBallAndSocketJoint(place - way / 4, *(simulation.bodies.end() - 1 - count), crate)); };
+        if (cell.x > 0) join({ 1, 0, 0 }, 1);
+        if (cell.y > 0) join(UP, 3);
+        if (cell.z > 0) join({ 0, 0, 1 }, 9);
+    }
+    EXPECT_TRUE(simulation.FallsAsleep());
+}
+
+/// Its joints would throw up what is much heavier than a knot, again and again.
+TEST(Sockets, LetALoadedHammockComeToRest)
+{
+    constexpr int LENGTH = 16;
+    Simulation simulation;
+    std::vector<std::shared_ptr<Joint>> joints;
+    const std::vector<Simulation::Body>& knots = simulation.bodies;
+    for (int n = 0; n < 8 * LENGTH; ++n)
+    {
+        const int row = n / LENGTH, column = n % LENGTH;
+        const bool hangs = column > 0 && column < LENGTH - 1;
+        const Vec3 place(row * 0.5f, 0, column * 0.5f);
+        const auto knot = simulation.Add(CreateSphereCollider(0.15f), hangs ? 1 : 0, place);
+        knot->SetDamping(0.1f, 0.1f);
+        const auto tie = [&](int other)
+        { joints.push_back(CreateBallAndSocketJoint((place + knots[other]->GetPosition()) / 2, knots[other], knot)); };
+        if (row > 0 && hangs) tie(n - LENGTH);
+        if (column > 0) tie(n - 1);
+    }
+    simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), 100, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
+    EXPECT_TRUE(simulation.FallsAsleep(15));
+    EXPECT_GT(knots.back()->GetPosition().y, 0);
+}
+
 TEST(FarJoints, LetATautBridgeComeToRest)
 {
     Simulation simulation(240);

@@ -1,5 +1,7 @@
 #include "Physics/Simulation/JointSolver.h"
 
+#include "Physics/Simulation/SoftSolver.h"
+
 #include <algorithm>
 #include <ranges>
 #include <set>
@@ -18,13 +20,20 @@ constexpr float FASTEST_CLOSING = 4;
 
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
-constexpr float GIVE = 2.5e-4f;
+constexpr float GIVE = 1e-4f;
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
 constexpr float SLOWEST_BLOW = 0.5f;
 constexpr float TORN_GAP = 0.3f;
 constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
+
+/// Whether it moves nothing on.
+bool OnlyTurns(const JointRow& row)
+{
+    constexpr float ROUNDING = 1e-30f;
+    return Sum(row.row.way * row.row.way) < ROUNDING;
+}
 
 }
 
@@ -125,10 +134,11 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         queue.erase(next);
         for (const size_t other : neighbours[n])
         {
-            queue.erase({ neighbours[other].size(), other });
+            auto entry = queue.extract({ neighbours[other].size(), other });
             std::erase(neighbours[other], n);
             if (fits) join(other, neighbours[n]);
-            queue.emplace(neighbours[other].size(), other);
+            entry.value().first = neighbours[other].size();
+            queue.insert(std::move(entry));
         }
         if (!fits)
         {
@@ -186,6 +196,8 @@ void JointSolver::Measure()
 {
     parts.clear();
     for (Link& link : links) FindParts(link);
+    steps.assign(parts.size(), Lanes{});
+    factor.clear();
     Stiffen();
     for (Link& link : links) Measure(link);
     Factor(links);
@@ -194,18 +206,19 @@ void JointSolver::Measure()
 /// Also again, when some of its parts are held no more.
 void JointSolver::Factor(std::span<Link> group)
 {
-    size_t size = group.empty() ? 0 : group[0].block;
+    size_t size = factor.size();
     for (Link& link : group)
     {
         link.block = size;
-        size += link.count * link.count;
+        const size_t columns = 4 * CountLanes(link.count);
+        size += columns * CountLanes(link.count);
         for (Neighbour& later : link.later)
         {
             later.block = size;
-            size += link.count * links[later.link].count;
+            size += columns * CountLanes(links[later.link].count);
         }
     }
-    factor.resize(std::max(factor.size(), size));
+    factor.resize(size);
     for (const Link& link : group) Couple(link);
     for (const Link& link : group) Factor(link);
 }
@@ -222,24 +235,25 @@ float JointSolver::GetWantedSpeed(const Part& part) const
 bool JointSolver::IsHeld(const Link& link, const Part& part) const
 {
     if (part.kind == JointRow::HOLD) return true;
-    const float speed = bodies.GetSpeed(link.bodies, part.row) + bodies.GetGain(link.bodies, part.row);
+    const Row row = bodies.MakeRow(link.bodies, part.row.way, part.row.arms[0], part.row.arms[1]);
+    const float speed = bodies.GetSpeed(link.bodies, row) + bodies.GetGain(link.bodies, row);
     const float missing = GetWantedSpeed<true>(part) - speed - part.give * part.impulse;
-    const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, part.row) + part.give);
+    const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, row) + part.give);
     const auto isweak = [&](float impulse) { return impulse <= part.lower || impulse >= part.upper; };
     return !isweak(part.impulse) && !isweak(needed);
 }
 
 /// A joint that is torn far apart only pulls, as a winch does. As a rod it would push a link ahead of who comes back
 /// with the other end, and past all that stands in the way.
-void JointSolver::Loosen(const Link& link)
+void JointSolver::Loosen(const Link& link, std::span<Part> joint)
 {
-    const auto holds = [](const JointRow& row) { return row.kind == JointRow::HOLD && !row.way.fuzzyZero(); };
+    const auto holds = [](const JointRow& row) { return row.kind == JointRow::HOLD && !OnlyTurns(row); };
     btVector3 gap(0, 0, 0);
-    for (const JointRow& row : rows)
-        if (holds(row)) gap += row.way * row.gap;
+    for (const JointRow& row : joint)
+        if (holds(row)) gap += ToBullet(row.row.way) * row.gap;
     if (gap.length() < TORN_GAP) return;
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
-    for (JointRow& row : rows)
+    for (JointRow& row : joint)
     {
         if (!holds(row)) continue;
         const float share = row.gap / gap.length(), strongest = share * STRONGEST_PULL * length / lightness;
@@ -255,29 +269,24 @@ void JointSolver::FindParts(Link& link)
     if (link.IsHub())
         for (int n = 0; n < 6; ++n) // its freedoms
         {
-            std::array<btVector3, 2> push{ btVector3(0, 0, 0), btVector3(0, 0, 0) };
+            std::array<Lanes, 2> push{};
             push[n / 3][n % 3] = 1;
-            parts.push_back({ { JointRow::HOLD, 0, push[0], push[1], { 0, 0, 0 } }, nullptr });
+            parts.emplace_back(JointRow::HOLD, nullptr, Row{ push[0], { push[1] }, {} });
         }
     for (RowConstraint* constraint : link.constraints)
     {
         if (!constraint) continue;
-        rows.clear();
-        constraint->FindRows(rows, length);
-        const bool turned = bodies.Find(&constraint->getRigidBodyB()) != link.bodies[0];
-        for (JointRow& row : rows)
-            if (turned)
+        const size_t first = parts.size();
+        constraint->FindRows(parts, length);
+        const std::span<Part> joint = std::span(parts).subspan(first);
+        if (bodies.Find(&constraint->getRigidBodyB()) != link.bodies[0])
+            for (Part& part : joint)
             {
-                row.way = -row.way;
-                std::swap(row.arm, row.secondarm);
+                part.row.way = -part.row.way;
+                std::swap(part.row.arms[0], part.row.arms[1]);
             }
-        if (led && !constraint->stiffness) Loosen(link);
-        for (const JointRow& row : rows)
-        {
-            Part& part = parts.emplace_back(Part{ row, &constraint->forces[row.slot] });
-            part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
-            part.row = bodies.MakeRow(link.bodies, ToLanes(part.way), ToLanes(part.arm), ToLanes(part.secondarm));
-        }
+        if (led && !constraint->stiffness) Loosen(link, joint);
+        for (Part& part : joint) part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
         constraint->forces = {};
     }
     link.end = parts.size();
@@ -293,22 +302,22 @@ void JointSolver::Stiffen()
     std::vector<btMatrix3x3> strains;
     for (const Link& link : links)
     {
-        btVector3 pull(0, 0, 0);
-        std::array arms{ pull, pull }; // of the bodies to the joint
+        Lanes pull{};
+        std::array<Lanes, 2> arms{}; // of the bodies to the joint
         for (const Part& part : GetHeld(link))
         {
             if (part.kind != JointRow::HOLD) continue;
-            pull += part.way * part.impulse;
-            arms[0] += part.way.cross(part.arm) / 2;
-            arms[1] -= part.way.cross(part.secondarm) / 2;
+            pull += part.row.way * part.impulse;
+            arms[0] += Cross(part.row.way, part.row.arms[0]) / 2;
+            arms[1] -= Cross(part.row.way, part.row.arms[1]) / 2;
         }
         for (const int side : { 0, 1 })
         {
-            const btScalar reach = arms[side].length(), strain = pull.length() * reach * length;
+            const float reach = GetLength(arms[side]), strain = GetLength(pull) * reach * length;
             const SolverBodies::State& body = bodies[link.bodies[side]];
             if (strain * (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]) < SLIGHT_STRAIN) continue;
             if (strains.empty()) strains.resize(bodies.size(), btMatrix3x3(0, 0, 0, 0, 0, 0, 0, 0, 0));
-            const btVector3 along = arms[side] / reach;
+            const btVector3 along = ToBullet(arms[side] / reach);
             for (int axis = 0; axis < 3; ++axis)
             {
                 btVector3 across = along * -along[axis];
@@ -327,9 +336,9 @@ void JointSolver::Measure(Link& link)
     float gap = 0;
     for (Part& part : std::span(parts).subspan(link.first, link.end - link.first))
     {
-        part.row = bodies.MakeRow(link.bodies, ToLanes(part.way), ToLanes(part.arm), ToLanes(part.secondarm));
+        part.row = bodies.MakeRow(link.bodies, part.row.way, part.row.arms[0], part.row.arms[1]);
         part.mobility = bodies.GetMobility(link.bodies, part.row);
-        if (part.kind == JointRow::HOLD && !part.way.fuzzyZero()) gap += part.gap * part.gap;
+        if (part.kind == JointRow::HOLD && !OnlyTurns(part)) gap += part.gap * part.gap;
     }
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
@@ -337,7 +346,7 @@ void JointSolver::Measure(Link& link)
     const float give = GIVE + (led && !isstiff ? torn : 0);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)
-            part.give = give * (part.way.fuzzyZero() ? part.mobility : lightness);
+            part.give = give * (OnlyTurns(part) ? part.mobility : lightness);
         else
             part.give = std::max(part.give, GIVE * part.mobility);
 }
@@ -345,75 +354,83 @@ void JointSolver::Measure(Link& link)
 /// What speed an impulse of 1 in each part gives the others, of the same joint and of later ones.
 void JointSolver::Couple(const Link& link)
 {
-    const std::span<const Part> own = GetHeld(link);
-    const auto couple = [&](const Row& a, int side, const Row& b, int otherside)
+    Couple(link, link, link.block, { link.direct[0] ? 0 : -1, link.direct[1] ? 1 : -1 });
+    for (const Neighbour& later : link.later) Couple(link, links[later.link], later.block, later.sides);
+}
+
+void JointSolver::Couple(const Link& link, const Link& other, size_t place, const std::array<int, 2>& sides)
+{
+    const std::span<const Part> own = GetHeld(link), others = GetHeld(other);
+    const MatrixBlock block = GetBlock(place, link, other);
+    for (const int side : { 0, 1 })
     {
-        const float lightness = bodies[link.bodies[side]].lightness * (side == otherside ? 1.f : -1.f);
-        return Sum(a.way * b.way * lightness + a.turns[side] * b.arms[otherside]);
-    };
-    float* value = &factor[link.block];
-    for (const Part& a : own)
-        for (const Part& b : own)
+        if (sides[side] < 0) continue;
+        const float lightness = bodies[link.bodies[side]].lightness * (side == sides[side] ? 1.f : -1.f);
+        Lanes* speeds = block.lanes;
+        for (const Part& part : own)
         {
-            *value = &a == &b ? a.give : 0;
-            for (const int side : { 0, 1 })
-                if (link.direct[side]) *value += couple(a.row, side, b.row, side);
-            ++value;
+            const Lanes way = part.row.way * lightness, turn = part.row.turns[side];
+            const auto getspeed = [&](size_t n)
+            { return n < others.size() ? way * others[n].row.way + turn * others[n].row.arms[sides[side]] : Lanes{}; };
+            for (size_t n = 0; n < others.size(); n += 4)
+                *speeds++ += SumEach(getspeed(n), getspeed(n + 1), getspeed(n + 2), getspeed(n + 3));
         }
-    for (const Neighbour& later : link.later)
-        for (const Part& b : GetHeld(links[later.link]))
-            for (const Part& a : own)
-            {
-                *value = 0;
-                for (const int side : { 0, 1 })
-                    if (later.sides[side] >= 0) *value += couple(a.row, side, b.row, later.sides[side]);
-                ++value;
-            }
+    }
 }
 
 void JointSolver::Factor(const Link& link)
 {
-    const size_t count = link.count;
-    float* const own = &factor[link.block];
-    const auto solve = [&](float* line, size_t end)
-    {
-        for (size_t k = 0; k < end; ++k)
-        {
-            for (size_t c = 0; c < k; ++c) line[k] -= line[c] * own[k * count + c];
-            line[k] *= own[k * count + k];
-        }
-    };
-    for (size_t n = 0; n < count; ++n)
-    {
-        float* const line = own + n * count;
-        solve(line, n);
-        for (size_t c = 0; c < n; ++c) line[n] -= line[c] * line[c];
-        line[n] = 1 / std::sqrt(std::max(line[n], GetHeld(link)[n].give)); // it is no less, but for rounding
-    }
+    const MatrixBlock own = GetBlock(link.block, link, link);
+    Invert(link);
     for (const Neighbour& later : link.later)
-        for (size_t n = 0; n < links[later.link].count; ++n) solve(&factor[later.block + n * count], count);
+    {
+        const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
+        for (size_t n = link.count; n-- > 0;) // each takes those before it
+            for (size_t i = 0; i < block.height; ++i)
+                block.GetColumn(n)[i] = block.Multiply(i, &GetNumber(own.GetColumn(n), 0));
+    }
 
     for (size_t n = 0; n < link.later.size(); ++n)
     {
         const Neighbour& column = link.later[n];
         const Link& inner = links[column.link];
+        const MatrixBlock across = GetBlock(column.block, link, inner);
         auto target = inner.later.begin();
         for (size_t k = n; k < link.later.size(); ++k)
         {
             const Neighbour& line = link.later[k];
             if (k > n)
                 while (target->link != line.link) ++target;
-            float* value = &factor[k > n ? target->block : inner.block];
+            const MatrixBlock block = GetBlock(line.block, link, links[line.link]);
             const float share = link.IsHub() == (k == n && inner.IsHub()) ? 1 : -1;
-            for (size_t l = 0; l < links[line.link].count; ++l)
-                for (size_t c = 0; c < inner.count; ++c, ++value)
-                {
-                    const float *a = &factor[line.block + l * count], *b = &factor[column.block + c * count];
-                    float sum = 0;
-                    for (size_t i = 0; i < count; ++i) sum += a[i] * b[i];
-                    *value -= sum * share;
-                }
+            Lanes* value = &factor[k > n ? target->block : inner.block];
+            for (size_t c = 0; c < inner.count; ++c)
+                for (size_t i = 0; i < block.height; ++i)
+                    *value++ -= block.Multiply(i, &GetNumber(across.lanes, c), 4 * across.height) * share;
         }
+    }
+}
+
+/// Puts the inverse of the factor in the place of a joint's own block, with its lines as columns. Its other half holds
+/// zeros, so what it is multiplied by can be replaced from one end on.
+void JointSolver::Invert(const Link& link)
+{
+    const MatrixBlock own = GetBlock(link.block, link, link);
+    for (size_t n = 0; n < link.count; ++n)
+    {
+        Lanes* const line = own.GetColumn(n);
+        const float give = GetHeld(link)[n].give;
+        const float mobility = std::max(GetNumber(line, n) + give, give); // it is no less, but for rounding
+        SetNumber(line, n, 1);
+        for (size_t k = n + 1; k < link.count; ++k)
+        {
+            Lanes* const next = own.GetColumn(k);
+            const float share = GetNumber(next, n) / mobility;
+            SetNumber(next, n, 0);
+            for (size_t i = 0; i < own.height; ++i) next[i] -= line[i] * share;
+        }
+        for (size_t k = n + 1; k < link.count; ++k) SetNumber(line, k, 0);
+        for (size_t i = 0; i < own.height; ++i) line[i] /= std::sqrt(mobility);
     }
 }
 
@@ -439,11 +456,11 @@ void JointSolver::Hold(std::span<Link> group)
     do FindSteps<closes>(group);
     while (DropWeak(group));
     for (const Link& link : group)
-        for (Part& part : GetHeld(link))
+        for (size_t n = 0; n < link.count && !link.IsHub(); ++n) // the joints push those
         {
-            if (link.IsHub()) break; // the joints push it
-            bodies.Push(link.bodies, part.row, part.step);
-            part.impulse += part.step;
+            Part& part = parts[link.first + n];
+            bodies.Push(link.bodies, part.row, GetStep(link, n));
+            part.impulse += GetStep(link, n);
         }
 }
 
@@ -454,7 +471,8 @@ bool JointSolver::DropWeak(std::span<Link> group)
         for (size_t n = link.count; n-- > 0;)
         {
             Part& part = parts[link.first + n];
-            const float wanted = part.impulse + part.step, impulse = std::min(std::max(wanted, part.lower), part.upper);
+            const float wanted = part.impulse + GetStep(link, n);
+            const float impulse = std::min(std::max(wanted, part.lower), part.upper);
             if (impulse == wanted) continue;
             bodies.Push(link.bodies, part.row, impulse - part.impulse);
             part.impulse = impulse;
@@ -472,19 +490,21 @@ void JointSolver::FindSteps(std::span<const Link> group)
     {
         if (link.IsHub())
         {
-            for (Part& part : GetHeld(link)) part.step = 0;
+            for (size_t n = 0; n < link.count; ++n) GetStep(link, n) = 0;
             continue;
         }
         const std::optional<float>& stiffness = link.constraints[0]->stiffness;
         const float rate = stiffness ? (1 - std::pow(1 - *stiffness, 60 * length)) / length : CLOSING_RATE;
         const float fastest = stiffness ? INFINITY : FASTEST_CLOSING;
-        for (Part& part : GetHeld(link))
+        for (size_t n = 0; n < link.count; ++n)
         {
-            part.step = GetWantedSpeed<closes>(part) - bodies.GetSpeed(link.bodies, part.row);
+            const Part& part = parts[link.first + n];
+            float speed = GetWantedSpeed<closes>(part) - bodies.GetSpeed(link.bodies, part.row);
             if (part.kind != JointRow::HOLD)
-                part.step -= part.give * part.impulse;
+                speed -= part.give * part.impulse;
             else if (closes)
-                part.step += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
+                speed += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
+            GetStep(link, n) = speed;
         }
     }
     SolveSteps(group);
@@ -494,33 +514,29 @@ void JointSolver::SolveSteps(std::span<const Link> group)
 {
     for (const Link& link : group)
     {
-        const std::span<Part> own = GetHeld(link);
-        const float* value = &factor[link.block];
-        for (size_t n = 0; n < link.count; ++n, value += link.count)
-        {
-            for (size_t c = 0; c < n; ++c) own[n].step -= value[c] * own[c].step;
-            own[n].step *= value[n];
-        }
-        if (link.IsHub())
-            for (Part& part : own) part.step = -part.step;
+        const MatrixBlock own = GetBlock(link.block, link, link);
+        const float share = link.IsHub() ? -1 : 1;
+        Lanes* const step = GetSteps(link);
+        for (size_t i = own.height; i-- > 0;) step[i] = own.MultiplyAcross(i, step) * share;
         for (const Neighbour& later : link.later)
-            for (Part& part : GetHeld(links[later.link]))
-                for (const Part& a : own) part.step -= *value++ * a.step;
+        {
+            const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
+            Lanes* const next = GetSteps(links[later.link]);
+            for (size_t i = 0; i < block.height; ++i) next[i] -= block.Multiply(i, &GetNumber(step, 0));
+        }
     }
     for (const Link& link : group | std::views::reverse)
     {
-        const std::span<Part> own = GetHeld(link);
-        const float* value = &factor[link.block + link.count * link.count];
+        const MatrixBlock own = GetBlock(link.block, link, link);
         const float share = link.IsHub() ? -1 : 1;
+        Lanes* const step = GetSteps(link);
         for (const Neighbour& later : link.later)
-            for (const Part& part : GetHeld(links[later.link]))
-                for (Part& a : own) a.step -= *value++ * part.step * share;
-        for (size_t n = link.count; n-- > 0;)
         {
-            const float* const line = &factor[link.block + n * link.count];
-            own[n].step *= line[n];
-            for (size_t c = 0; c < n; ++c) own[c].step -= line[c] * own[n].step;
+            const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
+            for (size_t i = 0; i < own.height; ++i)
+                step[i] -= block.MultiplyAcross(i, GetSteps(links[later.link])) * share;
         }
+        for (size_t i = 0; i < own.height; ++i) step[i] = own.Multiply(i, &GetNumber(step, 0));
     }
 }
 
@@ -554,14 +570,16 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
     for (const std::span<Link> group : answer.groups)
     {
         for (const Link& link : group)
-            for (Part& part : GetHeld(link))
-                part.step = link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, part.row, pair, row);
+            for (size_t n = 0; n < link.count; ++n)
+                GetStep(link, n) =
+                    link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, parts[link.first + n].row, pair, row);
         SolveSteps(group);
         for (const Link& link : group)
-            for (const Part& part : GetHeld(link))
+            for (size_t n = 0; n < link.count; ++n)
             {
-                answer.impulses.push_back(link.IsHub() ? 0 : part.step);
-                answer.speed += answer.impulses.back() * bodies.GetCoupling(pair, row, link.bodies, part.row);
+                answer.impulses.push_back(link.IsHub() ? 0 : GetStep(link, n));
+                answer.speed +=
+                    answer.impulses.back() * bodies.GetCoupling(pair, row, link.bodies, parts[link.first + n].row);
             }
     }
     return answer;
@@ -591,7 +609,7 @@ bool JointSolver::GiveWay(std::span<Link> group, float impulse)
         for (size_t n = link.count; n-- > 0;)
         {
             Part& part = parts[link.first + n];
-            const float wanted = part.impulse + part.step * impulse;
+            const float wanted = part.impulse + GetStep(link, n) * impulse;
             if (wanted >= part.lower * time && wanted <= part.upper * time) continue;
             std::swap(part, parts[link.first + --link.count]);
             any = true;
@@ -619,8 +637,8 @@ void JointSolver::Settle(std::span<Link> group)
     do FindSteps<false>(group);
     while (GiveWay(group, 1));
     for (const Link& link : group)
-        for (const Part& part : GetHeld(link))
-            if (!link.IsHub()) bodies.Push(link.bodies, part.row, part.step);
+        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
+            bodies.Push(link.bodies, parts[link.first + n].row, GetStep(link, n));
 }
 
 /// Holds the limits that are reached hard. Whether there are any.
@@ -654,12 +672,45 @@ void JointSolver::Solve()
 template void JointSolver::Solve<true>();
 template void JointSolver::Solve<false>();
 
+/// What is damped turns with a little friction in a socket that bears something. Else links of a chain would spin on
+/// for a minute, and joined crates tremble for ever.
+void JointSolver::Rub(float seconds)
+{
+    constexpr float FRICTION = 0.05f; // for a damping of 1
+    for (const Link& link : links)
+    {
+        Lanes pull{};
+        bool bars = link.IsHub(); // or has a friction of its own, as a hinge
+        for (const Part& part : GetHeld(link))
+        {
+            if (part.kind != JointRow::HOLD) continue;
+            pull += part.row.way * part.impulse;
+            bars |= OnlyTurns(part);
+        }
+        if (bars) continue;
+
+        SolverBodies::State &a = bodies[link.bodies[0]], &b = bodies[link.bodies[1]];
+        const Lanes turn = a.angular - b.angular;
+        const float speed = std::sqrt(Sum(turn * turn));
+        if (speed == 0) continue;
+        const Lanes axis = turn / speed, push = Multiply(a.inertia, axis), otherpush = Multiply(b.inertia, axis);
+        const float mobility = Sum(axis * (push + otherpush)), lightness = a.lightness + b.lightness;
+        const float radius = std::sqrt(lightness / mobility); // of gyration
+        const float damping =
+            (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
+        const float strongest = FRICTION * damping * radius * std::sqrt(Sum(pull * pull)) * seconds / length;
+        const float impulse = std::min(speed / mobility, strongest);
+        a.angular -= push * impulse;
+        b.angular += otherpush * impulse;
+    }
+}
+
 void JointSolver::Load()
 {
     constexpr float SHARE = 0.01f; // joints are solved at once, so their loads matter little
     for (const Link& link : links)
         for (const Part& part : GetHeld(link))
-            if (!part.way.fuzzyZero()) bodies.Load(link.bodies, std::abs(part.impulse) * SHARE);
+            if (!OnlyTurns(part)) bodies.Load(link.bodies, std::abs(part.impulse) * SHARE);
 }
 
 void JointSolver::Remember()

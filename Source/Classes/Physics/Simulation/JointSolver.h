@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Physics/Simulation/JointConstraints.h"
+#include "Physics/Simulation/MatrixBlock.h"
 #include "Physics/Simulation/SolverBodies.h"
 
 #include <array>
@@ -44,15 +45,10 @@ public:
 
     void Remember(); ///< the impulses, for the next substep
     void Load();     ///< tells the bodies what they bear
+    void Rub(float seconds);
 
 private:
-    struct Part : JointRow
-    {
-        float* force; // of the joint, for the next substep
-        Row row{};
-        float mobility = 0, impulse = 0;
-        float step = 0;
-    };
+    using Part = JointRow;
 
     /// A joint that is solved later, and what this one does to it.
     struct Neighbour
@@ -84,13 +80,15 @@ private:
     void Settle(std::span<Link> group);
     bool MeetLimits(std::span<Link> group);
     void FindParts(Link& link);
-    void Loosen(const Link& link); ///< the rows of a torn joint
+    void Loosen(const Link& link, std::span<Part> joint); ///< where it is torn
     bool IsHeld(const Link& link, const Part& part) const;
     void Stiffen();
     void Measure(Link& link);
     void Couple(const Link& link);
+    void Couple(const Link& link, const Link& other, size_t place, const std::array<int, 2>& sides);
     void Factor(std::span<Link> group);
     void Factor(const Link& link);
+    void Invert(const Link& link);
     template<bool closes>
     float GetWantedSpeed(const Part& part) const;
     template<bool closes>
@@ -102,6 +100,12 @@ private:
     void SolveSteps(std::span<const Link> group);
     bool DropWeak(std::span<Link> group); ///< motors and limits; whether there are any
 
+    MatrixBlock GetBlock(size_t place, const Link& link, const Link& other)
+    {
+        return { factor.data() + place, CountLanes(link.count), CountLanes(other.count) };
+    }
+    Lanes* GetSteps(const Link& link) { return steps.data() + link.first; }
+    float& GetStep(const Link& link, size_t n) { return GetNumber(GetSteps(link), n); }
     std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }
     std::span<Part> GetOthers(const Link& link)
     {
@@ -113,8 +117,8 @@ private:
     std::vector<size_t> groups; // of links that are solved at once: where each ends
     std::vector<size_t> homes;  // the group of each body
     std::vector<Part> parts;
-    std::vector<JointRow> rows;
-    std::vector<float> factor; // blocks of as many lines as the later joint has parts, and as many columns as this one
+    std::vector<Lanes> factor; // blocks with a column for each part of a joint, and a line for each of a later one
+    std::vector<Lanes> steps;  // of the impulses, those of each joint from the place of its first part on
     float length = 0;          // of a substep
     bool led = false;          // somebody walks away with an end, or a script does
 };

@@ -17,10 +17,8 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLEEPING_SPEED = 0.05f;                        // with Bullet's 0.8, a drifting body just stops
-constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // less than that speed covers before a body sleeps
-constexpr float TREMBLING_SPEED = 0.3f, TREMBLING_OMEGA = 2;
-constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f; // of a part whose neighbours may sleep on
+constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // of what rests
+constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f;     // of a part whose neighbours may sleep on
 constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
@@ -48,7 +46,6 @@ void PhysicsNode::CreateBody()
 
     body = std::make_unique<Body>();
     body->setUserPointer(this);
-    body->setSleepingThresholds(SLEEPING_SPEED, SLEEPING_SPEED);
     SetDamping(damping.x, damping.y);
     UpdateSolid();
     world->dynamics->Enter(*this);
@@ -280,11 +277,14 @@ bool PhysicsNode::TremblesAlong()
     return Stays(place, SLIGHT_WAY + 4 * FLT_EPSILON * place.getOrigin().length(), SLIGHT_TURN) && FindBearer();
 }
 
-/// In a heap or a rag doll something always trembles. That keeps nobody awake as long as it leads nowhere.
+/// What stays where it is may sleep, whatever its speed: in a heap or a rag doll something always trembles, and the
+/// knots of a loaded net have speeds that lead nowhere. A sleeper that wakes starts anew, or it would hang in the air
+/// when what it leans on has left at once.
 void PhysicsNode::WatchForRest()
 {
-    const bool stays = Stays(body->getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN);
-    body->setSleepingThresholds(stays ? TREMBLING_SPEED : SLEEPING_SPEED, stays ? TREMBLING_OMEGA : SLEEPING_SPEED);
+    const bool rests = Stays(body->getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN) && body->isActive();
+    const float limit = rests ? INFINITY : 0;
+    body->setSleepingThresholds(limit, limit);
 }
 
 bool PhysicsNode::EndStep()

@@ -478,7 +478,7 @@ void PhysicsPlayer::Move(float timescale)
         position.y += part.y * (ceiling ? ceiling->contact.time : 1);
         if (ceiling) ReportPush(*ceiling, ceiling->contact.normal);
         bumps |= ceiling.has_value();
-        FindFooting(before);
+        FindFooting(before, timescale);
         ResolveContacts();
     }
     if (footing) // on a disc that turns, half a step's turn keeps it on its circle
@@ -538,7 +538,7 @@ std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) co
 }
 
 /// Stands on the highest floor that the feet reach, unless that leaves no room for the head. Cliffs push it off.
-void PhysicsPlayer::FindFooting(const Vec3& before)
+void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
 {
     Vec3 last;
     float hold = 0; // the height that it does not sink below
@@ -555,7 +555,7 @@ void PhysicsPlayer::FindFooting(const Vec3& before)
                 if (!IsSqueezed()) return;
                 position = there;
             }
-            return Land(*floor);
+            return Land(*floor, timescale);
         }
         const auto& [point, normal, face] = std::tie(cliff->contact.point, cliff->contact.normal, cliff->contact.face);
         const Vec3 away = FlatDirection(normal.Dot(face) > 0.99f ? face : position - point); // else it is on an edge
@@ -671,7 +671,7 @@ Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVec
     return platform.GetVelocity() + turning * std::sqrt(FIRMEST_HOLD / pull);
 }
 
-void PhysicsPlayer::Land(const Hit& floor)
+void PhysicsPlayer::Land(const Hit& floor, float timescale)
 {
     PhysicsNode& node = *floor.obstacle->node;
     const Contact& contact = floor.contact;
@@ -686,7 +686,7 @@ void PhysicsPlayer::Land(const Hit& floor)
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
-    if (node.IsDynamic() && fall < 0) node.PushAt(UP * (mass * fall / 60), GetGlobal(position));
+    if (node.IsDynamic() && fall < 0) node.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(position));
     const float speed = follows ? 0 : std::max(-fall, 0.f) * groundnormal.y;
     ReportContact(node, ToVec3(GetGlobal(contact.point)), groundnormal, speed, std::max(contact.attributeB, 0));
 }

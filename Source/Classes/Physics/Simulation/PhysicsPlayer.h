@@ -92,13 +92,13 @@ private:
 
     void Walk(const Vec3& way);
     std::optional<Hit> FindBlocker(const Vec3& way) const;
-    void FindFooting(const Vec3& before);
+    void FindFooting(const Vec3& before, float timescale);
     bool IsSqueezed() const;
     void FindPress();
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
     static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point);
-    void Land(const Hit& floor);
+    void Land(const Hit& floor, float timescale);
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
     static float GetTop(const Obstacle& character);

@@ -137,6 +137,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
     Remember(touches);
     for (const Touch& touch : touches) bodies.Load(touch.bodies, touch.impulse);
     joints.Load();
+    joints.Rub(seconds);
     bodies.Finish();
 }
 

@@ -36,6 +36,11 @@ inline float Sum(const Lanes& v)
     return halves[0] + halves[1];
 }
 
+inline float GetLength(const Lanes& v)
+{
+    return std::sqrt(Sum(v * v));
+}
+
 /// By a matrix that is symmetric.
 inline Lanes Multiply(const std::array<Lanes, 3>& matrix, const Lanes& v)
 {
