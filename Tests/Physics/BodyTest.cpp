@@ -876,6 +876,26 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
             }
 }
 
+TEST(Bodies, TowersStayWhereTheyAreOnALiftThatGoesUpAndDown)
+{
+    constexpr double PI = 180 * RADIANS;
+    for (const auto& [frequency, drift] : { std::pair(20, 0.1f), { 60, 0.03f }, { 120, 0.01f } })
+    {
+        Simulation simulation(frequency);
+        const Body lift = simulation.Add(CreateBoxCollider(4, 0.4f, 4), 0, { 0, -0.2f, 0 });
+        for (int n = 0; n < 3; ++n) simulation.Add(CreateBoxCollider(Vec3(0.8f)), 10, { 0, 0.4f + 0.8f * n, 0 });
+        simulation.Pass(1);
+        int step = 0;
+        const auto go = [&] { lift->SetPosition(0, 1.8f - 2 * std::cos(++step * PI / 2 / frequency), 0); };
+        simulation.Pass(100, go);
+        for (int n = 0; n < 3; ++n)
+        {
+            const Vec3 place = simulation.bodies[n + 1]->GetPosition();
+            EXPECT_LT(std::hypot(place.x, place.z), drift) << n << " at " << frequency;
+        }
+    }
+}
+
 TEST(Bodies, SmallOnesStayOnAThinLiftThatStartsAndStops)
 {
     for (const int substeps : { 1, 2, 4 })
@@ -1143,6 +1163,18 @@ TEST(Bodies, ThinOnesLieOnEachOther)
         EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { 0, 0.01f + n * 0.02f, 0 }, 0.01f)) << n;
 }
 
+TEST(Bodies, BoardsComeToRestHoweverManyLieOnEachOther)
+{
+    for (int count = 12; count < 18; ++count)
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        for (int n = 0; n < count; ++n) simulation.Add(CreateBoxCollider(1, 0.1f, 1), 1, { 0, 0.05f + n * 0.1f, 0 });
+        EXPECT_TRUE(simulation.FallsAsleep()) << count;
+    }
+}
+
 TEST(Bodies, PalletsLieOnEachOther)
 {
     std::vector<std::shared_ptr<Collider>> parts;
@@ -1240,6 +1272,25 @@ TEST(Bodies, RoundOnesComeToRest)
         EXPECT_TRUE(simulation.FallsAsleep(7));
         EXPECT_GT(nudged->GetPosition().z, 0.3f);
         EXPECT_TRUE(Near(buried->GetPosition(), { -20, 0.2f, 0 }, 0.01f));
+    }
+}
+
+TEST(Bodies, WhatIsThrownDoesNotRollOnItsRimForEver)
+{
+    const auto lid = CreateCylinderCollider(0.05f, 0.004f), knob = CreateSphereCollider(0.008f, 0, 0.006f, 0);
+    for (const auto& collider : { lid, CreateCompoundCollider({ lid, knob }), CreateConeCollider(0.05f, 0.1f) })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        for (int n = 0; n < 12; ++n)
+        {
+            const Vec3 way(std::cos(n), 0, std::sin(n)), turn(n * 40, n * 70, n * 20);
+            const Body thrown = simulation.Add(collider, 0.005f, { n % 4 * 9.f - 13, 0.1f, n / 4 * 9.f - 9 }, turn);
+            thrown->SetDamping(0.1f, 0.1f);
+            thrown->SetVelocity(way * 4);
+        }
+        EXPECT_TRUE(simulation.FallsAsleep(30));
     }
 }
 

@@ -602,7 +602,7 @@ TEST(Sockets, LetALoadedHammockComeToRest)
         if (row > 0 && hangs) tie(n - LENGTH);
         if (column > 0) tie(n - 1);
     }
-    simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), 100, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
+    simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), 200, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
     EXPECT_TRUE(simulation.FallsAsleep(15));
     EXPECT_GT(knots.back()->GetPosition().y, 0);
 }

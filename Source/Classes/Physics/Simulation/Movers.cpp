@@ -119,7 +119,9 @@ bool Movers::LeaveStart(PhysicsNode& node)
 
 void Movers::Forget(PhysicsNode& node)
 {
-    if (std::exchange(node.moved, nullptr)) std::erase(nodes, &node);
+    if (!std::exchange(node.moved, nullptr)) return;
+    std::erase(nodes, &node);
+    node.body->acceleration.setZero();
 }
 
 void Movers::NoteGround(const PhysicsNode& ground, const btVector3& low, const btVector3& high)
@@ -193,6 +195,7 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
         node.SetSpeeds(velocity + spin.cross(way), spin);
     else if (!node.IsDynamic())
         node.SetSpeeds(ToBullet(node.known.velocity), ToBullet(node.known.omega));
+    node.body->acceleration = motion.Carries() ? ToBullet(motion.GetAcceleration()) : btVector3(0, 0, 0);
     if (!moves) moved.motion.reset();
     return halts;
 }
@@ -216,24 +219,27 @@ void Movers::FindLeaders()
     leaders.clear();
     for (const PhysicsNode* node : nodes)
         if (!node->IsDynamic() && !node->IsCharacter() && node->moved->motion->Carries())
-            leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity(),
-                                ToBullet(node->moved->motion->GetAcceleration()) });
+            leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity() });
     for (btRigidBody* walker : world.FindWalkers())
-        leaders.push_back({ walker, walker->getWorldTransform(), walker->getLinearVelocity(), { 0, 0, 0 } });
+        leaders.push_back({ walker, walker->getWorldTransform(), walker->getLinearVelocity() });
 }
 
-/// It gains its speed little by little: in a short time, friction can't give its riders that of the whole step.
-void Movers::Lead(float time, float ahead)
+/// It gains its speed little by little: in a short time, friction can't give its riders that of the whole step. A lift
+/// is that much faster by its next place. Else its riders would fall behind, and land on it again in each step.
+void Movers::Lead(float time, float length, float seconds)
 {
     for (const Leader& leader : leaders)
     {
-        btRigidBody& body = *leader.body;
+        Body& body = static_cast<Body&>(*leader.body);
         btTransform place = leader.place;
+        const btVector3 &gain = body.acceleration,
+                        start = leader.velocity + btVector3(0, gain.y() * seconds, 0) - gain * (seconds / 2);
         if (time > 0)
-            btTransformUtil::integrateTransform(leader.place, leader.velocity, body.getAngularVelocity(), time, place);
+            btTransformUtil::integrateTransform(leader.place, start + gain * (time / 2), body.getAngularVelocity(),
+                                                time, place);
         body.setCenterOfMassTransform(place);
-        if (!leader.acceleration.isZero()) // else something may have struck it in this step
-            body.setLinearVelocity(leader.velocity + leader.acceleration * ahead);
+        if (!gain.isZero()) // else something may have struck it in this step
+            body.setLinearVelocity(start + gain * (time + length / 2));
         world.updateSingleAabb(&body);
     }
 }

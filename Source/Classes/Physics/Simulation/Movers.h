@@ -43,9 +43,9 @@ public:
     /// Their ways are over: from now on, they are only where they are.
     void Arrive();
 
-    /// In the parts of a step, what carries goes on below its riders, or they would be past it. With `time` 0 it is
-    /// back at its place.
-    void Lead(float time, float ahead);
+    /// In the parts of a step, what carries goes on below its riders, or they would be past it. One that begins at 0
+    /// and is as long as the step has it back at its place.
+    void Lead(float time, float length, float seconds);
 
 private:
     /// Something that carries, as it is at the start of a step.
@@ -53,7 +53,7 @@ private:
     {
         btRigidBody* body;
         btTransform place;
-        btVector3 velocity, acceleration;
+        btVector3 velocity;
     };
 
     struct Way;

@@ -23,7 +23,9 @@ bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
 {
     const Vec3 before = velocity;
     const bool moves = Follow(shift, turn, seconds);
-    const Vec3 gain(velocity.x - before.x, 0, velocity.z - before.z);
+    const float rise = velocity.y - before.y, last = std::exchange(lastrise, rise); // uneven ones would shake a lift
+    const float steady = std::clamp(rise, std::min(last, 0.f), std::max(last, 0.f));
+    const Vec3 gain(velocity.x - before.x, steady, velocity.z - before.z);
     acceleration = gain / std::max(seconds, gain.Length() / FIRMEST_GRIP);
     if (Carries())
     {

@@ -35,7 +35,7 @@ private:
     Vec3 way;            // of the last move
     float time = 0;
     float last = INFINITY; // the length of a move; the first is a jump
-    float lastspeed = 0;
+    float lastspeed = 0, lastrise = 0;
     int rest = 0;   // steps since it moved
     int rhythm = 0; // steps from move to move, the most of them where they differ; 0 while it does not carry
     int uneven = 0; // moves for which they count as that

@@ -78,7 +78,7 @@ public:
         bool spins = false;               // so that its inertia is another in each
     };
 
-    void Start(float substep); ///< without any
+    void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
@@ -161,7 +161,7 @@ private:
 
     std::vector<State> states;
     std::vector<Spinner> spinners;
-    float length = 0; // of a substep
+    float seconds = 0, length = 0; // of the step, and of a substep
 };
 
 /// A quaternion's turn of a vector.

@@ -178,6 +178,7 @@ public:
                                                              b.getWorldTransform().invXform(onb), normal, touch.gap);
             contact.m_positionWorldOnA = ona;
             contact.m_positionWorldOnB = onb;
+            contact.m_index0 = convex.m_index;
             contact.m_index1 = touch.attribute;
         }
         for (btPersistentManifold* manifold : manifolds)

@@ -185,7 +185,7 @@ private:
             btPlaneSpace1(up, along, across);
 
         // One that lies on its mantle touches along a line. Points beside that would keep it from rolling. One that
-        // wobbles on its rim would sink in without them: in a step, it comes down on the next one.
+        // wobbles on its rim comes down on the next one in a step, and loses energy by that as a real one does.
         const int samples = round && std::abs(up.y()) < MANTLE_COSINE ? 2 : 8;
         Outline side;
         for (int n = 0; n < samples; ++n)
