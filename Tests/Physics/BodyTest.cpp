@@ -255,6 +255,23 @@ TEST_P(AtAnyRate, WhatFallsRightBehindAnotherIsToldOfItsHit)
     }
 }
 
+TEST_P(AtAnyRate, WhatIsJoinedIsToldHowFastItFalls)
+{
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3*, float speed)
+    { *static_cast<float*>(data) = std::max(*static_cast<float*>(data), speed); };
+    AddFloor();
+    float hardest = 0;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int n = 0; n < 3; ++n)
+    {
+        const Body link = Add(CreateBoxCollider(0.46f, 0.2f, 0.2f), 2, { n * 0.5f, 2.1f, 0 });
+        link->AddComponent({ .collide = note }, &hardest);
+        if (n > 0) joints.push_back(CreateBallAndSocketJoint({ n * 0.5f - 0.25f, 2.1f, 0 }, bodies[n], link));
+    }
+    Pass(1);
+    EXPECT_NEAR(hardest, std::sqrt(4 * GRAVITY), 0.5f);
+}
+
 TEST_P(AtAnyRate, WhatHasPartsFallsAsleepWithWhatLiesOnThem)
 {
     AddFloor();
@@ -1253,6 +1270,19 @@ TEST(Bodies, StayAwakeHoweverSlowlyTheyDrift)
     simulation.Pass(10);
     EXPECT_NEAR(raft->GetPosition().x, 0.3f, 0.01f);
     EXPECT_NEAR(std::abs(wheel->GetRotation().y), 0.45f / RADIANS, 1);
+}
+
+TEST(Bodies, BallsInABowlComeToRest)
+{
+    Simulation simulation;
+    simulation.AddField([](float x, float z) { return (x * x + z * z) / 12; });
+    for (int n = 0; n < 60; ++n)
+    {
+        const float radius = 0.2f + n * 7 % 10 * 0.03f;
+        simulation.Add(CreateSphereCollider(radius), 2, { n % 5 - 2.f, 3 + n / 5 * 0.8f, n * 3 % 5 - 2.f });
+    }
+    simulation.Pass(5);
+    EXPECT_TRUE(simulation.FallsAsleep(15));
 }
 
 TEST(Bodies, RoundOnesComeToRest)

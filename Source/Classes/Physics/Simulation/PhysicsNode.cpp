@@ -18,6 +18,7 @@ namespace
 {
 
 constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // of what rests
+constexpr float SLOWEST_DRIFT = 0.02f, SLOWEST_TURN = 0.04f;   // or one of many balls would always get on
 constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f;     // of a part whose neighbours may sleep on
 constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
@@ -282,9 +283,13 @@ bool PhysicsNode::TremblesAlong()
 /// when what it leans on has left at once.
 void PhysicsNode::WatchForRest()
 {
-    const bool rests = Stays(body->getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN) && body->isActive();
-    const float limit = rests ? INFINITY : 0;
-    body->setSleepingThresholds(limit, limit);
+    const bool stays = Stays(body->getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN);
+    if (!body->isActive())
+        body->setSleepingThresholds(0, 0);
+    else if (stays)
+        body->setSleepingThresholds(INFINITY, INFINITY);
+    else
+        body->setSleepingThresholds(SLOWEST_DRIFT, SLOWEST_TURN);
 }
 
 bool PhysicsNode::EndStep()

@@ -401,6 +401,9 @@ void SoftSolver::Pass()
 void SoftSolver::Bounce()
 {
     constexpr int ROUNDS = 20;
+    for (Touch& touch : touches) // what is told of them is how fast they came, not how the first blow turned the others
+        if (touch.impulse == 0 && touch.hit == 0 && Meets(touch, length))
+            touch.hit = -bodies.GetSpeed(touch.bodies, touch.load);
     joints.StopAtLimits();
     bool goeson = true;
     for (int round = 0; round < ROUNDS && goeson; ++round)
@@ -479,7 +482,7 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
     for (Blow& blow : blows)
     {
         blow.speed = getspeed(blow);
-        if (blow.loads[0] == 0) blow.touch->hit = std::max(blow.touch->hit, -blow.speed);
+        if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
     }
     while (!std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); })) continue;
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
