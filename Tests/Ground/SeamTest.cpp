@@ -561,7 +561,7 @@ TEST(Seams, ASceneEndsAlikeWhereverAndHoweverItIsBuilt)
         { .name = "mirrored", .side = -1 },
         { .name = "made in another order", .lastfirst = true },
     };
-    for (const unsigned seed : { 1, 3, 4, 5, 6, 7, 22 })
+    for (const unsigned seed : { 1, 2, 3, 4, 5, 6, 22 })
     {
         Course course(seed);
         const std::vector<Vec3> plain = course.Run({});

@@ -1570,6 +1570,30 @@ TEST(Bodies, WhatLandsFlatStaysWhereItLands)
     }
 }
 
+/// They are too low for friction to turn them over.
+TEST(Bodies, WhatIsThrownFlatSlidesOnWithoutAHop)
+{
+    for (const int frequency : { 20, 60, 120 })
+        for (const float height : { 2, 5 })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(0.8f, 0.4f, 0.8f),
+                                                            CreateCylinderCollider(0.4f, 0.4f) };
+            for (int n = 0; n < 4; ++n)
+                simulation.Add(colliders[n / 2], 10, { n * 2.f, height, -20 }, { 0, n % 2 * 30.f, 0 })
+                    ->SetVelocity(0, 0, 10);
+            simulation.Pass(std::sqrt(2 * height / GRAVITY) + 0.1f);
+            float highest = 0;
+            const auto look = [&]
+            {
+                for (int n = 0; n < 4; ++n) highest = std::max(highest, simulation.bodies[n + 1]->GetPosition().y);
+            };
+            simulation.Pass(1, look);
+            EXPECT_LT(highest, 0.25f) << height << " at " << frequency;
+        }
+}
+
 TEST(Bodies, BallsStayOnTopOfTheLowestRidge)
 {
     constexpr float RADIUS = 0.25f;

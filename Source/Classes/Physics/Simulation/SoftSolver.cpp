@@ -466,9 +466,28 @@ inline void SoftSolver::Strike(const Blow& blow, float impulse)
     joints.Push(blow.answer, step);
 }
 
-/// Where two meet in this substep, what stops them then drives them apart again by their elasticity. No blow adds
-/// energy that way, however many points it has. Joints bear their part of it at once: else a crate would sink into a
-/// light lift, whose motor only stops that afterwards.
+/// Elasticity gives that share of the work back that has stopped them, but for friction's. So no blow adds energy,
+/// however many points it has.
+void SoftSolver::Rebound(std::span<const Blow> blows)
+{
+    const auto getpower = [&](float share)
+    {
+        float power = 0;
+        for (const Blow& blow : blows) power += blow.touch->impulse * share * GetSpeed(blow);
+        return power;
+    };
+    float before = 0;
+    for (const Blow& blow : blows) before += blow.touch->impulse * blow.speed;
+    const float left = getpower(1); // many points do not come to rest in time
+    for (const Blow& blow : blows) Strike(blow, 2 * blow.touch->impulse);
+    const float gain = getpower(0.5f) - left; // by the same blow once more
+    const float rest = gain > 0 ? std::clamp(-left / gain, 0.f, 1.f) : 0;
+    const float spring = gain > 0 ? std::sqrt(std::max(left * left / gain - before - left, 0.f) / gain) : 0;
+    for (const Blow& blow : blows) Strike(blow, blow.touch->impulse / 2 * (1 + rest + spring * blow.touch->elasticity));
+}
+
+/// Where two meet in this substep, they come to rest, and then go apart again by their elasticity. Joints bear their
+/// part of it at once: else a crate would sink into a light lift, whose motor only stops that afterwards.
 bool SoftSolver::Bounce(std::span<Touch> pair)
 {
     constexpr int ROUNDS = 10;
@@ -477,25 +496,22 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
     std::vector<Blow> blows;
     for (Touch& touch : pair)
         if (Meets(touch, 2 * length)) blows.push_back(Prepare(touch)); // also the corners that are only just behind
-    const auto getspeed = [&](const Blow& blow) { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); };
     joints.Settle(pair[0].bodies);
     for (Blow& blow : blows)
     {
-        blow.speed = getspeed(blow);
+        blow.speed = GetSpeed(blow);
         if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
     }
     while (!std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); })) continue;
+    // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
     for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
-        for (const Blow& blow : blows) Strike(blow, std::max(blow.touch->impulse - getspeed(blow) * blow.inertia, 0.f));
-    float before = 0, left = 0; // of their approach, where many points did not come to rest in time
-    for (const Blow& blow : blows)
-    {
-        before += blow.touch->impulse * blow.speed;
-        left += blow.touch->impulse * getspeed(blow);
-    }
-    const float share = before < left ? before / (before - left) : 1; // by which they do, as a whole
-    for (const Blow& blow : blows) Strike(blow, blow.touch->impulse * share * (1 + blow.touch->elasticity));
+        for (const Blow& blow : blows)
+        {
+            Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
+            if (blow.answer.groups.empty()) Rub(*blow.touch); // which joints don't bear yet
+        }
+    if (std::ranges::any_of(pair, [](const Touch& touch) { return touch.elasticity > 0; })) Rebound(blows);
     for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
         for (const Blow& blow : blows) Rub(*blow.touch);
     for (const auto& [touch, loads, answer, inertia, speed] : blows)

@@ -124,6 +124,8 @@ private:
     Blow Prepare(Touch& touch);
     bool Foresee(Blow& blow);
     void Strike(const Blow& blow, float impulse);
+    float GetSpeed(const Blow& blow) const { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); }
+    void Rebound(std::span<const Blow> blows);
     bool Bounce(std::span<Touch> pair);
     void Remember(std::span<const Touch> those) const;
 

@@ -23,7 +23,6 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float THIN_RADIUS = 0.1f; // of what falls deep into others within a step
 constexpr size_t MOST_POINTS = 12;
 
 /// How well something serves as the surface of its pair: triangles best, then what does not yield, then the largest box
@@ -308,7 +307,6 @@ public:
         const bool apart = manifold.getNumContacts() == 0;
         if (apart && !onfloor && MeetAcrossGap(*a, *b, *result, thinner, info.m_timeStep)) return surface.Clear();
         if (!lands || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
-        if (!onfloor && thinner > THIN_RADIUS) return surface.Clear();
 
         // Bullet sees only what is inside already, so a crate would come down on some of its corners, and a card fall
         // through the next one.
