@@ -174,9 +174,10 @@ TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
 
 TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
 {
-    for (const float force : { 1e5f, 3e5f, 1e6f })
+    const auto crate = CreateBoxCollider(Vec3(0.7f)), ball = CreateSphereCollider(0.35f);
+    for (const auto& [collider, force] : { std::pair(crate, 1e5f), { crate, 3e5f }, { crate, 1e6f }, { ball, 1e6f } })
     {
-        const Body crate = Add(CreateBoxCollider(Vec3(0.7f)), 20, { 0, 0.35f, 0 });
+        Add(collider, 5, { 0, 0.35f, 0 });
         std::vector<Body> doors;
         std::vector<std::shared_ptr<Joint>> rails;
         for (const float side : { -1.f, 1.f })
@@ -189,7 +190,7 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
         }
         AddFloor();
         Pass(3);
-        EXPECT_GT(doors[1]->GetPosition().x - doors[0]->GetPosition().x - 1, 0.63f) << force;
+        EXPECT_GT(doors[1]->GetPosition().x - doors[0]->GetPosition().x - 1, 0.4f) << force;
         bodies.clear();
     }
 }

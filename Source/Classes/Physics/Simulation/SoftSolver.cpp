@@ -220,12 +220,12 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
 }
 
 /// A touch bears no more than what this speed stands for. That is enough for the heaviest thing, all motors and springs
-/// in the island. What a script presses without a limit gives way, and comes out gently: else a jammed heap would throw
-/// single things.
+/// in the island, and grows with what it has borne. What a script presses without a limit gives way, and comes out
+/// gently: else a jammed heap would throw single things.
 float SoftSolver::GetReturnSpeed(const Touch& touch) const
 {
-    const float needed = pressure * length * touch.softness.impulse / (touch.softness.mass * touch.inertia);
-    return std::clamp(needed, SLOWEST_RETURN, FASTEST_RETURN);
+    const float speed = touch.softness.impulse / (touch.softness.mass * touch.inertia); // for an impulse of 1
+    return std::clamp(pressure * length * speed, SLOWEST_RETURN, std::max(FASTEST_RETURN, 2 * touch.impulse * speed));
 }
 
 /// How easily its bodies give way.
