@@ -138,6 +138,28 @@ TEST_F(Joints, WhatStandsOnLegsOrWheelsBouncesByTheirElasticity)
         }
 }
 
+TEST_F(Joints, WhatASliderHoldsTogetherBouncesAsOne)
+{
+    for (const float weight : { 1.f, 10.f, 100.f })
+        for (const float room : { 0.001f, 0.02f })
+        {
+            Simulation simulation;
+            simulation.AddFloor()->SetElasticity(0.8f);
+            const Body foot = simulation.AddCube(10, { 0, 4.5f, 0 }), top = simulation.AddCube(weight, { 0, 5.5f, 0 });
+            const auto slider = CreateSliderJoint({ 0, 5, 0 }, UP, foot, top);
+            slider->SetLimits(-room, room);
+            float landing = 0, rebound = 0; // of both together
+            const auto watch = [&]
+            {
+                const float speed = (foot->GetVelocity().y * 10 + top->GetVelocity().y * weight) / (10 + weight);
+                landing = std::max(landing, -speed);
+                rebound = std::max(rebound, speed);
+            };
+            simulation.Pass(1.5f, watch);
+            EXPECT_NEAR(rebound / landing, 0.8f, 0.1f) << weight << " kg, " << room;
+        }
+}
+
 TEST_F(Joints, WhatStopsAtItsLimitKicksOffNoLoad)
 {
     std::vector<Body> crates;

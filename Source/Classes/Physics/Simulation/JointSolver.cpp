@@ -3,6 +3,7 @@
 #include "Physics/Simulation/SoftSolver.h"
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 #include <set>
 #include <tuple>
@@ -290,9 +291,14 @@ void JointSolver::FindParts(Link& link)
         constraint->forces = {};
     }
     link.end = parts.size();
-    const auto others = std::stable_partition(parts.begin() + link.first, parts.end(),
-                                              [&](const Part& part) { return IsHeld(link, part); });
-    link.count = others - parts.begin() - link.first;
+    for (Part& part : GetParts(link)) part.held = IsHeld(link, part);
+    Sort(link);
+}
+
+void JointSolver::Sort(Link& link)
+{
+    const std::span<Part> all = GetParts(link);
+    link.count = all.size() - std::ranges::stable_partition(all, std::identity(), &Part::held).size();
 }
 
 /// A strong pull at the end of a thing turns it back and forth. Where it would do so within a substep, and more and
@@ -334,7 +340,7 @@ void JointSolver::Measure(Link& link)
 {
     const bool isstiff = !link.IsHub() && link.constraints[0]->stiffness.has_value();
     float gap = 0;
-    for (Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+    for (Part& part : GetParts(link))
     {
         part.row = bodies.MakeRow(link.bodies, part.row.way, part.row.arms[0], part.row.arms[1]);
         part.mobility = bodies.GetMobility(link.bodies, part.row);
@@ -543,7 +549,7 @@ void JointSolver::SolveSteps(std::span<const Link> group)
 void JointSolver::WarmStart()
 {
     for (const Link& link : links)
-        for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+        for (const Part& part : GetParts(link))
             bodies.Push(link.bodies, part.row, part.impulse);
 }
 
@@ -590,32 +596,54 @@ void JointSolver::Push(const Answer& answer, float impulse)
     auto share = answer.impulses.begin();
     for (const std::span<Link> group : answer.groups)
         for (const Link& link : group)
-            for (const Part& part : GetHeld(link)) bodies.Push(link.bodies, part.row, *share++ * impulse);
+            for (Part& part : GetHeld(link)) Push(link, part, *share++ * impulse);
 }
 
-bool JointSolver::GiveWay(const Answer& answer, float impulse)
+void JointSolver::Push(const Link& link, Part& part, float impulse)
 {
-    bool any = false;
-    for (const std::span<Link> group : answer.groups) any |= GiveWay(group, impulse);
-    return any;
+    bodies.Push(link.bodies, part.row, impulse);
+    part.blow += impulse;
 }
 
-/// Where the impulse would take more than a motor's strength, or pull at a limit.
-bool JointSolver::GiveWay(std::span<Link> group, float impulse)
+bool JointSolver::Correct(const SolverBodies::Pair& pair)
+{
+    return Correct(FindGroups(pair));
+}
+
+/// Where a blow takes more than a motor's strength, pulls at a limit, or leads to another one.
+bool JointSolver::Correct(std::span<const std::span<Link>> those)
 {
     const float time = BLOW_TIME / length;
-    bool any = false;
-    for (Link& link : group)
-        for (size_t n = link.count; n-- > 0;)
+    const auto change = [&](const Link& link, Part& part)
+    {
+        const float impulse = part.impulse + part.blow;
+        if (part.held ? impulse >= part.lower * time && impulse <= part.upper * time
+                      : part.gaveway || !IsReached(link, part))
+            return false;
+        part.gaveway = part.held; // for good, or this might never end
+        part.held = !part.held;
+        if (part.held) part.give = std::max(part.give, GIVE * part.mobility);
+        return true;
+    };
+    bool iswrong = false;
+    for (const std::span<Link> group : those)
+        for (const Link& link : group)
+            for (Part& part : GetParts(link)) iswrong |= change(link, part);
+    for (const std::span<Link> group : those)
+    {
+        for (Link& link : group)
         {
-            Part& part = parts[link.first + n];
-            const float wanted = part.impulse + GetStep(link, n) * impulse;
-            if (wanted >= part.lower * time && wanted <= part.upper * time) continue;
-            std::swap(part, parts[link.first + --link.count]);
-            any = true;
+            for (Part& part : GetParts(link))
+            {
+                if (iswrong) bodies.Push(link.bodies, part.row, -part.blow);
+                part.blow = 0;
+                part.gaveway &= iswrong;
+            }
+            if (iswrong) Sort(link);
         }
-    if (any) Factor(group);
-    return any;
+        if (iswrong) Factor(group);
+    }
+    return iswrong;
 }
 
 void JointSolver::Settle(const SolverBodies::Pair& pair)
@@ -625,38 +653,30 @@ void JointSolver::Settle(const SolverBodies::Pair& pair)
 
 void JointSolver::StopAtLimits()
 {
-    std::vector<std::span<Link>> struck;
     for (size_t n = 0; n < groups.size(); ++n)
-        if (MeetLimits(GetGroup(n))) struck.push_back(GetGroup(n));
-    if (!struck.empty()) Factor(links); // it may have grown, so others need another place
-    for (const std::span<Link> group : struck) Settle(group);
+    {
+        const auto isstruck = [&](const Link& link)
+        { return std::ranges::any_of(GetParts(link), [&](const Part& part) { return IsReached(link, part); }); };
+        if (std::ranges::any_of(GetGroup(n), isstruck)) Settle(GetGroup(n));
+    }
 }
 
 void JointSolver::Settle(std::span<Link> group)
 {
-    do FindSteps<false>(group);
-    while (GiveWay(group, 1));
-    for (const Link& link : group)
-        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
-            bodies.Push(link.bodies, parts[link.first + n].row, GetStep(link, n));
+    do
+    {
+        FindSteps<false>(group);
+        for (const Link& link : group)
+            for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
+                Push(link, parts[link.first + n], GetStep(link, n));
+    } while (Correct(std::span(&group, 1)));
 }
 
-/// Holds the limits that are reached hard. Whether there are any.
-bool JointSolver::MeetLimits(std::span<Link> group)
+/// Whether it is a limit that is reached hard.
+bool JointSolver::IsReached(const Link& link, const Part& part) const
 {
-    bool any = false;
-    for (Link& link : group)
-        for (size_t n = link.first; n < link.end; ++n)
-        {
-            Part& part = parts[n];
-            if (part.kind != JointRow::LIMIT) continue;
-            if (GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row) < SLOWEST_BLOW) continue;
-            any = true;
-            if (n < link.first + link.count) continue;
-            part.give = std::max(part.give, GIVE * part.mobility);
-            std::swap(part, parts[link.first + link.count++]);
-        }
-    return any;
+    return part.kind == JointRow::LIMIT &&
+           GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row) >= SLOWEST_BLOW;
 }
 
 template<bool closes>

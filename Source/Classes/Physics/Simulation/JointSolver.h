@@ -35,9 +35,9 @@ public:
     };
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
     void Push(const Answer& answer, float impulse);
-    bool GiveWay(const Answer& answer, float impulse); ///< lets go of the motors and limits that this is too much for
-    void Settle(const SolverBodies::Pair& pair);       ///< takes back the speed at which blows have its joints part
-    void StopAtLimits();                               ///< what reaches them hard, with all that holds to it
+    bool Correct(const SolverBodies::Pair& pair); ///< takes back all pushes where other motors and limits bear them
+    void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
+    void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -76,12 +76,14 @@ private:
     void Split(size_t first);
     std::span<Link> GetGroup(size_t n);
     std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
-    bool GiveWay(std::span<Link> group, float impulse);
+    void Push(const Link& link, Part& part, float impulse);
+    bool Correct(std::span<const std::span<Link>> those);
     void Settle(std::span<Link> group);
-    bool MeetLimits(std::span<Link> group);
+    bool IsReached(const Link& link, const Part& part) const;
     void FindParts(Link& link);
     void Loosen(const Link& link, std::span<Part> joint); ///< where it is torn
     bool IsHeld(const Link& link, const Part& part) const;
+    void Sort(Link& link); ///< the held parts first
     void Stiffen();
     void Measure(Link& link);
     void Couple(const Link& link);
@@ -106,11 +108,9 @@ private:
     }
     Lanes* GetSteps(const Link& link) { return steps.data() + link.first; }
     float& GetStep(const Link& link, size_t n) { return GetNumber(GetSteps(link), n); }
-    std::span<Part> GetHeld(const Link& link) { return { parts.data() + link.first, link.count }; }
-    std::span<Part> GetOthers(const Link& link)
-    {
-        return std::span(parts).subspan(link.first, link.end - link.first).subspan(link.count);
-    }
+    std::span<Part> GetParts(const Link& link) { return { parts.data() + link.first, link.end - link.first }; }
+    std::span<Part> GetHeld(const Link& link) { return GetParts(link).first(link.count); }
+    std::span<Part> GetOthers(const Link& link) { return GetParts(link).subspan(link.count); }
 
     SolverBodies& bodies;
     std::vector<Link> links;

@@ -448,15 +448,15 @@ SoftSolver::Blow SoftSolver::Prepare(Touch& touch)
     return { &touch, loads, {}, touch.inertia };
 }
 
-/// What the joints do to it. False when one of them gives way, which changes what they do to the others, too.
-bool SoftSolver::Foresee(Blow& blow)
+/// What the joints do to it.
+void SoftSolver::Foresee(Blow& blow)
 {
     constexpr float LEAST_MOBILITY = 0.001f; // of what it would be without joints; less is but rounding
-    const Touch& touch = *blow.touch;
+    Touch& touch = *blow.touch;
+    bodies.Push(touch.bodies, touch.load, -std::exchange(touch.impulse, 0));
     blow.answer = joints.FindAnswer(touch.bodies, touch.load);
     const float mobility = 1 + blow.answer.speed * touch.inertia;
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
-    return !joints.GiveWay(blow.answer, -blow.speed * blow.inertia);
 }
 
 inline void SoftSolver::Strike(const Blow& blow, float impulse)
@@ -502,16 +502,19 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
         blow.speed = GetSpeed(blow);
         if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
     }
-    while (!std::ranges::all_of(blows, [&](Blow& blow) { return Foresee(blow); })) continue;
-    // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
-    for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
-        for (const Blow& blow : blows)
-        {
-            Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
-            if (blow.answer.groups.empty()) Rub(*blow.touch); // which joints don't bear yet
-        }
-    if (std::ranges::any_of(pair, [](const Touch& touch) { return touch.elasticity > 0; })) Rebound(blows);
+    do
+    {
+        for (Blow& blow : blows) Foresee(blow);
+        // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
+        for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
+            for (const Blow& blow : blows)
+            {
+                Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
+                if (blow.answer.groups.empty()) Rub(*blow.touch); // which joints don't bear yet
+            }
+        if (std::ranges::any_of(pair, [](const Touch& touch) { return touch.elasticity > 0; })) Rebound(blows);
+    } while (joints.Correct(pair[0].bodies));
     for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
         for (const Blow& blow : blows) Rub(*blow.touch);
     for (const auto& [touch, loads, answer, inertia, speed] : blows)
