@@ -49,8 +49,8 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     {
         const auto [a, b] =
             std::minmax({ bodies.Find(&constraint->getRigidBodyA()), bodies.Find(&constraint->getRigidBodyB()) });
-        if (bodies[a].lightness + bodies[b].lightness > 0)
-            sorted.push_back({ { a, b }, static_cast<RowConstraint*>(constraint) });
+        RowConstraint& own = static_cast<RowConstraint&>(*constraint);
+        if (bodies[a].lightness + bodies[b].lightness > 0 && own.Acts()) sorted.push_back({ { a, b }, &own });
     }
     std::ranges::stable_sort(sorted, {}, [](const auto& entry) { return entry.first; });
     std::vector<Link> left;
@@ -64,12 +64,12 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         const auto fits = [&](const Link& link)
         {
             return link.bodies == pair && !link.constraints.back() &&
-                   (!constraint->holds || link.constraints[0]->stiffness == constraint->stiffness);
+                   (!constraint->holds || link.stiffness == constraint->stiffness);
         };
         if (!left.empty() && fits(left.back()))
             *std::ranges::find(left.back().constraints, nullptr) = constraint;
         else
-            left.push_back({ { constraint }, pair });
+            left.push_back({ { constraint }, pair, constraint->stiffness });
     }
     while (!left.empty()) left = AddGroup(std::move(left));
     homes.assign(bodies.size(), groups.size());
@@ -100,7 +100,7 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         if (tied[body].size() <= MOST_NEIGHBOURS || std::ranges::count_if(tied[body], leadson) > 2) continue;
         for (const size_t n : tied[body]) left[n].direct[getside(n)] = false;
         hubs[body] = left.size();
-        left.push_back({ {}, { body, body }, { true, false } });
+        left.push_back({ {}, { body, body }, {}, { true, false } });
     }
 
     std::vector<List> neighbours(left.size());
@@ -135,9 +135,11 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         queue.erase(next);
         for (const size_t other : neighbours[n])
         {
-            auto entry = queue.extract({ neighbours[other].size(), other });
+            const size_t before = neighbours[other].size();
             std::erase(neighbours[other], n);
             if (fits) join(other, neighbours[n]);
+            if (neighbours[other].size() == before) continue;
+            auto entry = queue.extract({ before, other });
             entry.value().first = neighbours[other].size();
             queue.insert(std::move(entry));
         }
@@ -286,7 +288,7 @@ void JointSolver::FindParts(Link& link)
                 part.row.way = -part.row.way;
                 std::swap(part.row.arms[0], part.row.arms[1]);
             }
-        if (led && !constraint->stiffness) Loosen(link, joint);
+        if (led && !link.stiffness) Loosen(link, joint);
         for (Part& part : joint) part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
         constraint->forces = {};
     }
@@ -325,11 +327,7 @@ void JointSolver::Stiffen()
             if (strains.empty()) strains.resize(bodies.size(), btMatrix3x3(0, 0, 0, 0, 0, 0, 0, 0, 0));
             const btVector3 along = ToBullet(arms[side] / reach);
             for (int axis = 0; axis < 3; ++axis)
-            {
-                btVector3 across = along * -along[axis];
-                across[axis] += 1;
-                strains[link.bodies[side]][axis] += across * strain;
-            }
+                strains[link.bodies[side]][axis] += (btMatrix3x3::getIdentity()[axis] - along * along[axis]) * strain;
         }
     }
     for (size_t n = 0; n < strains.size(); ++n)
@@ -338,7 +336,6 @@ void JointSolver::Stiffen()
 
 void JointSolver::Measure(Link& link)
 {
-    const bool isstiff = !link.IsHub() && link.constraints[0]->stiffness.has_value();
     float gap = 0;
     for (Part& part : GetParts(link))
     {
@@ -349,7 +346,7 @@ void JointSolver::Measure(Link& link)
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
     const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
-    const float give = GIVE + (led && !isstiff ? torn : 0);
+    const float give = GIVE + (led && !link.stiffness ? torn : 0);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)
             part.give = give * (OnlyTurns(part) ? part.mobility : lightness);
@@ -499,9 +496,8 @@ void JointSolver::FindSteps(std::span<const Link> group)
             for (size_t n = 0; n < link.count; ++n) GetStep(link, n) = 0;
             continue;
         }
-        const std::optional<float>& stiffness = link.constraints[0]->stiffness;
-        const float rate = stiffness ? (1 - std::pow(1 - *stiffness, 60 * length)) / length : CLOSING_RATE;
-        const float fastest = stiffness ? INFINITY : FASTEST_CLOSING;
+        const float rate = link.stiffness ? (1 - std::pow(1 - *link.stiffness, 60 * length)) / length : CLOSING_RATE;
+        const float fastest = link.stiffness ? INFINITY : FASTEST_CLOSING;
         for (size_t n = 0; n < link.count; ++n)
         {
             const Part& part = parts[link.first + n];

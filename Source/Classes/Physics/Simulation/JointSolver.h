@@ -5,6 +5,7 @@
 #include "Physics/Simulation/SolverBodies.h"
 
 #include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -66,6 +67,7 @@ private:
 
         std::array<RowConstraint*, 8> constraints; // of joints between the same two
         SolverBodies::Pair bodies;
+        std::optional<float> stiffness{};         // of what they hold
         std::array<bool, 2> direct{ true, true }; // whether others at that body know it
         std::vector<Neighbour> later{};
         size_t first = 0, count = 0, end = 0; // of its parts; so many are solved at once

@@ -48,27 +48,33 @@ struct MatrixBlock
     /// Some lanes of the product with numbers that lie so far apart.
     Lanes Multiply(size_t lane, const float* v, size_t stride = 1) const
     {
+        if (IsSmall()) return Multiply(lanes, 1, v, stride);
         Lanes sum{};
-        for (size_t n = 0; n < width; ++n, v += 4 * stride)
-        {
-            const Lanes* const column = GetColumn(4 * n) + lane;
-            sum += (column[0] * v[0] + column[height] * v[stride]) +
-                   (column[2 * height] * v[2 * stride] + column[3 * height] * v[3 * stride]);
-        }
+        for (size_t n = 0; n < width; ++n, v += 4 * stride) sum += Multiply(GetColumn(4 * n) + lane, height, v, stride);
         return sum;
     }
 
     /// The same with its lines as columns.
     Lanes MultiplyAcross(size_t lane, const Lanes* v) const
     {
+        if (IsSmall()) return MultiplyAcross(lanes, 1, v[0]);
         Lanes sum{};
-        for (size_t n = 0; n < height; ++n)
-        {
-            const Lanes* const column = GetColumn(4 * lane) + n;
-            sum +=
-                SumEach(column[0] * v[n], column[height] * v[n], column[2 * height] * v[n], column[3 * height] * v[n]);
-        }
+        for (size_t n = 0; n < height; ++n) sum += MultiplyAcross(GetColumn(4 * lane) + n, height, v[n]);
         return sum;
+    }
+
+private:
+    bool IsSmall() const { return width == 1 && height == 1; } // as between sockets, which most joints are
+
+    static Lanes Multiply(const Lanes* columns, size_t height, const float* v, size_t stride)
+    {
+        return (columns[0] * v[0] + columns[height] * v[stride]) +
+               (columns[2 * height] * v[2 * stride] + columns[3 * height] * v[3 * stride]);
+    }
+
+    static Lanes MultiplyAcross(const Lanes* columns, size_t height, const Lanes& v)
+    {
+        return SumEach(columns[0] * v, columns[height] * v, columns[2 * height] * v, columns[3 * height] * v);
     }
 };
 
