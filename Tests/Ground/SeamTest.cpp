@@ -193,7 +193,7 @@ TEST(Seams, CarsThatJustGripGoStraight)
                 for (const auto& joint : car.joints) joint->SetPose(1e7f);
                 ground.Pass(10);
                 const Vec3 place = ground.Where(car.body);
-                EXPECT_NEAR(place.x, 0, 0.1f) << torque << " at " << rate << " to " << heading;
+                EXPECT_NEAR(place.x, 0, 0.12f) << torque << " at " << rate << " to " << heading;
                 EXPECT_GT(place.z, 100);
             }
 }

@@ -81,6 +81,23 @@ TEST(Energy, NoSeesawGainsAnyByItself)
         }
 }
 
+TEST(Energy, AGyroscopeOnItsStandComesBackToItsHeight)
+{
+    for (const float spin : { 30, 100, 300, 1000 })
+    {
+        Simulation air;
+        const auto rod = air.Add(CreateBoxCollider(1, 0.05f, 0.05f), 0.5f, { 0.5f, 0, 0 });
+        const auto disc = air.Add(CreateCylinderCollider(0.5f, 0.1f, {}, { 0, 0, 90 }), 5, { 1, 0, 0 });
+        const auto stand = CreateBallAndSocketJoint({}, nullptr, rod);
+        const auto axle = CreateHingeJoint({ 1, 0, 0 }, { 1, 0, 0 }, rod, disc);
+        disc->SetAngularVelocity(spin, 0, 0);
+        air.Pass(20);
+        float highest = -1;
+        air.Pass(4, [&] { highest = std::max(highest, disc->GetPosition().y); });
+        EXPECT_NEAR(highest, 0, 0.04f) << spin;
+    }
+}
+
 TEST(Energy, WhatAScriptHoldsInAPlaceGainsNone)
 {
     Simulation hall;

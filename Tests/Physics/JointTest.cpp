@@ -236,17 +236,21 @@ TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
 TEST_F(Joints, BoardsThatManySocketsHoldTogetherSwingNoFaster)
 {
     std::vector<std::shared_ptr<Joint>> sockets;
-    std::vector<Body> boards{ nullptr };
-    for (int n = 0; n < 8; ++n) boards.push_back(Add(CreateBoxCollider(1, 0.1f, 0.9f), 10, { n + 0.5f, 0, 0 }));
-    for (int k = 0; k < 5; ++k)
+    for (const int rows : { 1, 5 })
+    {
+        std::vector<Body> boards{ nullptr };
         for (int n = 0; n < 8; ++n)
-        {
-            const bool turned = n > 0 && k % 2 == 1;
-            sockets.push_back(
-                CreateBallAndSocketJoint({ float(n), 0, 0.2f * (k - 2) }, boards[n + turned], boards[n + !turned]));
-        }
+            boards.push_back(Add(CreateBoxCollider(1, 0.1f, 0.9f), 10, { n + 0.5f, 0, float(rows) }));
+        for (int k = 0; k < 5 * rows; ++k)
+            for (int n = 0; n < 8; ++n)
+            {
+                const bool turned = n > 0 && k % 2 == 1;
+                const Vec3 place(n, 0.2f * (k / 5 - rows / 2), rows + 0.2f * (k % 5 - 2));
+                sockets.push_back(CreateBallAndSocketJoint(place, boards[n + turned], boards[n + !turned]));
+            }
+    }
     float fastest = 0;
-    Pass(8, [&] { fastest = std::max(fastest, boards[8]->GetVelocity().Length()); });
+    Pass(8, [&] { for (const Body& body : bodies) fastest = std::max(fastest, body->GetVelocity().Length()); });
     EXPECT_LT(fastest, 40);
 }
 

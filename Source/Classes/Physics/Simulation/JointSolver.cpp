@@ -43,6 +43,7 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     length = substep;
     links.clear();
     groups.clear();
+    starts = true;
     led = false;
     std::vector<std::pair<SolverBodies::Pair, RowConstraint*>> sorted; // those between the same two together
     for (btTypedConstraint* constraint : constraints)
@@ -95,9 +96,13 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
     List hubs(bodies.size());
     for (int body = 0; body < static_cast<int>(bodies.size()); ++body)
     {
+        if (tied[body].size() <= MOST_NEIGHBOURS) continue;
         const auto getside = [&](size_t n) { return left[n].bodies[0] == body ? 0 : 1; };
-        const auto leadson = [&](size_t n) { return tied[left[n].bodies[1 - getside(n)]].size() > MOST_NEIGHBOURS; };
-        if (tied[body].size() <= MOST_NEIGHBOURS || std::ranges::count_if(tied[body], leadson) > 2) continue;
+        std::set<int> others; // that lead on
+        for (const size_t n : tied[body])
+            if (const int other = left[n].bodies[1 - getside(n)]; tied[other].size() > MOST_NEIGHBOURS)
+                others.insert(other);
+        if (others.size() > 2) continue;
         for (const size_t n : tied[body]) left[n].direct[getside(n)] = false;
         hubs[body] = left.size();
         left.push_back({ {}, { body, body }, {}, { true, false } });
@@ -266,6 +271,9 @@ void JointSolver::Loosen(const Link& link, std::span<Part> joint)
     }
 }
 
+/// As its bodies turn, what a joint holds leaves it: they go along a bow, and tops nod. So it has them leave the other way
+/// first, at half the speed which the last substep's turn has given them. It never sends them back faster than they come,
+/// so they get no energy from it.
 void JointSolver::FindParts(Link& link)
 {
     link.first = parts.size();
@@ -289,8 +297,16 @@ void JointSolver::FindParts(Link& link)
                 std::swap(part.row.arms[0], part.row.arms[1]);
             }
         if (led && !link.stiffness) Loosen(link, joint);
-        for (Part& part : joint) part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
+        for (Part& part : joint)
+        {
+            part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
+            if (part.kind != JointRow::HOLD) continue;
+            const float last = Sum(part.axis * *part.speeds), now = bodies.GetSpeed(link.bodies, part.row);
+            const float back = starts ? last : (last - now) / 2;
+            part.speed = std::clamp(back, std::min(-now, 0.f), std::max(-now, 0.f));
+        }
         constraint->forces = {};
+        constraint->speeds = {};
     }
     link.end = parts.size();
     for (Part& part : GetParts(link)) part.held = IsHeld(link, part);
@@ -729,10 +745,16 @@ void JointSolver::Load()
             if (!OnlyTurns(part)) bodies.Load(link.bodies, std::abs(part.impulse) * SHARE);
 }
 
-void JointSolver::Remember()
+void JointSolver::Remember(bool ends)
 {
-    for (const Part& part : parts)
-        if (part.force) *part.force = part.impulse / length;
+    for (const Link& link : links)
+        for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+        {
+            if (part.force) *part.force = part.impulse / length;
+            if (part.kind == JointRow::HOLD && part.speeds)
+                *part.speeds += part.axis * (ends ? part.speed : bodies.GetSpeed(link.bodies, part.row));
+        }
+    starts = false;
 }
 
 }

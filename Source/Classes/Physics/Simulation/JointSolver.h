@@ -44,8 +44,8 @@ public:
     template<bool closes>
     void Solve();
 
-    void Remember(); ///< the impulses, for the next substep
-    void Load();     ///< tells the bodies what they bear
+    void Remember(bool ends); ///< for the next substep, or the next step
+    void Load();              ///< tells the bodies what they bear
     void Rub(float seconds);
 
 private:
@@ -122,6 +122,7 @@ private:
     std::vector<Lanes> factor; // blocks with a column for each part of a joint, and a line for each of a later one
     std::vector<Lanes> steps;  // of the impulses, those of each joint from the place of its first part on
     float length = 0;          // of a substep
+    bool starts = false;       // with the first substep
     bool led = false;          // somebody walks away with an end, or a script does
 };
 

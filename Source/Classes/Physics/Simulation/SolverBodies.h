@@ -82,7 +82,7 @@ public:
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
-    void TurnSpeeds();                                 ///< of what keeps its momentum while its axes turn
+    void TurnFreely();                                 ///< what keeps its momentum while its axes turn
     void Show();                                       ///< puts those that are to be shown where they are now
     void Stiffen(int body, const btMatrix3x3& strain); ///< as if its moments of inertia were so much larger
     bool Rest() const;
@@ -153,11 +153,10 @@ private:
         int state;
         std::array<Lanes, 3> axes{}; // at the start of the step, with the lightest moment first
         std::array<float, 3> moments{};
-        Lanes last{}; // rotation
+        Lanes pace{}; // at which it turned in a substep, also to close gaps
     };
 
-    void TurnFreely(Spinner& spinner);
-    Lanes GetMomentum(const Spinner& spinner, const Lanes& rotation) const;
+    void TurnFreely(const Spinner& spinner);
 
     std::vector<State> states;
     std::vector<Spinner> spinners;
