@@ -1285,6 +1285,48 @@ TEST(Bodies, BallsInABowlComeToRest)
     EXPECT_TRUE(simulation.FallsAsleep(15));
 }
 
+TEST(Bodies, BallsInAJarDoNotTurnForEver)
+{
+    for (const float radius : { 0.03f, 0.15f })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        const float width = 4.7f * radius;
+        const Vec3 wall(width, 99 * radius, width);
+        for (const Vec3& side : { Vec3(1, 0, 0), Vec3(-1, 0, 0), Vec3(0, 0, 1), Vec3(0, 0, -1) })
+            simulation.Add(CreateBoxCollider(wall), 0, side * width + Vec3(0, wall.y / 2, 0));
+        for (int n = 0; n < 60; ++n)
+        {
+            const Vec3 place(n * 7 % 10 - 4.5f, 1 + n * 1.3f, n * 3 % 10 - 4.5f);
+            simulation.Add(CreateSphereCollider(radius), 0.05f, place * Vec3(0.28f, 1, 0.28f) * radius)
+                ->SetDamping(0.1f, 0.1f);
+        }
+        EXPECT_TRUE(simulation.FallsAsleep(25)) << radius;
+    }
+}
+
+TEST(Bodies, ABallStaysOnRollersThatTurnFast)
+{
+    for (const float speed : { 720.f, 2880.f })
+    {
+        Simulation simulation;
+        std::vector<std::shared_ptr<Joint>> axles;
+        for (const float x : { -1.05f, 1.05f })
+        {
+            const Body roller = simulation.Add(CreateCylinderCollider(1, 6), 20, { x, 0, 0 }, { 90, 0, 0 });
+            axles.push_back(CreateHingeJoint({ x, 0, 0 }, { 0, 0, 1 }, nullptr, roller));
+            axles.back()->SetMaxTorque(1e6f);
+            axles.back()->SetMotorSpeed(speed);
+            axles.back()->SetPose(1e7f);
+        }
+        const Vec3 place(0, std::sqrt(4 - 1.05f * 1.05f), 0);
+        const Body ball = simulation.Add(CreateSphereCollider(1), 2, place);
+        simulation.Pass(5);
+        EXPECT_TRUE(Near(ball->GetPosition(), place, 0.1f)) << speed;
+    }
+}
+
 TEST(Bodies, RoundOnesComeToRest)
 {
     const Vec3 size(400, 1, 400);

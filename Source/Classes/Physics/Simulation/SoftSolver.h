@@ -73,6 +73,7 @@ private:
         float gap = 0;               // at the start
         float slack = 0;             // an overlap that pushes nobody out
         bool springs = false;        // as something soft, that is not pressed in all the way
+        bool rolls = false;          // as a ball does
         float inertia = 0;           // of the load
         std::array<float, 3> grip{}; // the inverse of the matrix of both frictions
         float slide = 0;             // the inverse of the largest that it gives way
