@@ -5,6 +5,9 @@
 #include "Tests/Physics/Simulation.h"
 #include "Tests/Support/Script.h"
 
+#include <cmath>
+#include <random>
+
 using namespace Corvane;
 
 namespace
@@ -158,6 +161,39 @@ TEST_F(Joints, WhatASliderHoldsTogetherBouncesAsOne)
             simulation.Pass(1.5f, watch);
             EXPECT_NEAR(rebound / landing, 0.8f, 0.1f) << weight << " kg, " << room;
         }
+}
+
+TEST_F(Joints, NoLandingGivesEnergyToUnlikePartsWithLimits)
+{
+    std::mt19937 random(36);
+    const auto choose = [&](float least, float most) { return std::uniform_real_distribution(least, most)(random); };
+    for (int thing = 0; thing < 10; ++thing)
+    {
+        Simulation simulation;
+        simulation.AddFloor()->SetElasticity(0.9f);
+        const Vec3 place(choose(-1, 1), choose(-1, 1), choose(-1, 1)), middle(0, 3, 0);
+        const Body first = simulation.Add(CreateBoxCollider(1, 0.5f, 1), std::pow(10.f, choose(-1, 3)), middle);
+        const Body second = simulation.Add(CreateBoxCollider(choose(0.2f, 0.8f), choose(0.2f, 0.8f), 0.5f),
+                                           std::pow(10.f, choose(-1, 3)), middle + place * 1.5f,
+                                           { choose(0, 360), choose(0, 360), 0 });
+        second->SetCollisionType(COLLISION_DEBRIS);
+        const auto joint = CreateBallAndSocketJoint(middle + place * 0.7f, first, second);
+        joint->SetLimits(choose(0, 90), choose(0, 90));
+        const auto getenergy = [&]
+        {
+            float energy = 0;
+            for (const Body& body : { first, second })
+            {
+                const Vec3 speed = body->GetVelocity();
+                energy += body->GetMass() * (speed.Dot(speed) / 2 + GRAVITY * body->GetPosition().y);
+            }
+            return energy;
+        };
+        const float start = getenergy();
+        float most = 0;
+        simulation.Pass(1.2f, [&] { most = std::max(most, getenergy()); });
+        EXPECT_LT(most, 1.1f * start) << thing;
+    }
 }
 
 TEST_F(Joints, WhatStopsAtItsLimitKicksOffNoLoad)

@@ -502,7 +502,7 @@ bool JointSolver::DropWeak(std::span<Link> group)
     return drops;
 }
 
-template<bool closes>
+template<bool closes, bool strikes>
 void JointSolver::FindSteps(std::span<const Link> group)
 {
     for (const Link& link : group)
@@ -517,9 +517,14 @@ void JointSolver::FindSteps(std::span<const Link> group)
         for (size_t n = 0; n < link.count; ++n)
         {
             const Part& part = parts[link.first + n];
-            float speed = GetWantedSpeed<closes>(part) - bodies.GetSpeed(link.bodies, part.row);
-            if (part.kind != JointRow::HOLD)
+            const float now = bodies.GetSpeed(link.bodies, part.row), wanted = GetWantedSpeed<closes>(part);
+            float speed = wanted - now;
+            if (strikes && part.kind == JointRow::LIMIT)
+                speed = std::clamp(now, wanted, 0.f) - now; // on its way away from a limit it would gain energy
+            else if (part.kind != JointRow::HOLD)
                 speed -= part.give * part.impulse;
+            else if (strikes)
+                speed = -now; // a blow takes no time in which things could turn
             else if (closes)
                 speed += std::clamp(rate * part.gap, -fastest, fastest) - part.give * part.impulse;
             GetStep(link, n) = speed;
@@ -667,21 +672,21 @@ void JointSolver::StopAtLimits()
 {
     for (size_t n = 0; n < groups.size(); ++n)
     {
+        const std::span<Link> group = GetGroup(n);
         const auto isstruck = [&](const Link& link)
         { return std::ranges::any_of(GetParts(link), [&](const Part& part) { return IsReached(link, part); }); };
-        if (std::ranges::any_of(GetGroup(n), isstruck)) Settle(GetGroup(n));
+        if (std::ranges::none_of(group, isstruck)) continue;
+        do Settle(group);
+        while (Correct(std::span(&group, 1)));
     }
 }
 
 void JointSolver::Settle(std::span<Link> group)
 {
-    do
-    {
-        FindSteps<false>(group);
-        for (const Link& link : group)
-            for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
-                Push(link, parts[link.first + n], GetStep(link, n));
-    } while (Correct(std::span(&group, 1)));
+    FindSteps<false, true>(group);
+    for (const Link& link : group)
+        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
+            Push(link, parts[link.first + n], GetStep(link, n));
 }
 
 /// Whether it is a limit that is reached hard.
@@ -751,7 +756,7 @@ void JointSolver::Remember(bool ends)
         for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
         {
             if (part.force) *part.force = part.impulse / length;
-            if (part.kind == JointRow::HOLD && part.speeds)
+            if (part.speeds)
                 *part.speeds += part.axis * (ends ? part.speed : bodies.GetSpeed(link.bodies, part.row));
         }
     starts = false;

@@ -99,7 +99,7 @@ private:
     void Drive(const Link& link);
     template<bool closes>
     void Hold(std::span<Link> group);
-    template<bool closes>
+    template<bool closes, bool strikes = false>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
     bool DropWeak(std::span<Link> group); ///< motors and limits; whether there are any

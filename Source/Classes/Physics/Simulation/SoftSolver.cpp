@@ -458,8 +458,7 @@ SoftSolver::Blow SoftSolver::Prepare(Touch& touch)
 void SoftSolver::Foresee(Blow& blow)
 {
     constexpr float LEAST_MOBILITY = 0.001f; // of what it would be without joints; less is but rounding
-    Touch& touch = *blow.touch;
-    bodies.Push(touch.bodies, touch.load, -std::exchange(touch.impulse, 0));
+    const Touch& touch = *blow.touch;
     blow.answer = joints.FindAnswer(touch.bodies, touch.load);
     const float mobility = 1 + blow.answer.speed * touch.inertia;
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
@@ -502,16 +501,18 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
     std::vector<Blow> blows;
     for (Touch& touch : pair)
         if (Meets(touch, 2 * length)) blows.push_back(Prepare(touch)); // also the corners that are only just behind
-    joints.Settle(pair[0].bodies);
-    for (Blow& blow : blows)
-    {
-        blow.speed = GetSpeed(blow);
-        if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
-    }
     const int rounds = blows.size() > 1 ? ROUNDS : 1;
     do
     {
-        for (Blow& blow : blows) Foresee(blow);
+        for (const auto& [touch, loads, answer, inertia, speed] : blows)
+            bodies.Push(touch->bodies, touch->load, -std::exchange(touch->impulse, 0));
+        joints.Settle(pair[0].bodies);
+        for (Blow& blow : blows)
+        {
+            blow.speed = GetSpeed(blow);
+            if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
+            Foresee(blow);
+        }
         // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
         for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
             for (const Blow& blow : blows)
