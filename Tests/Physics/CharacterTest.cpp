@@ -1154,6 +1154,19 @@ TEST(Character, PressesOnASeesawAsMuchAtAnyRate)
     }
 }
 
+TEST(Character, WhirlsNoCardAboutThatItSteppedOnBesideItsMiddle)
+{
+    for (const float place : { 0.3f, 0.35f, 0.4f, 0.45f })
+    {
+        Course course;
+        const auto card = course.Add(CreateBoxCollider(0.3f, 0.03f, 0.3f), 0.1f, { place, 0.015f, 0.3f });
+        course.player->SetPosition(0, 10, 0.3f);
+        float fastest = 0;
+        course.Pass(3, [&] { fastest = std::max(fastest, card->GetVelocity().Length()); });
+        EXPECT_LT(fastest, 1) << place;
+    }
+}
+
 TEST(Character, WalksOntoLooseBoardsAtAnySpeed)
 {
     for (const int frequency : RATES)
