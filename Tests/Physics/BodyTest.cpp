@@ -550,6 +550,26 @@ TEST(Bodies, RideOnWhatMovesAtItsOwnRhythm)
         }
 }
 
+TEST(Bodies, StayOnALiftThatStopsAndCatchesUp)
+{
+    for (const int frequency : { 30, 60, 120 })
+    {
+        Simulation simulation(frequency);
+        const Body lift = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+        const Body crate = simulation.AddCube(1, { 0, 0.5f, 0 });
+        ASSERT_TRUE(simulation.FallsAsleep());
+        int step = 0;
+        float top = 0;
+        const auto move = [&]
+        {
+            top = std::max(top, crate->GetPosition().y - lift->GetPosition().y);
+            if (++step % frequency > 0.12f * frequency) lift->SetPosition(0, step * 1.5f / frequency - 0.5f, 0);
+        };
+        simulation.Pass(5, move);
+        EXPECT_LT(top, 1.2f) << frequency;
+    }
+}
+
 TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
 {
     constexpr float RADIUS = 40, SPEED = 12;

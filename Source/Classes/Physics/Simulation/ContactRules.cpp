@@ -177,12 +177,11 @@ bool ContactRules::Strikes(const btVector3& velocity, const btVector3& way, cons
     return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
 }
 
-void ContactRules::Lend(btRigidBody& body, float weight, float inertia)
+void ContactRules::Lend(btRigidBody& body, float weight)
 {
     if (body.getInvMass() > 0) return; // it has one already
     borrowers.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
-    body.setMassProps(weight, { inertia, inertia, inertia });
-    body.updateInertiaTensor();
+    body.setMassProps(weight, { 0, 0, 0 });
 }
 
 /// Shows where something that does not yield touches something that does.
@@ -233,10 +232,7 @@ void ContactRules::LetPushersYield()
         {
             const auto squeezes = [&](const Push& other) { return Squeeze(push, other); };
             if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
-            const bool walks = push.pusher->IsCharacter();
-            const float weight = walks ? push.pusher->mass : pushers[push.pusher];
-            const btScalar radius = walks ? 0 : push.pusher->solid->radius;
-            Lend(*push.pusher->body, weight, weight * radius * radius / 3);
+            Lend(*push.pusher->body, push.pusher->IsCharacter() ? push.pusher->mass : pushers[push.pusher]);
         }
 }
 
@@ -247,7 +243,7 @@ void ContactRules::LetCharactersYield()
     const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
     {
         if (!node.IsCharacter() || !other.IsDynamic()) return;
-        if (node.GivesWay() && Strikes(manifold, other, node)) Lend(*node.body, node.mass, 0);
+        if (node.GivesWay() && Strikes(manifold, other, node)) Lend(*node.body, node.mass);
     };
     const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
@@ -262,7 +258,7 @@ void ContactRules::LetYield(const PhysicsNode& a, const PhysicsNode& b)
     const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
     if (!character->GivesWay() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
-    if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass, 0);
+    if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);
 }
 
 void ContactRules::TakeBack(const Borrower& borrower)
@@ -278,7 +274,6 @@ void ContactRules::TakeBack(const Borrower& borrower)
         node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));
     }
     body.setMassProps(0, { 0, 0, 0 });
-    body.updateInertiaTensor();
     body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
     body.setWorldTransform(borrower.place);
     body.setLinearVelocity(velocity);

@@ -37,7 +37,7 @@ private:
     void ForEachManifold(Visit visit);
     template<class Visit>
     void ForEachFirmTouch(Visit visit);
-    void Lend(btRigidBody& body, float weight, float inertia);
+    void Lend(btRigidBody& body, float weight);
     void LetCharactersYield();
     void LetPushersYield();
     static void TakeBack(const Borrower& borrower);

@@ -21,7 +21,6 @@ constexpr float JOINED_SHARE = 1;     // for what has joints: they would be torn
 constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
 constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
 constexpr float WIDEST_TURN = 0.3f;   // that is looked at as one
-constexpr int MOST_RETURNS = 100;     // in a step. In a heap at a wall, things push each other on and on
 
 /// Bullet's own function loses slow turns to rounding.
 btVector3 GetTurn(const btMatrix3x3& from, const btMatrix3x3& to)
@@ -166,7 +165,6 @@ void Movers::Start(float seconds)
         if (node->moved->motion && Drive(*node, seconds)) halted.push_back(node);
         if (node->moved->now) queue.push_back(node);
     }
-    returns = 0;
     while (!queue.empty()) // what one of them pushes comes after it
     {
         PhysicsNode& mover = *queue.front();
@@ -316,8 +314,7 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
         push += FindPush(node, mover, own, thrust.GetPart(from, to), slight / strides);
     }
     if (push.isZero()) return;
-    const bool waits = std::ranges::find(queue, &node) != queue.end();
-    if (LeaveStart(node) || (!waits && returns++ < MOST_RETURNS)) queue.push_back(&node);
+    if (LeaveStart(node)) queue.push_back(&node); // once: in a heap at a wall, things would push each other on and on
     node.PlaceBody(Translation(push) * end * node.solid->frame.inverse());
     node.Wake();
 }

@@ -73,7 +73,6 @@ private:
     std::vector<PhysicsNode*> nodes; // those with a `Moved`
     std::deque<PhysicsNode*> queue;  // those whose ways are yet to be cleared
     std::vector<Leader> leaders;     // of this step
-    int returns = 0;                 // of those that were pushed on once more
 };
 
 }

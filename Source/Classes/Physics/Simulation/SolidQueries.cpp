@@ -275,16 +275,11 @@ struct Pair
     const btConvexShape& b;
     const btTransform& placeb;
 
-    /// The point of the first that reaches farthest against a normal of the second.
-    btVector3 GetTip(const btVector3& normal) const
-    {
-        return placea(a.localGetSupportingVertex(-normal * placea.getBasis()));
-    }
-
     /// How far apart they are along a normal of the second.
     float GetGap(const btVector3& normal) const
     {
-        return (GetTip(normal) - placeb(b.localGetSupportingVertex(normal * placeb.getBasis()))).dot(normal);
+        const btVector3 tip = placea(a.localGetSupportingVertex(-normal * placea.getBasis()));
+        return (tip - placeb(b.localGetSupportingVertex(normal * placeb.getBasis()))).dot(normal);
     }
 
     /// What Bullet tells of their nearest points must not be farther than the gap along the way between them.
@@ -293,40 +288,6 @@ struct Pair
         return nearest.m_distance - GetGap(nearest.m_normalOnBInWorld);
     }
 };
-
-/// To either side of the face of a shape that looks along a direction, in the shape's own space. Zero if there is none.
-btVector3 GetFaceNormal(const btConvexShape& shape, const btVector3& direction)
-{
-    constexpr float TILT = 0.02f;
-    btVector3 normal(0, 0, 0), right, up;
-    if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE) normal[direction.absolute().maxAxis()] = 1;
-    if (shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) static_cast<const btTriangleShape&>(shape).calcNormal(normal);
-    if (shape.getShapeType() != CONVEX_HULL_SHAPE_PROXYTYPE) return normal;
-
-    btPlaneSpace1(direction, right, up);
-    const auto corner = [&](float x, float y)
-    { return shape.localGetSupportingVertexWithoutMargin(direction + (right * x + up * y) * TILT); };
-    const btVector3 first = corner(1, 0);
-    normal = (corner(-0.5f, 0.87f) - first).cross(corner(-0.5f, -0.87f) - first);
-    return normal.fuzzyZero() ? btVector3(0, 0, 0) : normal.normalized();
-}
-
-/// The nearest points are found with an error that grows with the shapes. The normal of a wide face has none, and no
-/// gap is wider than the distance.
-bool MeasureAtFace(btPointCollector& nearest, const Pair& pair)
-{
-    constexpr float SAME_WAY = 0.9999f;
-    const btVector3& found = nearest.m_normalOnBInWorld;
-    btVector3 normal = pair.placeb.getBasis() * GetFaceNormal(pair.b, found * pair.placeb.getBasis());
-    if (std::abs(normal.dot(found)) < SAME_WAY) return false;
-    if (pair.GetGap(-normal) > pair.GetGap(normal)) normal = -normal;
-    const float gap = pair.GetGap(normal);
-    if (gap < pair.GetGap(found)) return false;
-    nearest.m_distance = gap;
-    nearest.m_normalOnBInWorld = normal;
-    nearest.m_pointInWorld = pair.GetTip(normal) - normal * gap;
-    return true;
-}
 
 /// Takes longer, but is right as long as only the margins overlap.
 void MeasureGap(btPointCollector& nearest, const Pair& pair)
@@ -360,7 +321,7 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
     detector.getClosestPoints(input, nearest, nullptr);
     if (!nearest.m_hasResult || !(nearest.m_normalOnBInWorld.length2() > 0.5f)) return std::nullopt;
     const Pair pair{ a, placea, b, placeb };
-    if (pair.GetError(nearest) > LARGEST_ERROR && (thin || !MeasureAtFace(nearest, pair))) MeasureGap(nearest, pair);
+    if (pair.GetError(nearest) > LARGEST_ERROR) MeasureGap(nearest, pair);
     return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld),
                     static_cast<float>(-nearest.m_distance) };
 }

@@ -237,20 +237,6 @@ private:
         return side.count > 0;
     }
 
-    /// What is not over a face is nearest to its border. Where that was measured a little inside, this is the place.
-    static btVector3 FindBorder(const Face& face, const btVector3& point, const btVector3& normal)
-    {
-        const btVector3 lean = normal - face.normal * face.normal.dot(normal);
-        float way = BT_LARGE_FLOAT;
-        for (int edge = 0; edge < 3; ++edge)
-        {
-            const btVector3 inward = face.GetInward(edge, face.normal);
-            if (const float speed = -inward.dot(lean); speed > FLT_EPSILON)
-                way = std::min<btScalar>(way, std::max<btScalar>(inward.dot(point - face.corners[edge]), 0) / speed);
-        }
-        return way < BT_LARGE_FLOAT ? point + lean * way : point;
-    }
-
     /// A normal under which some of the surface stands out comes from a seam. It gives way to the nearest face's.
     std::optional<btVector3> FindSeamNormal(const Face& touched, const btVector3& point, const btVector3& normal)
     {
@@ -358,7 +344,7 @@ private:
         if (-nearest->depth > reach) return;
 
         const btVector3 normal = ToBullet(nearest->normal), point = face.PullIn(ToBullet(nearest->point));
-        const std::optional<btVector3> seam = FindSeamNormal(face, FindBorder(face, point, normal), normal);
+        const std::optional<btVector3> seam = FindSeamNormal(face, point, normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         if (!seam && PassesOver(point, normal)) return;
         // A beam that lies across a wall is near its sides, too, but nothing pushes it along its whole length.
@@ -427,8 +413,6 @@ private:
             return MeetTriangles();
         }
         if (side->GetHeight(GetLowest(side->normal)) > -SEAM_WIDTH) return;
-        if (!lone) MarkHidden();
-        if (std::ranges::any_of(faces, &Face::hidden)) return; // what it is beside carries it
 
         const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
