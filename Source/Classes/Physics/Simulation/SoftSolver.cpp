@@ -14,6 +14,7 @@ namespace
 {
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
+constexpr float MOST_JOINED_SUBSTEPS = 16;               // joints that nothing drives hold by themselves
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
@@ -70,12 +71,12 @@ void SortManifolds(std::span<btPersistentManifold*> manifolds)
 }
 
 /// What bears a multiple of its own weight needs more, as errors fall with the square of their number.
-int CountSubsteps(std::span<btCollisionObject* const> objects, float seconds, int least)
+int CountSubsteps(std::span<btCollisionObject* const> objects, float seconds, int least, float most)
 {
     float load = 0;
     for (const btCollisionObject* object : objects) load = std::max(load, static_cast<const Body*>(object)->load);
     float count = FEWEST_SUBSTEPS;
-    for (; count < MOST_SUBSTEPS && load > USUAL_LOAD; load /= 4) count *= 2;
+    for (; count < most && load > USUAL_LOAD; load /= 4) count *= 2;
     return std::max({ static_cast<int>(std::ceil(seconds * 60 * count - 0.01f)), least, 1 });
 }
 
@@ -105,9 +106,10 @@ void SoftSolver::BeginStep(int iterations)
 
 void SoftSolver::Solve(const Island& island, float seconds)
 {
-    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps);
-    length = seconds / substeps;
     pressure = GetStrength(island.joints);
+    const float most = island.joints.empty() || pressure > 0 ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS;
+    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps, most);
+    length = seconds / substeps;
     const bool stiffens = island.joints.empty() || (pressure > 0 && island.manifolds.size() <= FEW_PAIRS);
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     float heaviest = 0;
