@@ -98,6 +98,42 @@ TEST(Energy, AGyroscopeOnItsStandComesBackToItsHeight)
     }
 }
 
+TEST(Energy, HandsThatAreHeldInsideABarGainNone)
+{
+    for (const float speed : { 14, 15, 16, 20 })
+    {
+        Simulation gym;
+        std::vector<std::shared_ptr<Joint>> joints;
+        const auto join = [&](float x, float twist, const Simulation::Body& first, const Simulation::Body& second)
+        {
+            joints.push_back(CreateBallAndSocketJoint({ x, 0, 0 }, first, second));
+            joints.back()->SetLimits(80, twist);
+        };
+        const auto chest = gym.Add(CreateBoxCollider(0.5f, 0.45f, 0.25f), 25, { 0, -0.17f, 0 });
+        for (const float side : { -1, 1 })
+        {
+            const auto arm = gym.Add(CreateBoxCollider(0.3f, 0.1f, 0.1f), 3, { side * 0.42f, 0, 0 });
+            const auto hand = gym.Add(CreateBoxCollider(0.3f, 0.09f, 0.09f), 2, { side * 0.74f, 0, 0 });
+            join(side * 0.26f, 40, chest, arm);
+            join(side * 0.58f, 10, arm, hand);
+            join(side * 0.88f, 40, nullptr, hand);
+        }
+        for (const auto& body : gym.bodies)
+        {
+            body->SetVelocity(0, 0, speed);
+            body->SetElasticity(0.4f);
+        }
+        gym.Add(CreateBoxCollider(4, 0.05f, 0.05f), 0, {});
+        float fastest = 0;
+        const auto measure = [&]
+        {
+            for (const auto& body : gym.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+        };
+        gym.Pass(0.5f, measure);
+        EXPECT_LT(fastest, 4 * speed) << speed;
+    }
+}
+
 TEST(Energy, WhatAScriptHoldsInAPlaceGainsNone)
 {
     Simulation hall;

@@ -650,24 +650,29 @@ TEST(Sockets, LetALatticeOfCratesComeToRest)
 TEST(Sockets, LetALoadedHammockComeToRest)
 {
     constexpr int LENGTH = 16;
-    Simulation simulation;
-    std::vector<std::shared_ptr<Joint>> joints;
-    const std::vector<Simulation::Body>& knots = simulation.bodies;
-    for (int n = 0; n < 8 * LENGTH; ++n)
+    for (const float load : { 100, 500 })
     {
-        const int row = n / LENGTH, column = n % LENGTH;
-        const bool hangs = column > 0 && column < LENGTH - 1;
-        const Vec3 place(row * 0.5f, 0, column * 0.5f);
-        const auto knot = simulation.Add(CreateSphereCollider(0.15f), hangs ? 1 : 0, place);
-        knot->SetDamping(0.1f, 0.1f);
-        const auto tie = [&](int other)
-        { joints.push_back(CreateBallAndSocketJoint((place + knots[other]->GetPosition()) / 2, knots[other], knot)); };
-        if (row > 0 && hangs) tie(n - LENGTH);
-        if (column > 0) tie(n - 1);
+        Simulation simulation;
+        std::vector<std::shared_ptr<Joint>> joints;
+        const std::vector<Simulation::Body>& knots = simulation.bodies;
+        for (int n = 0; n < 8 * LENGTH; ++n)
+        {
+            const int row = n / LENGTH, column = n % LENGTH;
+            const bool hangs = column > 0 && column < LENGTH - 1;
+            const Vec3 place(row * 0.5f, 0, column * 0.5f);
+            const auto knot = simulation.Add(CreateSphereCollider(0.15f), hangs ? 1 : 0, place);
+            knot->SetDamping(0.1f, 0.1f);
+            const auto tie = [&](int other) {
+                joints.push_back(
+                    CreateBallAndSocketJoint((place + knots[other]->GetPosition()) / 2, knots[other], knot));
+            };
+            if (row > 0 && hangs) tie(n - LENGTH);
+            if (column > 0) tie(n - 1);
+        }
+        simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), load, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
+        EXPECT_TRUE(simulation.FallsAsleep(15)) << load;
+        EXPECT_GT(knots.back()->GetPosition().y, 0);
     }
-    simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), 200, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
-    EXPECT_TRUE(simulation.FallsAsleep(15));
-    EXPECT_GT(knots.back()->GetPosition().y, 0);
 }
 
 TEST(FarJoints, LetATautBridgeComeToRest)

@@ -24,8 +24,8 @@ struct JointRow
     };
 
     Kind kind;
-    float* force; // of the joint, for the next substep
-    Row row;      // what it does to the second body, at its centre of mass, and to the spin of the first
+    float* force;            // of the joint, for the next substep
+    Row row;                 // what it does to the second body, at its centre of mass, and to the spin of the first
     Lanes* speeds = nullptr; // of a joint that holds, for the next substep
     Lanes axis{};            // of theirs
     float gap = 0, speed = 0;

@@ -16,6 +16,7 @@ namespace
 {
 
 constexpr size_t MOST_NEIGHBOURS = 5; // that are solved at once. The rest of a net comes after them
+constexpr float KEPT_SHARE = 0.95f;   // of the impulses in a net
 constexpr float CLOSING_RATE = 35;    // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
@@ -72,6 +73,8 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         else
             left.push_back({ { constraint }, pair, constraint->stiffness });
     }
+    if (!left.empty()) left = AddGroup(std::move(left));
+    isnet = !left.empty();
     while (!left.empty()) left = AddGroup(std::move(left));
     homes.assign(bodies.size(), groups.size());
     for (size_t n = groups.size(); n-- > 0;)
@@ -271,9 +274,9 @@ void JointSolver::Loosen(const Link& link, std::span<Part> joint)
     }
 }
 
-/// As its bodies turn, what a joint holds leaves it: they go along a bow, and tops nod. So it has them leave the other way
-/// first, at half the speed which the last substep's turn has given them. It never sends them back faster than they come,
-/// so they get no energy from it.
+/// As its bodies turn, what a joint holds leaves it: they go along a bow, and tops nod. So it has them leave the other
+/// way first, at half the speed which the last substep's turn has given them. It never sends them back faster than they
+/// come, so they get no energy from it.
 void JointSolver::FindParts(Link& link)
 {
     link.first = parts.size();
@@ -563,11 +566,15 @@ void JointSolver::SolveSteps(std::span<const Link> group)
     }
 }
 
+/// The joints of a net follow a load only slowly. With all of what they last bore, they would have it bob for ever.
 void JointSolver::WarmStart()
 {
     for (const Link& link : links)
-        for (const Part& part : GetParts(link))
+        for (Part& part : GetParts(link))
+        {
+            if (isnet) part.impulse *= KEPT_SHARE;
             bodies.Push(link.bodies, part.row, part.impulse);
+        }
 }
 
 std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
@@ -703,7 +710,8 @@ void JointSolver::Solve()
         for (const Link& link : links) Drive<closes>(link);
     else // both ends of a chain are heard
         for (const Link& link : links | std::views::reverse) Drive<closes>(link);
-    for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
+    for (int round = isnet && !closes ? 2 : 1; round > 0; --round)
+        for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
 }
 
 template void JointSolver::Solve<true>();
@@ -756,8 +764,7 @@ void JointSolver::Remember(bool ends)
         for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
         {
             if (part.force) *part.force = part.impulse / length;
-            if (part.speeds)
-                *part.speeds += part.axis * (ends ? part.speed : bodies.GetSpeed(link.bodies, part.row));
+            if (part.speeds) *part.speeds += part.axis * (ends ? part.speed : bodies.GetSpeed(link.bodies, part.row));
         }
     starts = false;
 }

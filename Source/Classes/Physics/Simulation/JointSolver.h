@@ -123,6 +123,7 @@ private:
     std::vector<Lanes> steps;  // of the impulses, those of each joint from the place of its first part on
     float length = 0;          // of a substep
     bool starts = false;       // with the first substep
+    bool isnet = false;        // whose joints cannot all be solved at once
     bool led = false;          // somebody walks away with an end, or a script does
 };
 
