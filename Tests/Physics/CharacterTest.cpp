@@ -654,6 +654,26 @@ TEST(Character, FollowsALiftThatGoesDownAtOnce)
         }
 }
 
+TEST(Character, SlidesDownABridgeThatAMotorRaises)
+{
+    for (const int rate : { 30, 60, 120 })
+        for (const float mass : { 500.f, 5000.f })
+        {
+            Simulation simulation(rate);
+            simulation.world->SetGravity(CreateWorld()->GetGravity());
+            const auto bridge = simulation.Add(CreateBoxCollider(6, 0.2f, 3), mass, { 3, -0.1f, 0 });
+            simulation.Add(CreateBoxCollider(0.2f, 9, 3), 0, { -0.6f, 3, 0 });
+            simulation.Add(CreateBoxCollider(1, 3, 3), 0, { -0.6f, -1.5f, 0 });
+            const auto hinge = CreateHingeJoint({ 0, -0.1f, 0 }, { 0, 0, 1 }, nullptr, bridge);
+            hinge->SetMaxTorque(1e7f);
+            hinge->SetMotorSpeed(5);
+            hinge->SetPose(60);
+            const auto player = simulation.AddPlayer({ 4.5f, 0, 0 });
+            simulation.Pass(16);
+            EXPECT_GT(player->GetPosition().y, -0.2f) << mass << " at " << rate;
+        }
+}
+
 TEST(Character, StaysWhereItStandsOnWhatIsMovedInSteps)
 {
     for (const float speed : { 8.f, 3.f, -3.f })

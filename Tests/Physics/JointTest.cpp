@@ -173,9 +173,9 @@ TEST_F(Joints, NoLandingGivesEnergyToUnlikePartsWithLimits)
         simulation.AddFloor()->SetElasticity(0.9f);
         const Vec3 place(choose(-1, 1), choose(-1, 1), choose(-1, 1)), middle(0, 3, 0);
         const Body first = simulation.Add(CreateBoxCollider(1, 0.5f, 1), std::pow(10.f, choose(-1, 3)), middle);
-        const Body second = simulation.Add(CreateBoxCollider(choose(0.2f, 0.8f), choose(0.2f, 0.8f), 0.5f),
-                                           std::pow(10.f, choose(-1, 3)), middle + place * 1.5f,
-                                           { choose(0, 360), choose(0, 360), 0 });
+        const Body second =
+            simulation.Add(CreateBoxCollider(choose(0.2f, 0.8f), choose(0.2f, 0.8f), 0.5f),
+                           std::pow(10.f, choose(-1, 3)), middle + place * 1.5f, { choose(0, 360), choose(0, 360), 0 });
         second->SetCollisionType(COLLISION_DEBRIS);
         const auto joint = CreateBallAndSocketJoint(middle + place * 0.7f, first, second);
         joint->SetLimits(choose(0, 90), choose(0, 90));
