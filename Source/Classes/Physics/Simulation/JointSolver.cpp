@@ -16,7 +16,6 @@ namespace
 {
 
 constexpr size_t MOST_NEIGHBOURS = 5; // that are solved at once. The rest of a net comes after them
-constexpr float KEPT_SHARE = 0.95f;   // of the impulses in a net
 constexpr float CLOSING_RATE = 35;    // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
@@ -323,10 +322,11 @@ void JointSolver::Sort(Link& link)
 }
 
 /// A strong pull at the end of a thing turns it back and forth. Where it would do so within a substep, and more and
-/// more, the thing turns as if it were heavier.
+/// more, the thing turns as if it were heavier. Also about the way to that end: where a joint gapes, it pulls beside
+/// it.
 void JointSolver::Stiffen()
 {
-    std::vector<btMatrix3x3> strains;
+    std::vector<float> strains(bodies.size());
     for (const Link& link : links)
     {
         Lanes pull{};
@@ -342,15 +342,12 @@ void JointSolver::Stiffen()
         {
             const float reach = GetLength(arms[side]), strain = GetLength(pull) * reach * length;
             const SolverBodies::State& body = bodies[link.bodies[side]];
-            if (strain * (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]) < SLIGHT_STRAIN) continue;
-            if (strains.empty()) strains.resize(bodies.size(), btMatrix3x3(0, 0, 0, 0, 0, 0, 0, 0, 0));
-            const btVector3 along = ToBullet(arms[side] / reach);
-            for (int axis = 0; axis < 3; ++axis)
-                strains[link.bodies[side]][axis] += (btMatrix3x3::getIdentity()[axis] - along * along[axis]) * strain;
+            if (strain * (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]) >= SLIGHT_STRAIN)
+                strains[link.bodies[side]] += strain;
         }
     }
     for (size_t n = 0; n < strains.size(); ++n)
-        if (strains[n][0][0] + strains[n][1][1] + strains[n][2][2] > 0) bodies.Stiffen(n, strains[n]);
+        if (strains[n] > 0) bodies.Stiffen(n, strains[n]);
 }
 
 void JointSolver::Measure(Link& link)
@@ -566,15 +563,10 @@ void JointSolver::SolveSteps(std::span<const Link> group)
     }
 }
 
-/// The joints of a net follow a load only slowly. With all of what they last bore, they would have it bob for ever.
 void JointSolver::WarmStart()
 {
     for (const Link& link : links)
-        for (Part& part : GetParts(link))
-        {
-            if (isnet) part.impulse *= KEPT_SHARE;
-            bodies.Push(link.bodies, part.row, part.impulse);
-        }
+        for (const Part& part : GetParts(link)) bodies.Push(link.bodies, part.row, part.impulse);
 }
 
 std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
@@ -710,6 +702,7 @@ void JointSolver::Solve()
         for (const Link& link : links) Drive<closes>(link);
     else // both ends of a chain are heard
         for (const Link& link : links | std::views::reverse) Drive<closes>(link);
+    // The joints of a net hand a load on but slowly, and would have it bob for ever.
     for (int round = isnet && !closes ? 2 : 1; round > 0; --round)
         for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
 }

@@ -251,7 +251,11 @@ void PhysicsJoint::NoteMove(const PhysicsNode& node, Hold hold)
 void PhysicsJoint::ForgetForces() const
 {
     for (RowConstraint* constraint : { lock.get(), drive.get() })
-        if (constraint) constraint->forces = {};
+        if (constraint)
+        {
+            constraint->forces = {};
+            constraint->speeds = {};
+        }
 }
 
 /// It would have to pull so hard that both fly off. What does not move, or is far heavier, stays; and then what was put

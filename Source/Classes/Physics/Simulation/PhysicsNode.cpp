@@ -307,6 +307,7 @@ bool PhysicsNode::EndStep()
     body->forceActivationState(ACTIVE_TAG);
     body->setLinearVelocity({ 0, 0, 0 });
     body->setAngularVelocity({ 0, 0, 0 });
+    body->load = body->strain = 0;
     PlaceBody(ToBullet(matrix));
     for (const PhysicsJoint* joint : joints) joint->ForgetForces();
     return false;

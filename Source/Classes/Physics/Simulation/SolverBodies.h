@@ -84,7 +84,7 @@ public:
     void Advance();
     void TurnFreely();                                 ///< what keeps its momentum while its axes turn
     void Show();                                       ///< puts those that are to be shown where they are now
-    void Stiffen(int body, const btMatrix3x3& strain); ///< as if its moments of inertia were so much larger
+    void Stiffen(int body, float strain);              ///< as if its moments of inertia were so much larger
     bool Rest() const;
     void Finish(); ///< hands over where each has gone
 
