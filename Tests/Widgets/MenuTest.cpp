@@ -165,6 +165,26 @@ TEST_F(PopupTest, AComboBoxFollowsItsItemsWhileItIsOpen)
     EXPECT_EQ(Log(), Lines({ "box open 0", "box select 1" }));
 }
 
+TEST_F(PopupTest, WhatOpensAgainForgetsWhereTheMouseWas)
+{
+    const auto box = AddComboBox(200, 100, 4);
+    Click(box, 5, 5);
+    Click(box->list, 20, 2 * box->list->GetItemHeight() + 5);
+    EXPECT_EQ(box->GetSelectedItem(), 2);
+    box->SelectItem(0);
+    box->AddItem(u"Item 4"); // so the list has another size
+    Click(box, 5, 5);
+    EXPECT_EQ(box->list->GetSelectedItem(), 0);
+
+    AddMenu();
+    Click(bar, 5, 5);
+    ClickEntry(create);
+    CreateMenu(u"Quit", file);
+    Click(bar, 5, 5);
+    ASSERT_TRUE(file->popup.IsShown());
+    EXPECT_EQ(file->panel->hoveritem, -1);
+}
+
 TEST_F(PopupTest, AnOpenComboBoxTakesNewColors)
 {
     const auto box = AddComboBox(10, 10, 2);

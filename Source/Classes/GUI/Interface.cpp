@@ -203,6 +203,7 @@ void Interface::SetClipRect(int x, int y, int width, int height)
 
 void Interface::SetFlag(bool flag)
 {
+    if (flag) mouseposition = iVec2(-1, -1); // nobody tells where it goes
     if (std::exchange(this->flag, flag) && !flag) RedrawWidgets();
 }
 
