@@ -1305,24 +1305,29 @@ TEST(Bodies, BallsInABowlComeToRest)
     EXPECT_TRUE(simulation.FallsAsleep(15));
 }
 
-TEST(Bodies, BallsInAJarDoNotTurnForEver)
+TEST(Bodies, BallsInJarsAndTubesDoNotTurnForEver)
 {
-    for (const float radius : { 0.03f, 0.15f })
+    struct Jar
+    {
+        float radius, room; // of a ball, and beside it in such radii
+        int balls;
+    };
+    for (const auto& [radius, room, balls] : { Jar(0.03f, 2.7f, 60), Jar(0.15f, 2.7f, 60), Jar(0.06f, 0.1f, 7) })
     {
         Simulation simulation;
         simulation.world->SetGravity(CreateWorld()->GetGravity());
         simulation.AddFloor();
-        const float width = 4.7f * radius;
+        const float width = (2 + room) * radius;
         const Vec3 wall(width, 99 * radius, width);
         for (const Vec3& side : { Vec3(1, 0, 0), Vec3(-1, 0, 0), Vec3(0, 0, 1), Vec3(0, 0, -1) })
             simulation.Add(CreateBoxCollider(wall), 0, side * width + Vec3(0, wall.y / 2, 0));
-        for (int n = 0; n < 60; ++n)
+        for (int n = 0; n < balls; ++n)
         {
             const Vec3 place(n * 7 % 10 - 4.5f, 1 + n * 1.3f, n * 3 % 10 - 4.5f);
-            simulation.Add(CreateSphereCollider(radius), 0.05f, place * Vec3(0.28f, 1, 0.28f) * radius)
+            simulation.Add(CreateSphereCollider(radius), 0.05f, place * Vec3(room / 10, 1, room / 10) * radius)
                 ->SetDamping(0.1f, 0.1f);
         }
-        EXPECT_TRUE(simulation.FallsAsleep(25)) << radius;
+        EXPECT_TRUE(simulation.FallsAsleep(25)) << radius << " with " << room;
     }
 }
 

@@ -8,6 +8,7 @@
 #include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btConvexConcaveCollisionAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btSphereSphereCollisionAlgorithm.h>
 
 #include <algorithm>
 #include <cmath>
@@ -541,6 +542,40 @@ private:
     btCollisionAlgorithm& others; // for all but that
 };
 
+/// Bullet finds the point between two balls anew in each step. What that has borne must not be lost, or piles of balls
+/// would sink a little and come up again in each, and turn for ever.
+class BallAlgorithm : public btSphereSphereCollisionAlgorithm
+{
+public:
+    using btSphereSphereCollisionAlgorithm::btSphereSphereCollisionAlgorithm;
+
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
+                          const btDispatcherInfo& info, btManifoldResult* result) override
+    {
+        btManifoldArray manifolds;
+        getAllContactManifolds(manifolds);
+        btPersistentManifold& manifold = *manifolds[0];
+        const btManifoldPoint last = manifold.getNumContacts() > 0 ? manifold.getContactPoint(0) : btManifoldPoint();
+        btSphereSphereCollisionAlgorithm::processCollision(a, b, info, result);
+        if (manifold.getNumContacts() == 0) return;
+        btManifoldPoint& contact = manifold.getContactPoint(0);
+        contact.m_appliedImpulse = last.m_appliedImpulse;
+        contact.m_appliedImpulseLateral1 = last.m_appliedImpulseLateral1;
+        contact.m_appliedImpulseLateral2 = last.m_appliedImpulseLateral2;
+    }
+};
+
+struct BallAlgorithmFactory : btCollisionAlgorithmCreateFunc
+{
+    btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
+                                                   const btCollisionObjectWrapper* a,
+                                                   const btCollisionObjectWrapper* b) override
+    {
+        return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(BallAlgorithm)))
+            BallAlgorithm(nullptr, info, a, b);
+    }
+};
+
 struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
 {
     btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
@@ -576,6 +611,8 @@ void UseSurfaceContacts(btCollisionDispatcher& dispatcher)
     // Of more than four points Bullet would keep some by a rough guess, and a thin plate would tip over the others.
     [[maybe_unused]] static const bool guessed = std::exchange(gContactCalcArea3Points, false);
     static auto* const factory = new SurfaceAlgorithmFactory; // worlds may still step while the program ends
+    static auto* const balls = new BallAlgorithmFactory;
+    dispatcher.registerCollisionCreateFunc(SPHERE_SHAPE_PROXYTYPE, SPHERE_SHAPE_PROXYTYPE, balls);
     for (int convex = 0; btBroadphaseProxy::isConvex(convex); ++convex)
     {
         for (const int surface :
