@@ -657,7 +657,7 @@ TEST(Character, FollowsALiftThatGoesDownAtOnce)
 TEST(Character, SlidesDownABridgeThatAMotorRaises)
 {
     for (const int rate : { 30, 60, 120 })
-        for (const float mass : { 500.f, 5000.f })
+        for (const float mass : { 50.f, 500.f, 5000.f })
         {
             Simulation simulation(rate);
             simulation.world->SetGravity(CreateWorld()->GetGravity());

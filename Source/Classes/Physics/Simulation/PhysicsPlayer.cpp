@@ -618,15 +618,13 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
         return std::abs(contact.point.y - level) < TINY && ground.floor->obstacle != &obstacle &&
                !isbelow(*ground.floor->obstacle, level) && isbelow(obstacle, level);
     };
-    const auto isfirm = [&](const PhysicsNode& node) // else it gets out of the way, and nobody glides down on it
-    { return !node.Yields() || node.GetMass() > mass; };
     const auto offer = [&](const Obstacle& obstacle, Contact contact)
     {
         contact.point.y = Mix(from.y, to.y, contact.time); // of the feet, which are round at the rim
         if (contact.time == 0 || !replaces(obstacle, contact)) return;
         if (FindFace(obstacle, contact, from.y))
             ground.floor = { &obstacle, contact };
-        else if (isfirm(*obstacle.node) && contact.point.y > position.y && isabove(contact, ground.cliff))
+        else if (contact.point.y > position.y && isabove(contact, ground.cliff))
             ground.cliff = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
