@@ -89,7 +89,8 @@ void AxisLock::FindRows(std::vector<JointRow>& rows, float)
     {
         if (open[axis]) continue;
         const btVector3 way = axes.getColumn(axis);
-        AddHold(rows, axis, { way, arm.cross(way) }, way.dot(gap));
+        JointRow& row = AddHold(rows, axis, { way, arm.cross(way) }, way.dot(gap));
+        if (!open[0] && !open[1] && !open[2]) row.row.arms[1] += Cross(row.row.way, ToLanes(gap));
     }
     if (open[3] && open[4] && open[5]) return;
 
