@@ -710,20 +710,22 @@ void JointSolver::Solve()
 template void JointSolver::Solve<true>();
 template void JointSolver::Solve<false>();
 
-/// What is damped turns with a little friction in a socket that bears something. Else links of a chain would spin on
-/// for a minute, and joined crates tremble for ever.
+/// What is damped turns with a little friction in a socket that bears something, and so it does on a hinge that only
+/// swings. Else links of a chain would spin on for a minute, joined crates tremble for ever, and forearms dangle.
 void JointSolver::Rub(float seconds)
 {
     constexpr float FRICTION = 0.05f; // for a damping of 1
     for (const Link& link : links)
     {
         Lanes pull{};
-        bool bars = link.IsHub(); // or has a friction of its own, as a hinge
+        const auto islimit = [](const Part& part) { return part.kind == JointRow::LIMIT; };
+        const bool swings = std::ranges::any_of(GetParts(link), islimit);
+        bool bars = link.IsHub(); // or has only a friction of its own, as an axle
         for (const Part& part : GetHeld(link))
         {
             if (part.kind != JointRow::HOLD) continue;
             pull += part.row.way * part.impulse;
-            bars |= OnlyTurns(part);
+            bars |= OnlyTurns(part) && !swings;
         }
         if (bars) continue;
 
