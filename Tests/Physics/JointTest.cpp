@@ -95,6 +95,17 @@ TEST_F(Joints, ASliderLiftsOnlyWithEnoughForce)
     EXPECT_TRUE(Near(load->GetPosition(), UP * 3, 0.02f));
 }
 
+TEST_F(Joints, AStrongGateLeavesItsLimitNoFasterThanItShould)
+{
+    const auto slider = CreateSliderJoint({}, UP, nullptr, Add(CreateBoxCollider(1, 2, 0.2f), 50, {}));
+    slider->SetLimits(0, 10);
+    slider->SetMaxForce(1e6f);
+    slider->SetMotorSpeed(0.01f);
+    slider->SetPose(10);
+    Pass(0.5f);
+    EXPECT_NEAR(slider->GetOffset(), 0.005f, 0.001f);
+}
+
 TEST_F(Joints, ALightLiftStopsWhatFallsOnIt)
 {
     std::vector<Body> crates;

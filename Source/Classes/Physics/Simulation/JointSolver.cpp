@@ -473,7 +473,7 @@ template<bool closes>
 void JointSolver::Hold(std::span<Link> group)
 {
     do FindSteps<closes>(group);
-    while (DropWeak(group));
+    while (DropWeak(group, JointRow::LIMIT) || DropWeak(group, JointRow::DRIVE)); // which may strain but at a limit
     for (const Link& link : group)
         for (size_t n = 0; n < link.count && !link.IsHub(); ++n) // the joints push those
         {
@@ -483,7 +483,7 @@ void JointSolver::Hold(std::span<Link> group)
         }
 }
 
-bool JointSolver::DropWeak(std::span<Link> group)
+bool JointSolver::DropWeak(std::span<Link> group, JointRow::Kind kind)
 {
     bool drops = false;
     for (Link& link : group)
@@ -492,7 +492,7 @@ bool JointSolver::DropWeak(std::span<Link> group)
             Part& part = parts[link.first + n];
             const float wanted = part.impulse + GetStep(link, n);
             const float impulse = std::min(std::max(wanted, part.lower), part.upper);
-            if (impulse == wanted) continue;
+            if (part.kind != kind || impulse == wanted) continue;
             bodies.Push(link.bodies, part.row, impulse - part.impulse);
             part.impulse = impulse;
             std::swap(part, parts[link.first + --link.count]);

@@ -102,7 +102,7 @@ private:
     template<bool closes, bool strikes = false>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
-    bool DropWeak(std::span<Link> group); ///< motors and limits; whether there are any
+    bool DropWeak(std::span<Link> group, JointRow::Kind kind); ///< whether there are any
 
     MatrixBlock GetBlock(size_t place, const Link& link, const Link& other)
     {
