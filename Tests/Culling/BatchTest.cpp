@@ -1,5 +1,6 @@
 #include "Rendering/OpenGL/Nodes/RenderParticles.h"
 #include "Rendering/OpenGL/Nodes/RenderSkeleton.h"
+#include "Rendering/OpenGL/RenderShader.h"
 #include "Rendering/OpenGL/RenderTexture.h"
 #include "Tests/Culling/Rig.h"
 #include "Tests/Support/PrintLog.h"
@@ -163,6 +164,11 @@ TEST_F(Batches, QuadsAreTrianglesUnlessTheyAreTessellated)
     const auto triangles = std::tuple(false, 3, 54, quads->secondindexstart);
     EXPECT_EQ(drawn(), triangles);
     world->SetTessellation(2);
+    EXPECT_EQ(drawn(), triangles); // the family cannot
+
+    const auto family = std::make_shared<RenderShaderFamily>();
+    family->SetShader(std::make_shared<RenderShader>(), { .primitive = 4 });
+    material->SetShaderFamily(family);
     EXPECT_EQ(drawn(), std::tuple(true, 4, 36, quads->indexstart));
     camera->SetTessellation(0);
     EXPECT_EQ(drawn(), triangles);

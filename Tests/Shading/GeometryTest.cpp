@@ -4,6 +4,7 @@
 #include "Entities/Pivot.h"
 #include "Entities/Sprites/ParticleEmitter.h"
 #include "Entities/Sprites/Sprite.h"
+#include "Graphics/Materials/ShaderFamily.h"
 #include "Models/Animation/Bone.h"
 #include "Models/Animation/Skeleton.h"
 #include "Tests/Shading/Studio.h"
@@ -134,6 +135,20 @@ TEST_F(Geometry, TrianglesAndQuadsAreDisplacedOnlyWhileTheyAreTessellated)
         picture.Save("shading-displaced");
         relief->SetHidden(true);
         ASSERT_TRUE(Sees({ { TOP_LEFT, BLUE } }));
+    }
+}
+
+TEST_F(Geometry, AFamilyWithoutTessellationIsDrawnByACameraThatHasIt)
+{
+    quarters->SetShaderFamily(LoadShaderFamily(u"Shaders/Unlit.fam"));
+    quarters->SetTessellation(true);
+    camera->SetTessellation(4);
+    for (const int type : { MESH_TRIANGLES, MESH_QUADS })
+    {
+        const auto square = AddSquare(Vec3(0, 0, 1.9f), 3, quarters, type);
+        EXPECT_TRUE(Sees({ { TOP_LEFT, RED }, { TOP_RIGHT, GREEN } }));
+        square->SetHidden(true);
+        EXPECT_TRUE(Sees({ { TOP_LEFT, BLUE } }));
     }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Rendering/ShaderVariant.h"
+
 #include <cstdint>
 #include <memory>
 
@@ -20,6 +22,10 @@ struct RenderPipelineSettings
     bool operator<(const RenderPipelineSettings& other) const;
 
     bool IsMirrored() const { return frontFace != FRONTFACE_CCW; }
+    VertexVariant GetVertexVariant() const
+    {
+        return subVariantA ? VertexVariant::ANIMATION : subVariantB ? VertexVariant::PARTICLES : VertexVariant::PLAIN;
+    }
 
     // A material's.
     std::weak_ptr<RenderShaderFamily> shaderFamily;

@@ -4,6 +4,7 @@
 #include "Rendering/OpenGL/Nodes/RenderWorld.h"
 #include "Rendering/OpenGL/RenderMaterial.h"
 #include "Rendering/OpenGL/RenderMesh.h"
+#include "Rendering/OpenGL/RenderShaderFamily.h"
 
 #include <algorithm>
 #include <cstring>
@@ -49,6 +50,14 @@ uint32_t GetFeatures(const RenderMesh& mesh)
     for (const auto& material : mesh.materials)
         if (material) features |= material->GetFeatures();
     return features;
+}
+
+/// Not every family has programs for patches: the unlit one has none, and no other for particles.
+bool DrawsPatches(const RenderPipelineSettings& key, int corners)
+{
+    const ShaderVariant variant{ .masked = key.alphaMask, .primitive = corners, .vertex = key.GetVertexVariant() };
+    const auto family = key.shaderFamily.lock();
+    return family && family->ChooseShader(variant, true);
 }
 
 void AddSaturating(int& counter, int64_t amount)
@@ -143,11 +152,12 @@ std::optional<RenderPipelineSettings> ViewBuilder::MakeKey(const SurfaceBatch& b
     key.sortLayer = batch.order;
     key.depthSorted = batch.sorted;
     key.sortDepth = batch.depth;
-    key.tessellation = view.tessellation > 0 && mesh.primitivesize >= 3 && mesh.UsesTessellation();
-    key.primitiveSize = IsTriangulated(mesh, key) ? 3 : mesh.primitivesize;
-    key.variant = mesh.CountMaterials();
     key.subVariantA |= mesh.skinned;
     key.subVariantB |= mesh.particles;
+    key.tessellation = view.tessellation > 0 && mesh.primitivesize >= 3 && mesh.UsesTessellation() &&
+                       DrawsPatches(key, mesh.primitivesize);
+    key.primitiveSize = IsTriangulated(mesh, key) ? 3 : mesh.primitivesize;
+    key.variant = mesh.CountMaterials();
     if (camera.backfaceCulling != -1) key.cullBackFaces = camera.backfaceCulling != 0;
     if (batch.mirrored && !mesh.particles)
         key.frontFace = FRONTFACE_CW; // particles lie in the world, not in their node

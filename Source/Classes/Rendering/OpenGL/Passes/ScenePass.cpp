@@ -230,10 +230,7 @@ void ScenePass::DrawRun(Kind kind, const Run& run) const
 RenderShader* ScenePass::FindShader(Kind kind, const Run& run) const
 {
     const RenderPipelineSettings& settings = run.settings;
-    const VertexVariant vertex = settings.subVariantA   ? VertexVariant::ANIMATION
-                                 : settings.subVariantB ? VertexVariant::PARTICLES
-                                                        : VertexVariant::PLAIN;
-    return FindShader(kind, settings, vertex, GetFeatures(kind, settings, run.first));
+    return FindShader(kind, settings, settings.GetVertexVariant(), GetFeatures(kind, settings, run.first));
 }
 
 RenderShader* ScenePass::FindShader(Kind kind, const RenderPipelineSettings& settings, VertexVariant vertex,
