@@ -85,12 +85,13 @@ void AxisLock::FindRows(std::vector<JointRow>& rows, float)
     const btVector3 gap = first.getOrigin() - pivot, none(0, 0, 0);
     const btVector3 arm = pivot - m_rbB.getCenterOfMassPosition();
     const btMatrix3x3& axes = first.getBasis();
+    const bool meet = !open[0] && !open[1] && !open[2]; // both pivots: then each body is pulled at its own
     for (int axis = 0; axis < 3; ++axis)
     {
         if (open[axis]) continue;
         const btVector3 way = axes.getColumn(axis);
         JointRow& row = AddHold(rows, axis, { way, arm.cross(way) }, way.dot(gap));
-        if (!open[0] && !open[1] && !open[2]) row.row.arms[1] += Cross(row.row.way, ToLanes(gap));
+        if (meet) row.row.arms[1] += Cross(row.row.way, ToLanes(gap));
     }
     if (open[3] && open[4] && open[5]) return;
 

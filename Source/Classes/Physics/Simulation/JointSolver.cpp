@@ -322,11 +322,9 @@ void JointSolver::Sort(Link& link)
 }
 
 /// A strong pull at the end of a thing turns it back and forth. Where it would do so within a substep, and more and
-/// more, the thing turns as if it were heavier. Also about the way to that end: where a joint gapes, it pulls beside
-/// it.
+/// more, the thing turns as if it were heavier.
 void JointSolver::Stiffen()
 {
-    std::vector<float> strains(bodies.size());
     for (const Link& link : links)
     {
         Lanes pull{};
@@ -340,14 +338,12 @@ void JointSolver::Stiffen()
         }
         for (const int side : { 0, 1 })
         {
-            const float reach = GetLength(arms[side]), strain = GetLength(pull) * reach * length;
-            const SolverBodies::State& body = bodies[link.bodies[side]];
-            if (strain * (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]) >= SLIGHT_STRAIN)
-                strains[link.bodies[side]] += strain;
+            SolverBodies::State& body = bodies[link.bodies[side]];
+            const float slight = SLIGHT_STRAIN / (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]);
+            body.strain += std::max(0.f, GetLength(pull) * GetLength(arms[side]) * length - slight);
         }
     }
-    for (size_t n = 0; n < strains.size(); ++n)
-        if (strains[n] > 0) bodies.Stiffen(n, strains[n]);
+    bodies.Stiffen();
 }
 
 void JointSolver::Measure(Link& link)

@@ -76,6 +76,8 @@ public:
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
         bool shown = false;               // to Bullet, in each substep
         bool spins = false;               // so that its inertia is another in each
+
+        bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
 
     void Start(float step, float substep); ///< without any
@@ -84,7 +86,7 @@ public:
     void Advance();
     void TurnFreely();                                 ///< what keeps its momentum while its axes turn
     void Show();                                       ///< puts those that are to be shown where they are now
-    void Stiffen(int body, float strain);              ///< as if its moments of inertia were so much larger
+    void Stiffen();                                    ///< as if moments of inertia were larger by the strain
     bool Rest() const;
     void Finish(); ///< hands over where each has gone
 
