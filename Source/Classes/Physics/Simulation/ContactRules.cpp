@@ -177,10 +177,11 @@ bool ContactRules::Strikes(const btVector3& velocity, const btVector3& way, cons
     return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
 }
 
-void ContactRules::Lend(btRigidBody& body, float weight)
+void ContactRules::Lend(btRigidBody& body, float weight, btRigidBody* footing)
 {
     if (body.getInvMass() > 0) return; // it has one already
-    borrowers.push_back({ &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity() });
+    borrowers.push_back(
+        { &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity(), footing });
     body.setMassProps(weight, { 0, 0, 0 });
 }
 
@@ -237,18 +238,24 @@ void ContactRules::LetPushersYield()
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
-/// weight, though, and takes it along.
+/// weight, though, and takes it along. What joints hold to its footing it pushes off from that, which gets the push
+/// back: nobody drives a wagon by its wall.
+void ContactRules::LetYield(const PhysicsNode& character, const PhysicsNode& thing, bool strikes)
+{
+    const PhysicsNode* const footing = character.GetFooting();
+    const bool rides = footing && footing->IsDynamic() && thing.IsJoinedTo(*footing);
+    if (!(strikes ? character.GivesWay() : rides)) return;
+    const float firmness = rides ? std::min(2 * thing.mass, footing->mass) : INFINITY;
+    Lend(*character.body, std::min(character.mass, firmness), rides ? footing->body.get() : nullptr);
+}
+
 void ContactRules::LetCharactersYield()
 {
-    const auto lend = [&](const btPersistentManifold& manifold, const PhysicsNode& node, const PhysicsNode& other)
-    {
-        if (!node.IsCharacter() || !other.IsDynamic()) return;
-        if (node.GivesWay() && Strikes(manifold, other, node)) Lend(*node.body, node.mass);
-    };
     const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
-        lend(manifold, a, b);
-        lend(manifold, b, a);
+        const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+        if (character->IsCharacter() && thing->IsDynamic())
+            LetYield(*character, *thing, Strikes(manifold, *thing, *character));
     };
     ForEachManifold(meet);
 }
@@ -256,9 +263,9 @@ void ContactRules::LetCharactersYield()
 void ContactRules::LetYield(const PhysicsNode& a, const PhysicsNode& b)
 {
     const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
-    if (!character->GivesWay() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
+    if (!character->IsCharacter() || !thing->IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
-    if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);
+    LetYield(*character, *thing, Strikes(velocity, way.normalized(), *character));
 }
 
 void ContactRules::TakeBack(const Borrower& borrower)
@@ -267,6 +274,7 @@ void ContactRules::TakeBack(const Borrower& borrower)
     PhysicsNode& node = NodeOf(&body);
     btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
     way.setY(0);
+    if (borrower.footing) borrower.footing->applyCentralImpulse(way / body.getInvMass());
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
         velocity += way; // for the rest of the step, or it would be struck once more

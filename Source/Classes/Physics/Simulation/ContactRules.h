@@ -29,6 +29,7 @@ private:
         btRigidBody* body;
         btTransform place;
         btVector3 velocity, spin;
+        btRigidBody* footing; // that gets its push back
     };
 
     static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
@@ -37,7 +38,8 @@ private:
     void ForEachManifold(Visit visit);
     template<class Visit>
     void ForEachFirmTouch(Visit visit);
-    void Lend(btRigidBody& body, float weight);
+    void Lend(btRigidBody& body, float weight, btRigidBody* footing = nullptr);
+    void LetYield(const PhysicsNode& character, const PhysicsNode& thing, bool strikes);
     void LetCharactersYield();
     void LetPushersYield();
     static void TakeBack(const Borrower& borrower);

@@ -125,6 +125,7 @@ public:
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
+    virtual const PhysicsNode* GetFooting() const { return nullptr; }               ///< of one that walks
     virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
     virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step

@@ -327,7 +327,9 @@ void PhysicsPlayer::LeadMovers(float time)
 
 void PhysicsPlayer::Update(float timescale)
 {
-    if (resting && !HasInput()) return;
+    const bool rests = resting && !HasInput();
+    walks = mass > 0 && !rests;
+    if (rests) return;
     restless = false;
     SetPosition(GetGlobal(position));
     if (ducks) input.crouch = ducks = !HasRoomToStand();

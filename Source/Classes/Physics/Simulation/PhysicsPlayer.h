@@ -43,6 +43,7 @@ public:
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+    const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     bool StepsOnto(const Placed& thing, const btVector3& place) const override;
     bool GivesWay() const override { return !braced; }
@@ -116,7 +117,7 @@ private:
     Vec3 thrust;                          // a horizontal speed that something heavy gives it
     Vec3 groundnormal;                    // upward; zero until ground was found
     float slopeshare = 1;                 // of its own speed, that is horizontal there
-    const PhysicsNode* footing = nullptr; // only ever compared: it may be gone
+    const PhysicsNode* footing = nullptr; // while it rests, it may be gone
     Vec3 foothold;                        // on the footing, where it has come to rest
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
@@ -133,6 +134,7 @@ private:
     std::vector<Mover> movers; // those of them that somebody moves
     Vec3 lowest, highest;      // the places where it can meet nothing else
     std::vector<Report> reports;
+    bool walks = false;    // and so has looked for its footing
     float topspeed = 0;    // horizontal: its own, or that of the fastest thing that pushes it
     bool follows = false;  // the ground, also down a step
     bool restless = false; // it is being moved, or touches something that would not wake it
