@@ -686,6 +686,21 @@ TEST(Sockets, LetALoadedHammockComeToRest)
     }
 }
 
+/// Forearms of a rag doll would dangle for a minute. Wheels roll on.
+TEST(Hinges, ComeToRestWhereTheyOnlySwing)
+{
+    for (const bool swings : { true, false })
+    {
+        Simulation simulation;
+        const Simulation::Body limb = simulation.Add(CreateBoxCollider(0.1f, 0.3f, 0.1f), 1.5f, { 0, 1, 0 });
+        limb->SetDamping(0.1f, 0.1f);
+        const auto hinge = CreateHingeJoint({ 0, swings ? 1.15f : 1, 0 }, { 1, 0, 0 }, nullptr, limb);
+        if (swings) hinge->SetLimits(-130, 130);
+        limb->SetAngularVelocity(2, 0, 0);
+        EXPECT_EQ(simulation.FallsAsleep(8), swings);
+    }
+}
+
 TEST(FarJoints, LetATautBridgeComeToRest)
 {
     Simulation simulation(240);

@@ -706,24 +706,24 @@ void JointSolver::Solve()
 template void JointSolver::Solve<true>();
 template void JointSolver::Solve<false>();
 
-/// What is damped turns with a little friction in a socket that bears something, and so it does on a hinge that only
+/// What is damped turns with a little friction in a socket that bears something, and with less on a hinge that only
 /// swings. Else links of a chain would spin on for a minute, joined crates tremble for ever, and forearms dangle.
 void JointSolver::Rub(float seconds)
 {
-    constexpr float FRICTION = 0.05f; // for a damping of 1
+    constexpr float SOCKET_FRICTION = 0.05f, HINGE_FRICTION = 0.015f; // for a damping of 1
     for (const Link& link : links)
     {
         Lanes pull{};
         const auto islimit = [](const Part& part) { return part.kind == JointRow::LIMIT; };
         const bool swings = std::ranges::any_of(GetParts(link), islimit);
-        bool bars = link.IsHub(); // or has only a friction of its own, as an axle
+        bool bars = false;
         for (const Part& part : GetHeld(link))
         {
             if (part.kind != JointRow::HOLD) continue;
             pull += part.row.way * part.impulse;
-            bars |= OnlyTurns(part) && !swings;
+            bars |= OnlyTurns(part);
         }
-        if (bars) continue;
+        if (link.IsHub() || (bars && !swings)) continue; // an axle has only a friction of its own
 
         SolverBodies::State &a = bodies[link.bodies[0]], &b = bodies[link.bodies[1]];
         const Lanes turn = a.angular - b.angular;
@@ -734,7 +734,8 @@ void JointSolver::Rub(float seconds)
         const float radius = std::sqrt(lightness / mobility); // of gyration
         const float damping =
             (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
-        const float strongest = FRICTION * damping * radius * std::sqrt(Sum(pull * pull)) * seconds / length;
+        const float friction = bars ? HINGE_FRICTION : SOCKET_FRICTION;
+        const float strongest = friction * damping * radius * std::sqrt(Sum(pull * pull)) * seconds / length;
         const float impulse = std::min(speed / mobility, strongest);
         a.angular -= push * impulse;
         b.angular += otherpush * impulse;
