@@ -776,6 +776,22 @@ TEST(Seams, WhatSlidesCrossesTheGapsBetweenBoards)
             }
 }
 
+TEST(Seams, BallsRollOverNarrowGapsWithoutAHop)
+{
+    for (int kind = 0; kind < KINDS; ++kind)
+        for (const float speed : { 8.f, 11.f })
+        {
+            Ground ground;
+            for (float z = -1; z < 10; z += 1.03f) ground.Lay(kind, { 3, 0.3f, 1 }, { 0, 0, z });
+            const auto ball = ground.Place(CreateSphereCollider(0.1f), 5, { 0, 0.1f, 0 });
+            ball->SetVelocity(ground.Turn({ 0, 0, speed }));
+            ball->SetAngularVelocity(ground.Turn({ speed / 0.1f, 0, 0 }));
+            float highest = 0;
+            ground.Pass(1, [&] { highest = std::max(highest, ground.Where(ball).y); });
+            EXPECT_LT(highest, 0.11f) << NAMES[kind] << " at " << speed;
+        }
+}
+
 TEST(Seams, CratesCrossTheGapsBetweenLooseBoards)
 {
     for (const int rate : { 20, 30, 60, 120 })

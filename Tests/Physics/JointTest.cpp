@@ -45,6 +45,12 @@ TEST_F(Joints, AHingeGoesToItsTargetAndKeepsItsLimits)
         Pass(3, [&] { door->AddTorque(UP * push); });
         EXPECT_NEAR(hinge->GetOffset(), push > 0 ? -400 : -800, 0.5f);
     }
+
+    hinge->SetLimits(-400, -800); // the other way round
+    hinge->SetMaxTorque(200);
+    hinge->SetPose(-600);
+    Pass(2);
+    EXPECT_NEAR(hinge->GetOffset(), -600, 0.5f);
 }
 
 TEST(StrongJoints, FlingABallAtAnyRate)

@@ -88,7 +88,8 @@ void Joint::JoinBodies()
 
 float Joint::Clamp(float value) const
 {
-    return limits == Vec2() ? value : std::min(std::max(value, limits.x), limits.y);
+    const auto [lower, upper] = std::minmax(limits.x, limits.y);
+    return limits == Vec2() ? value : std::clamp(value, lower, upper);
 }
 
 void Joint::SetPose(float value)

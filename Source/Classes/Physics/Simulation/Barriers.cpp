@@ -14,8 +14,6 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float HELD_CORE = 0.95f; // of the inner sphere: what is stopped is a little inside what it hits
-
 /// How far a point of another body goes in this step. A conveyor belt has a speed, but stays.
 btVector3 GetShift(const PhysicsNode& node, const btVector3& point, float seconds)
 {
@@ -111,11 +109,10 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
 /// those behind it may be the ends of pieces that lie flush.
 void BarrierFinder::Offer(const btVector3& way, const btVector3& normal, float time, float room, float radius)
 {
-    constexpr float HEAD_ON = 0.7f;
+    constexpr float HEAD_ON = 0.7f, SLIGHT = 0.0001f;
     const float length = way.length(), approach = -way.dot(normal);
-    const float depth = std::min(radius * HELD_CORE - room, approach);
-    const float slight = radius * (room > radius / 4 ? 0.01f : 0.0001f); // deep down, slow ways add up
-    if (room > radius / 2 || depth < slight) return;
+    const float depth = std::min(radius - room, approach);
+    if (room > radius / 2 || depth < radius * SLIGHT) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
         first = { -way / length, depth * length / approach, time };

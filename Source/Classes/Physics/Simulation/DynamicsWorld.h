@@ -42,7 +42,7 @@ struct DynamicsParts
         DynamicsWorld* world = nullptr;
         int lastmanifold = 0;
         std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
-            surroundings; // of bodies that pass, or are on static ground, in this step
+            surroundings; // of bodies on firm ground, in this step
     };
 
     Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once
@@ -76,12 +76,8 @@ public:
     const std::vector<PhysicsNode*>& GetGrounds() const { return grounds; } ///< the height fields
     std::vector<btRigidBody*> FindWalkers() const;                          ///< the bodies of players that move
 
-    /// Whether a body is on its way over what it touches. Then loose things that lie flush are one surface to it, too.
-    /// What lies in a pile has no use for that, and a pile has no time.
-    static bool Passes(const btCollisionObject& body);
-
     /// The parts in a box that a body may touch, with their places: those of one other, and of all that does not yield
-    /// if that one does not. If it passes, of everything.
+    /// if that one does not.
     std::vector<std::pair<const Part*, btTransform>> FindParts(const btCollisionObject& body,
                                                                const btCollisionObject& other, const btVector3& low,
                                                                const btVector3& high);

@@ -354,20 +354,16 @@ btVector3 Movers::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover,
                other->GetResponse(node) != COLLISION_COLLIDE;
     };
     std::erase_if(walls, yields);
-    const Part& core = *node.solid->core;
-    const Solid middle = BuildSphere(core.innerradius / 2); // where the whole has sunk in, each triangle points aside
     const auto findwall = [&](const btVector3& gone, const btVector3& part)
     {
         std::optional<Contact> first;
-        const btTransform there = Translation(gone) * pose;
-        const Placed whole{ *node.solid, there }, within{ middle, Translation((there * core.place)(core.center)) };
+        const Placed placed{ *node.solid, Translation(gone) * pose };
         for (const PhysicsNode* wall : walls)
-            for (const Placed& placed : { whole, within })
-            {
-                const Placed obstacle{ *wall->solid, wall->GetPose() };
-                const auto hit = FindObstruction(Sweep(placed, { part }, obstacle, {}, SIZE_MAX), part);
-                if (hit && (!first || hit->time < first->time)) first = hit;
-            }
+        {
+            const Placed obstacle{ *wall->solid, wall->GetPose() };
+            const auto hit = FindObstruction(Sweep(placed, { part }, obstacle, {}, SIZE_MAX), part);
+            if (hit && (!first || hit->time < first->time)) first = hit;
+        }
         return first ? std::optional(Stop::At(part, first->time, ToBullet(first->normal))) : std::nullopt;
     };
     pose.getOrigin() += lift;

@@ -316,8 +316,7 @@ void PhysicsJoint::EnableMotor(bool enable)
 
 void PhysicsJoint::SetPose(float value)
 {
-    float target = value * GetUnit();
-    if (axis.limited) target = std::min(std::max(target, axis.lower), axis.upper);
+    const float target = value * GetUnit();
     if (std::isfinite(target) && std::exchange(axis.target, target) != target) WakeBodies();
 }
 

@@ -38,11 +38,7 @@ bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
 bool PlatformMotion::Follow(const Vec3& shift, const Vec3& turn, float seconds)
 {
     ++rest;
-    if (shift == Vec3() && turn == Vec3())
-    {
-        if (last == INFINITY) last = 0; // it is placed in every step, and has yet to start
-        return rest * seconds < LONGEST_REST;
-    }
+    if (shift == Vec3() && turn == Vec3()) return rest * seconds < LONGEST_REST;
     const int gap = std::exchange(rest, 0);
     const float length = shift.Length(), before = std::exchange(last, length);
     const float change = shift.DistanceToPoint(std::exchange(way, shift));

@@ -3,7 +3,6 @@
 #include "Physics/CollisionGeometry.h"
 
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
-#include <BulletCollision/NarrowPhaseCollision/btGjkEpa2.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
@@ -17,7 +16,6 @@ namespace
 {
 
 constexpr float TOUCH_DISTANCE = 0.0001f;
-constexpr float LARGEST_ERROR = 0.002f;   // of a distance
 constexpr float TRIANGLE_MARGIN = 0.001f; // for two triangles, which have no depth by themselves
 constexpr int MOST_ADVANCES = 200;
 
@@ -175,21 +173,16 @@ std::optional<Contact> FindFirstTouch(const Mover& a, const Mover& b)
     const Vec3 approach = ToVec3(b.motion.shift - a.motion.shift);
     const float rimspeed = a.GetRimSpeed() + b.GetRimSpeed();
     float time = 0;
-    bool retreated = false; // from an overlap, as when a gap was measured too wide
     for (int advance = 0; advance < MOST_ADVANCES && time <= 1; ++advance)
     {
         std::optional<Contact> contact = Measure(a.shape, a.At(time), b.shape, b.At(time));
         if (!contact) break;
         contact->time = time;
         const float gap = -std::exchange(contact->depth, std::max(contact->depth, 0.f));
+        if (gap <= TOUCH_DISTANCE) return contact;
         const float speed = approach.Dot(contact->normal) + rimspeed;
-        if (gap <= TOUCH_DISTANCE)
-        {
-            const bool overshot = time > 0 && gap < -TOUCH_DISTANCE && speed > 0;
-            if (!overshot || std::exchange(retreated, true)) return contact;
-        }
         if (speed <= 0) break;
-        const float next = std::max(time + gap / speed, 0.f);
+        const float next = time + gap / speed;
         if (next == time) return contact; // as near as the numbers can get
         time = next;
     }
@@ -267,43 +260,6 @@ bool CastAtPiece(MeshColliderHit& hit, const Segment& ray, const Piece& piece)
     return accepted;
 }
 
-/// Two convex shapes in their places.
-struct Pair
-{
-    const btConvexShape& a;
-    const btTransform& placea;
-    const btConvexShape& b;
-    const btTransform& placeb;
-
-    /// How far apart they are along a normal of the second.
-    float GetGap(const btVector3& normal) const
-    {
-        const btVector3 tip = placea(a.localGetSupportingVertex(-normal * placea.getBasis()));
-        return (tip - placeb(b.localGetSupportingVertex(normal * placeb.getBasis()))).dot(normal);
-    }
-
-    /// What Bullet tells of their nearest points must not be farther than the gap along the way between them.
-    float GetError(const btPointCollector& nearest) const
-    {
-        return nearest.m_distance - GetGap(nearest.m_normalOnBInWorld);
-    }
-};
-
-/// Takes longer, but is right as long as only the margins overlap.
-void MeasureGap(btPointCollector& nearest, const Pair& pair)
-{
-    btGjkEpaSolver2::sResults cores; // of the shapes without their margins
-    const btVector3 guess = pair.placea.getOrigin() - pair.placeb.getOrigin();
-    if (!btGjkEpaSolver2::Distance(&pair.a, pair.placea, &pair.b, pair.placeb, guess, cores)) return;
-    const btVector3 way = cores.witnesses[0] - cores.witnesses[1];
-    if (way.fuzzyZero()) return;
-    btPointCollector gap;
-    gap.m_normalOnBInWorld = way.normalized();
-    gap.m_pointInWorld = cores.witnesses[1] + gap.m_normalOnBInWorld * pair.b.getMargin();
-    gap.m_distance = way.length() - pair.a.getMargin() - pair.b.getMargin();
-    if (pair.GetError(gap) < pair.GetError(nearest)) nearest = gap;
-}
-
 }
 
 std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
@@ -320,8 +276,6 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
     btPointCollector nearest;
     detector.getClosestPoints(input, nearest, nullptr);
     if (!nearest.m_hasResult || !(nearest.m_normalOnBInWorld.length2() > 0.5f)) return std::nullopt;
-    const Pair pair{ a, placea, b, placeb };
-    if (pair.GetError(nearest) > LARGEST_ERROR) MeasureGap(nearest, pair);
     return Contact{ ToVec3(nearest.m_pointInWorld), ToVec3(nearest.m_normalOnBInWorld),
                     static_cast<float>(-nearest.m_distance) };
 }

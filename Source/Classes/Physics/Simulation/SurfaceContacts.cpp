@@ -25,6 +25,7 @@ namespace
 {
 
 constexpr size_t MOST_POINTS = 12;
+constexpr float LONGEST_TIME = 1 / 60.f; // that a part of a step lasts
 
 /// How well something serves as the surface of its pair: triangles best, then what does not yield, then the largest box
 /// or plain hull.
@@ -151,9 +152,9 @@ public:
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const float reach = GoAlong(a, b) ? std::max(GetWay(a, b, info.m_timeStep), usual) : usual;
-        const btVector3 way = GetRelativeVelocity(a, b) * info.m_timeStep;
+        const btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
         if (!touched && AreApart(*convex, *surface, std::max<btScalar>(reach, way.length()))) return;
-        const bool alone = !b.isStaticOrKinematicObject() && !DynamicsWorld::Passes(a);
+        const bool alone = !b.isStaticOrKinematicObject();
         const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
         std::vector<Touch> touches =
             MeetSurface(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },

@@ -13,8 +13,9 @@ namespace Corvane::Physics
 /// normals set round bodies rolling, and keep stacks of hulls awake. Two boxes are left to Bullet, unless one lands on
 /// a floor, reaches over its border or slides over what is loose.
 ///
-/// What lies flush is one surface, whatever and however many things it is made of. So each contact is found with a look
-/// at what else is there: the ends of pieces behind their neighbours' tops count for nothing, and no seam has an edge.
+/// What lies flush and does not yield is one surface, however many things it is made of. So each contact is found with
+/// a look at what else is there: the ends of pieces behind their neighbours' tops count for nothing, and no seam has an
+/// edge.
 ///
 /// In such contacts the surface is the second body. `m_index0` is the part of the first one that touches it, and
 /// `m_index1` the attribute of the face.

@@ -64,17 +64,6 @@ struct Face
         return true;
     }
 
-    /// The place on it of a point that was measured a little beside it.
-    btVector3 PullIn(btVector3 point) const
-    {
-        for (int edge = 0; edge < 3; ++edge)
-        {
-            const btVector3 inward = GetInward(edge, normal);
-            point += inward * std::max<btScalar>(inward.dot(corners[edge] - point), 0);
-        }
-        return point;
-    }
-
     /// A quick look, for points in its plane.
     bool IsNear(const btVector3& point) const
     {

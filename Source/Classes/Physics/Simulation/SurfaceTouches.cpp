@@ -127,7 +127,7 @@ private:
     /// Whether a part of a face lies behind others, as the ends of pieces do that are laid flush.
     bool IsHidden(const Outline& part, const btVector3& normal)
     {
-        const btVector3 step = normal * std::min(2 * SEAM_WIDTH, GetPart(shape).innerradius / 4);
+        const btVector3 step = normal * (2 * SEAM_WIDTH);
         const auto covered = [&](const btVector3& point)
         {
             const auto covers = [&](const Face& other)
@@ -300,22 +300,25 @@ private:
         return height < -lowstep && std::ranges::any_of(faces, isnearer);
     }
 
-    /// Whether a flat side of the shape is level with a face that ends at this point, ahead of it. So a crate slides
-    /// over a gap between two boards, and does not hook into the edge of the next one.
+    /// Whether the shape is level with a face that ends at this point, ahead of it. So a crate slides over a gap
+    /// between two boards, and does not hook into the edge of the next one. What rolls has to be there at once, or it
+    /// sinks in.
     bool PassesOver(const btVector3& point, const btVector3& normal) const
     {
-        const auto issharp = [&](const btVector3& up) // where the two meet, or it is about to roll down there
+        const auto isflat = [&](const btVector3& up) // where the two meet
         {
-            if (shape.getShapeType() != CYLINDER_SHAPE_PROXYTYPE) return !GetPart(shape).skin.empty();
+            if (!round) return !GetPart(shape).skin.empty();
             const btVector3 lean = normal - up * normal.dot(up);
             return std::max(std::abs(up.y()), std::abs(lean.y()) / lean.length()) > FACE_COSINE;
         };
         const auto islevel = [&](const Face& face)
         {
             const float slant = normal.dot(face.normal);
-            return slant > -EDGE_ON_COSINE && slant < FACE_COSINE && std::abs(face.GetHeight(point)) < SEAM_WIDTH &&
-                   face.LiesUnder(point, -SEAM_WIDTH) && face.GetHeight(GetLowest(face.normal)) > -lowstep &&
-                   issharp(face.normal);
+            if (slant <= -EDGE_ON_COSINE || slant >= FACE_COSINE || std::abs(face.GetHeight(point)) >= SEAM_WIDTH ||
+                !face.LiesUnder(point, -SEAM_WIDTH))
+                return false;
+            const btVector3 lowest = GetLowest(face.normal);
+            return face.GetHeight(lowest) > -lowstep && (isflat(face.normal) || face.LiesUnder(lowest + way, 0));
         };
         return std::ranges::any_of(faces, islevel);
     }
@@ -343,7 +346,7 @@ private:
         if (!nearest || across) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
-        const btVector3 normal = ToBullet(nearest->normal), point = face.PullIn(ToBullet(nearest->point));
+        const btVector3 normal = ToBullet(nearest->normal), point = ToBullet(nearest->point);
         const std::optional<btVector3> seam = FindSeamNormal(face, point, normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         if (!seam && PassesOver(point, normal)) return;
