@@ -45,12 +45,14 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     groups.clear();
     starts = true;
     led = false;
+    const std::array<float, 2> strongest = FindStrongest();
     std::vector<std::pair<SolverBodies::Pair, RowConstraint*>> sorted; // those between the same two together
     for (btTypedConstraint* constraint : constraints)
     {
         const auto [a, b] =
             std::minmax({ bodies.Find(&constraint->getRigidBodyA()), bodies.Find(&constraint->getRigidBodyB()) });
         RowConstraint& own = static_cast<RowConstraint&>(*constraint);
+        own.strongest = strongest;
         if (bodies[a].lightness + bodies[b].lightness > 0 && own.Acts()) sorted.push_back({ { a, b }, &own });
     }
     std::ranges::stable_sort(sorted, {}, [](const auto& entry) { return entry.first; });
@@ -80,6 +82,25 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         for (const Link& link : GetGroup(n))
             for (const int body : link.bodies)
                 if (bodies[body].lightness > 0) homes[body] = n; // the first, where it has several
+}
+
+/// The force and the torque that a motor needs at the most, to start or stop all that there is in the island. With more
+/// it would press light things through others, and throw heavy ones.
+std::array<float, 2> JointSolver::FindStrongest() const
+{
+    constexpr float FASTEST_START = 500; // an acceleration
+    float mass = 0;
+    btVector3 lower(INFINITY, INFINITY, INFINITY), upper = -lower;
+    for (size_t n = 0; n < bodies.size(); ++n)
+    {
+        if (bodies[n].lightness == 0) continue;
+        const btBroadphaseProxy& proxy = *bodies[n].body->getBroadphaseHandle();
+        mass += 1 / bodies[n].lightness;
+        lower.setMin(proxy.m_aabbMin);
+        upper.setMax(proxy.m_aabbMax);
+    }
+    const float force = FASTEST_START * mass;
+    return { force, force * float((upper - lower).length()) };
 }
 
 /// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
@@ -464,12 +485,12 @@ void JointSolver::Drive(const Link& link)
 }
 
 /// All joints of a group at once. Where that is more than a motor's strength, it gives all it has, and the others are
-/// solved without it.
+/// solved without it. Limits that would pull go first: a motor that starts may have strained against them only.
 template<bool closes>
 void JointSolver::Hold(std::span<Link> group)
 {
     do FindSteps<closes>(group);
-    while (DropWeak(group, JointRow::LIMIT) || DropWeak(group, JointRow::DRIVE)); // which may strain but at a limit
+    while (DropWeak(group, JointRow::LIMIT) || DropWeak(group, JointRow::DRIVE));
     for (const Link& link : group)
         for (size_t n = 0; n < link.count && !link.IsHub(); ++n) // the joints push those
         {

@@ -74,6 +74,7 @@ private:
         size_t block = 0;                     // in the factor
     };
 
+    std::array<float, 2> FindStrongest() const;
     std::vector<Link> AddGroup(std::vector<Link> left);
     void Split(size_t first);
     std::span<Link> GetGroup(size_t n);
@@ -102,7 +103,7 @@ private:
     template<bool closes, bool strikes = false>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
-    bool DropWeak(std::span<Link> group, JointRow::Kind kind); ///< whether there are any
+    bool DropWeak(std::span<Link> group, JointRow::Kind kind); ///< motors or limits; whether there are any
 
     MatrixBlock GetBlock(size_t place, const Link& link, const Link& other)
     {
