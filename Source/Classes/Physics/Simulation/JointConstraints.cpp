@@ -27,13 +27,9 @@ inline JointRow& RowConstraint::AddRow(Rows& rows, JointRow::Kind kind, int slot
     return rows.emplace_back(kind, &forces[slot], GetRow(push));
 }
 
-inline JointRow& RowConstraint::AddHold(Rows& rows, int slot, const Push& push, float gap)
+inline void RowConstraint::AddHold(Rows& rows, int slot, const Row& row, float gap)
 {
-    JointRow& row = AddRow(rows, JointRow::HOLD, slot, push);
-    row.speeds = &speeds[slot / 3];
-    row.axis = ToLanes(slot < 3 ? push.linear : push.angular);
-    row.gap = gap;
-    return row;
+    rows.emplace_back(JointRow::HOLD, &forces[slot], row, &speeds[slot / 3], slot < 3 ? row.way : row.arms[0], gap);
 }
 
 JointRow& RowConstraint::AddDrive(Rows& rows, int slot, const Push& push, float speed, float most)
@@ -82,16 +78,16 @@ void AxisLock::FindRows(std::vector<JointRow>& rows, float)
 {
     const btTransform first = m_rbA.getWorldTransform() * firstframe;
     const btVector3 pivot = m_rbB.getWorldTransform() * secondframe.getOrigin();
-    const btVector3 gap = first.getOrigin() - pivot, none(0, 0, 0);
-    const btVector3 arm = pivot - m_rbB.getCenterOfMassPosition();
+    const btVector3 gap = first.getOrigin() - pivot;
+    const bool slides = open[0] || open[1] || open[2];
+    const Lanes firstarm = ToLanes((slides ? pivot : first.getOrigin()) - m_rbA.getCenterOfMassPosition());
+    const Lanes arm = ToLanes(pivot - m_rbB.getCenterOfMassPosition());
     const btMatrix3x3& axes = first.getBasis();
-    const bool meet = !open[0] && !open[1] && !open[2]; // both pivots: then each body is pulled at its own
     for (int axis = 0; axis < 3; ++axis)
     {
         if (open[axis]) continue;
-        const btVector3 way = axes.getColumn(axis);
-        JointRow& row = AddHold(rows, axis, { way, arm.cross(way) }, way.dot(gap));
-        if (meet) row.row.arms[1] += Cross(row.row.way, ToLanes(gap));
+        const Lanes way = ToLanes(axes.getColumn(axis));
+        AddHold(rows, axis, { way, { Cross(arm, way), Cross(way, firstarm) }, {} }, Sum(way * ToLanes(gap)));
     }
     if (open[3] && open[4] && open[5]) return;
 
@@ -108,7 +104,8 @@ void AxisLock::FindRows(std::vector<JointRow>& rows, float)
         if (open[axis + 3]) continue;
         btVector3 way = axes.getColumn(axis);
         if (open[3]) way -= axes.getColumn(0) * way.dot(secondaxes.getColumn(0)); // or it would brake the spin
-        AddHold(rows, axis + 3, { none, way }, way.dot(turn));
+        const Lanes axisway = ToLanes(way);
+        AddHold(rows, axis + 3, { Lanes{}, { axisway, -axisway }, {} }, way.dot(turn));
     }
 }
 

@@ -65,7 +65,7 @@ protected:
     using Rows = std::vector<JointRow>;
 
     JointRow& AddRow(Rows& rows, JointRow::Kind kind, int slot, const Push& push);
-    JointRow& AddHold(Rows& rows, int slot, const Push& push, float gap);
+    void AddHold(Rows& rows, int slot, const Row& row, float gap);
 
     /// Asks for a speed along the push, by an impulse within the bounds.
     JointRow& AddDrive(Rows& rows, int slot, const Push& push, float speed, float most);

@@ -36,6 +36,13 @@ bool OnlyTurns(const JointRow& row)
     return Sum(row.row.way * row.row.way) < ROUNDING;
 }
 
+/// Several rows push as one.
+void Add(Row& push, const Row& row, float impulse)
+{
+    push.way += row.way * impulse;
+    for (const int side : { 0, 1 }) push.turns[side] += row.turns[side] * impulse;
+}
+
 }
 
 void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float substep)
@@ -135,6 +142,7 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
     const auto join = [&](size_t n, const List& others)
     {
         List& list = neighbours[n];
+        list.reserve(2 * MOST_NEIGHBOURS);
         for (const size_t other : others)
             if (other != n && std::ranges::find(list, other) == list.end()) list.push_back(other);
     };
@@ -144,7 +152,10 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         for (const int side : { 0, 1 })
         {
             const int body = left[n].bodies[side];
-            join(n, left[n].direct[side] ? tied[body] : List{ hubs[body] });
+            if (left[n].direct[side])
+                join(n, tied[body]);
+            else
+                join(n, { hubs[body] });
         }
         queue.emplace(neighbours[n].size(), n);
     }
@@ -178,6 +189,7 @@ std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
         }
         places[n] = links.size();
         links.push_back(left[n]);
+        links.back().later.reserve(neighbours[n].size());
         for (const size_t other : neighbours[n]) links.back().later.push_back({ other });
     }
     for (Link& link : std::span(links).subspan(first))
@@ -212,6 +224,7 @@ void JointSolver::Split(size_t first)
     }
     std::ranges::stable_sort(order, {}, [&](size_t n) { return roots[n]; });
     std::vector<Link> sorted;
+    sorted.reserve(count);
     for (const size_t n : order)
     {
         places[n] = first + sorted.size();
@@ -227,31 +240,12 @@ void JointSolver::Measure()
 {
     parts.clear();
     for (Link& link : links) FindParts(link);
-    steps.assign(parts.size(), Lanes{});
+    columns.clear();
     factor.clear();
+    steps.clear();
     Stiffen();
     for (Link& link : links) Measure(link);
     Factor(links);
-}
-
-/// Also again, when some of its parts are held no more.
-void JointSolver::Factor(std::span<Link> group)
-{
-    size_t size = factor.size();
-    for (Link& link : group)
-    {
-        link.block = size;
-        const size_t columns = 4 * CountLanes(link.count);
-        size += columns * CountLanes(link.count);
-        for (Neighbour& later : link.later)
-        {
-            later.block = size;
-            size += columns * CountLanes(links[later.link].count);
-        }
-    }
-    factor.resize(size);
-    for (const Link& link : group) Couple(link);
-    for (const Link& link : group) Factor(link);
 }
 
 template<bool closes>
@@ -387,86 +381,116 @@ void JointSolver::Measure(Link& link)
             part.give = std::max(part.give, GIVE * part.mobility);
 }
 
-/// What speed an impulse of 1 in each part gives the others, of the same joint and of later ones.
-void JointSolver::Couple(const Link& link)
+/// Also again, when some of its parts are held no more.
+void JointSolver::Factor(std::span<Link> group)
 {
-    Couple(link, link, link.block, { link.direct[0] ? 0 : -1, link.direct[1] ? 1 : -1 });
-    for (const Neighbour& later : link.later) Couple(link, links[later.link], later.block, later.sides);
+    for (Link& link : group)
+    {
+        link.column = columns.size();
+        const std::span<const Part> held = GetHeld(link);
+        for (size_t n = 0; n < held.size(); n += 4)
+            columns.push_back({ held.subspan(n, std::min<size_t>(4, held.size() - n)), link.IsHub() ? -1.f : 1.f });
+    }
+    steps.resize(columns.size());
+    for (const Link& link : group) Couple(link);
+    for (const Column& column : GetColumns(group)) Factor(column);
 }
 
-void JointSolver::Couple(const Link& link, const Link& other, size_t place, const std::array<int, 2>& sides)
+std::span<const JointSolver::Column> JointSolver::GetColumns(std::span<const Link> group) const
 {
-    const std::span<const Part> own = GetHeld(link), others = GetHeld(other);
-    const MatrixBlock block = GetBlock(place, link, other);
+    if (group.empty()) return {};
+    const size_t first = group.front().column, end = group.back().column + (group.back().count + 3) / 4;
+    return std::span(columns).subspan(first, end - first);
+}
+
+std::span<JointSolver::Tile> JointSolver::GetLater(const Column& column)
+{
+    return std::span(factor).subspan(column.first + 1, column.end - column.first - 1);
+}
+
+void JointSolver::Couple(const Link& link)
+{
+    for (size_t n = 0; n < link.count; n += 4)
+    {
+        Column& column = columns[link.column + n / 4];
+        column.first = factor.size();
+        const auto add = [&](const Link& other, size_t first, const std::array<int, 2>& sides)
+        {
+            for (size_t k = first; k < other.count; k += 4)
+                factor.push_back({ Couple(link, n, other, k, sides), other.column + k / 4 });
+        };
+        add(link, n, { link.direct[0] ? 0 : -1, link.direct[1] ? 1 : -1 });
+        for (const Neighbour& later : link.later) add(links[later.link], 0, later.sides);
+        column.end = factor.size();
+    }
+}
+
+/// What speed an impulse of 1 in each of four parts gives four others, from the first ones on.
+MatrixTile JointSolver::Couple(const Link& link, size_t first, const Link& other, size_t otherfirst,
+                               const std::array<int, 2>& sides) const
+{
+    const Part *const own = &parts[link.first + first], *const others = &parts[other.first + otherfirst];
+    const size_t width = std::min<size_t>(4, link.count - first);
+    const size_t height = std::min<size_t>(4, other.count - otherfirst);
+    MatrixTile speeds{};
     for (const int side : { 0, 1 })
     {
         if (sides[side] < 0) continue;
         const float lightness = bodies[link.bodies[side]].lightness * (side == sides[side] ? 1.f : -1.f);
-        Lanes* speeds = block.lanes;
-        for (const Part& part : own)
+        for (size_t k = 0; k < width; ++k)
         {
-            const Lanes way = part.row.way * lightness, turn = part.row.turns[side];
+            const Lanes way = own[k].row.way * lightness, turn = own[k].row.turns[side];
             const auto getspeed = [&](size_t n)
-            { return n < others.size() ? way * others[n].row.way + turn * others[n].row.arms[sides[side]] : Lanes{}; };
-            for (size_t n = 0; n < others.size(); n += 4)
-                *speeds++ += SumEach(getspeed(n), getspeed(n + 1), getspeed(n + 2), getspeed(n + 3));
+            { return n < height ? way * others[n].row.way + turn * others[n].row.arms[sides[side]] : Lanes{}; };
+            speeds[k] += SumEach(getspeed(0), getspeed(1), getspeed(2), getspeed(3));
+        }
+    }
+    if (link.IsHub() && &link == &other)
+        for (Lanes& lanes : speeds) lanes = -lanes;
+    return speeds;
+}
+
+void JointSolver::Factor(const Column& column)
+{
+    Invert(column);
+    const MatrixTile& own = factor[column.first].numbers;
+    const std::span<Tile> later = GetLater(column);
+    for (Tile& tile : later)
+    {
+        const MatrixTile numbers = tile.numbers;
+        for (int n = 0; n < 4; ++n) tile.numbers[n] = Multiply(numbers, own[n]);
+    }
+    for (size_t n = 0; n < later.size(); ++n)
+    {
+        MatrixTile across = later[n].numbers;
+        for (Lanes& lanes : across) lanes *= column.sign;
+        Tile* target = &factor[columns[later[n].line].first];
+        for (const Tile& tile : later.subspan(n))
+        {
+            while (target->line != tile.line) ++target;
+            SubtractProduct(target->numbers, tile.numbers, across);
         }
     }
 }
 
-void JointSolver::Factor(const Link& link)
+/// Puts the inverse of the factor in the place of a column's own tile, with its lines as columns.
+void JointSolver::Invert(const Column& column)
 {
-    const MatrixBlock own = GetBlock(link.block, link, link);
-    Invert(link);
-    for (const Neighbour& later : link.later)
+    MatrixTile& own = factor[column.first].numbers;
+    for (Lanes& lanes : own) lanes *= column.sign;
+    for (size_t n = 0; n < column.parts.size(); ++n)
     {
-        const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
-        for (size_t n = link.count; n-- > 0;) // each takes those before it
-            for (size_t i = 0; i < block.height; ++i)
-                block.GetColumn(n)[i] = block.Multiply(i, &GetNumber(own.GetColumn(n), 0));
-    }
-
-    for (size_t n = 0; n < link.later.size(); ++n)
-    {
-        const Neighbour& column = link.later[n];
-        const Link& inner = links[column.link];
-        const MatrixBlock across = GetBlock(column.block, link, inner);
-        auto target = inner.later.begin();
-        for (size_t k = n; k < link.later.size(); ++k)
+        const float give = column.parts[n].give;
+        const float mobility = std::max(own[n][n] + give, give); // it is no less, but for rounding
+        SetNumber(own[n], n, 1);
+        for (size_t k = n + 1; k < column.parts.size(); ++k)
         {
-            const Neighbour& line = link.later[k];
-            if (k > n)
-                while (target->link != line.link) ++target;
-            const MatrixBlock block = GetBlock(line.block, link, links[line.link]);
-            const float share = link.IsHub() == (k == n && inner.IsHub()) ? 1 : -1;
-            Lanes* value = &factor[k > n ? target->block : inner.block];
-            for (size_t c = 0; c < inner.count; ++c)
-                for (size_t i = 0; i < block.height; ++i)
-                    *value++ -= block.Multiply(i, &GetNumber(across.lanes, c), 4 * across.height) * share;
+            const float share = own[k][n] / mobility;
+            SetNumber(own[k], n, 0);
+            own[k] -= own[n] * share;
         }
-    }
-}
-
-/// Puts the inverse of the factor in the place of a joint's own block, with its lines as columns. Its other half holds
-/// zeros, so what it is multiplied by can be replaced from one end on.
-void JointSolver::Invert(const Link& link)
-{
-    const MatrixBlock own = GetBlock(link.block, link, link);
-    for (size_t n = 0; n < link.count; ++n)
-    {
-        Lanes* const line = own.GetColumn(n);
-        const float give = GetHeld(link)[n].give;
-        const float mobility = std::max(GetNumber(line, n) + give, give); // it is no less, but for rounding
-        SetNumber(line, n, 1);
-        for (size_t k = n + 1; k < link.count; ++k)
-        {
-            Lanes* const next = own.GetColumn(k);
-            const float share = GetNumber(next, n) / mobility;
-            SetNumber(next, n, 0);
-            for (size_t i = 0; i < own.height; ++i) next[i] -= line[i] * share;
-        }
-        for (size_t k = n + 1; k < link.count; ++k) SetNumber(line, k, 0);
-        for (size_t i = 0; i < own.height; ++i) line[i] /= std::sqrt(mobility);
+        for (size_t k = n + 1; k < column.parts.size(); ++k) SetNumber(own[n], k, 0);
+        own[n] /= std::sqrt(mobility);
     }
 }
 
@@ -492,12 +516,17 @@ void JointSolver::Hold(std::span<Link> group)
     do FindSteps<closes>(group);
     while (DropWeak(group, JointRow::LIMIT) || DropWeak(group, JointRow::DRIVE));
     for (const Link& link : group)
-        for (size_t n = 0; n < link.count && !link.IsHub(); ++n) // the joints push those
+    {
+        if (link.IsHub()) continue; // the joints push it
+        Row push{};
+        for (size_t n = 0; n < link.count; ++n)
         {
             Part& part = parts[link.first + n];
-            bodies.Push(link.bodies, part.row, GetStep(link, n));
+            Add(push, part.row, GetStep(link, n));
             part.impulse += GetStep(link, n);
         }
+        bodies.Push(link.bodies, push, 1);
+    }
 }
 
 bool JointSolver::DropWeak(std::span<Link> group, JointRow::Kind kind)
@@ -552,38 +581,30 @@ void JointSolver::FindSteps(std::span<const Link> group)
 
 void JointSolver::SolveSteps(std::span<const Link> group)
 {
-    for (const Link& link : group)
+    const std::span<const Column> those = GetColumns(group);
+    for (const Column& column : those)
     {
-        const MatrixBlock own = GetBlock(link.block, link, link);
-        const float share = link.IsHub() ? -1 : 1;
-        Lanes* const step = GetSteps(link);
-        for (size_t i = own.height; i-- > 0;) step[i] = own.MultiplyAcross(i, step) * share;
-        for (const Neighbour& later : link.later)
-        {
-            const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
-            Lanes* const next = GetSteps(links[later.link]);
-            for (size_t i = 0; i < block.height; ++i) next[i] -= block.Multiply(i, &GetNumber(step, 0));
-        }
+        Lanes& step = steps[&column - columns.data()];
+        step = MultiplyAcross(factor[column.first].numbers, step) * column.sign;
+        for (const Tile& later : GetLater(column)) steps[later.line] -= Multiply(later.numbers, step);
     }
-    for (const Link& link : group | std::views::reverse)
+    for (const Column& column : those | std::views::reverse)
     {
-        const MatrixBlock own = GetBlock(link.block, link, link);
-        const float share = link.IsHub() ? -1 : 1;
-        Lanes* const step = GetSteps(link);
-        for (const Neighbour& later : link.later)
-        {
-            const MatrixBlock block = GetBlock(later.block, link, links[later.link]);
-            for (size_t i = 0; i < own.height; ++i)
-                step[i] -= block.MultiplyAcross(i, GetSteps(links[later.link])) * share;
-        }
-        for (size_t i = 0; i < own.height; ++i) step[i] = own.Multiply(i, &GetNumber(step, 0));
+        Lanes& step = steps[&column - columns.data()];
+        for (const Tile& later : GetLater(column))
+            step -= MultiplyAcross(later.numbers, steps[later.line]) * column.sign;
+        step = Multiply(factor[column.first].numbers, step);
     }
 }
 
 void JointSolver::WarmStart()
 {
     for (const Link& link : links)
-        for (const Part& part : GetParts(link)) bodies.Push(link.bodies, part.row, part.impulse);
+    {
+        Row push{};
+        for (const Part& part : GetParts(link)) Add(push, part.row, part.impulse);
+        bodies.Push(link.bodies, push, 1);
+    }
 }
 
 std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
@@ -609,23 +630,44 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
     for (const std::span<Link> group : answer.groups)
     {
         for (const Link& link : group)
+        {
+            const auto isend = [&](int body) { return body == pair[0] || body == pair[1]; };
+            const bool feels = !link.IsHub() && std::ranges::any_of(link.bodies, isend);
             for (size_t n = 0; n < link.count; ++n)
-                GetStep(link, n) =
-                    link.IsHub() ? 0 : -bodies.GetCoupling(link.bodies, parts[link.first + n].row, pair, row);
+                GetStep(link, n) = feels ? -bodies.GetCoupling(link.bodies, parts[link.first + n].row, pair, row) : 0;
+        }
         SolveSteps(group);
         for (const Link& link : group)
+        {
+            Row push{};
             for (size_t n = 0; n < link.count; ++n)
             {
                 answer.impulses.push_back(link.IsHub() ? 0 : GetStep(link, n));
-                answer.speed +=
-                    answer.impulses.back() * bodies.GetCoupling(pair, row, link.bodies, parts[link.first + n].row);
+                Add(push, parts[link.first + n].row, answer.impulses.back());
             }
+            answer.speed += bodies.GetCoupling(pair, row, link.bodies, push);
+            for (const int side : { 0, 1 })
+                if (const SolverBodies::State& body = bodies[link.bodies[side]]; body.struck)
+                    answer.changes.push_back({ link.bodies[side],
+                                               push.way * (side == 0 ? body.lightness : -body.lightness),
+                                               push.turns[side] });
+        }
     }
     return answer;
 }
 
 void JointSolver::Push(const Answer& answer, float impulse)
 {
+    for (const auto& [body, linear, angular] : answer.changes)
+    {
+        bodies[body].linear += linear * impulse;
+        bodies[body].angular += angular * impulse;
+    }
+}
+
+void JointSolver::Bear(const Answer& answer, float impulse)
+{
+    Push(answer, -impulse);
     auto share = answer.impulses.begin();
     for (const std::span<Link> group : answer.groups)
         for (const Link& link : group)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Physics/Simulation/JointConstraints.h"
-#include "Physics/Simulation/MatrixBlock.h"
+#include "Physics/Simulation/MatrixTile.h"
 #include "Physics/Simulation/SolverBodies.h"
 
 #include <array>
@@ -30,12 +30,20 @@ public:
     /// What joints do at once when two bodies are pushed apart along a row.
     struct Answer
     {
+        struct Change
+        {
+            int body;
+            Lanes linear, angular;
+        };
+
         float speed = 0;                       // along the row, for an impulse of 1
+        std::vector<Change> changes{};         // of the speeds of what is struck
         std::vector<std::span<Link>> groups{}; // that have to do with it
         std::vector<float> impulses{};         // of all parts that they hold
     };
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
-    void Push(const Answer& answer, float impulse);
+    void Push(const Answer& answer, float impulse); ///< only what is struck, until `Bear` pushes all others, too
+    void Bear(const Answer& answer, float impulse);
     bool Correct(const SolverBodies::Pair& pair); ///< takes back all pushes where other motors and limits bear them
     void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
     void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
@@ -51,12 +59,11 @@ public:
 private:
     using Part = JointRow;
 
-    /// A joint that is solved later, and what this one does to it.
+    /// A joint that is solved later and holds one of the same bodies.
     struct Neighbour
     {
         size_t link;
         std::array<int, 2> sides{ -1, -1 }; // which of its bodies each of this one's is
-        size_t block = 0;                   // in the factor
     };
 
     /// A joint, or a hub: a body with so many of them that they know only that, and its freedoms count as unknowns. The
@@ -71,7 +78,22 @@ private:
         std::array<bool, 2> direct{ true, true }; // whether others at that body know it
         std::vector<Neighbour> later{};
         size_t first = 0, count = 0, end = 0; // of its parts; so many are solved at once
-        size_t block = 0;                     // in the factor
+        size_t column = 0;                    // the first of the factor's that are its own
+    };
+
+    /// Four columns of the factor, for as many parts of a joint. The first of its tiles is for these parts themselves,
+    /// and the others are for those of later columns.
+    struct Column
+    {
+        std::span<const Part> parts;
+        float sign;                // of a hub's it is -1
+        size_t first = 0, end = 0; // of its tiles
+    };
+
+    struct Tile
+    {
+        MatrixTile numbers;
+        size_t line; // the column with the same parts
     };
 
     std::array<float, 2> FindStrongest() const;
@@ -89,11 +111,12 @@ private:
     void Sort(Link& link); ///< the held parts first
     void Stiffen();
     void Measure(Link& link);
-    void Couple(const Link& link);
-    void Couple(const Link& link, const Link& other, size_t place, const std::array<int, 2>& sides);
     void Factor(std::span<Link> group);
-    void Factor(const Link& link);
-    void Invert(const Link& link);
+    void Couple(const Link& link);
+    MatrixTile Couple(const Link& link, size_t first, const Link& other, size_t otherfirst,
+                      const std::array<int, 2>& sides) const;
+    void Factor(const Column& column);
+    void Invert(const Column& column);
     template<bool closes>
     float GetWantedSpeed(const Part& part) const;
     template<bool closes>
@@ -105,12 +128,9 @@ private:
     void SolveSteps(std::span<const Link> group);
     bool DropWeak(std::span<Link> group, JointRow::Kind kind); ///< motors or limits; whether there are any
 
-    MatrixBlock GetBlock(size_t place, const Link& link, const Link& other)
-    {
-        return { factor.data() + place, CountLanes(link.count), CountLanes(other.count) };
-    }
-    Lanes* GetSteps(const Link& link) { return steps.data() + link.first; }
-    float& GetStep(const Link& link, size_t n) { return GetNumber(GetSteps(link), n); }
+    std::span<const Column> GetColumns(std::span<const Link> group) const;
+    std::span<Tile> GetLater(const Column& column);
+    float& GetStep(const Link& link, size_t n) { return reinterpret_cast<float*>(&steps[link.column])[n]; }
     std::span<Part> GetParts(const Link& link) { return { parts.data() + link.first, link.end - link.first }; }
     std::span<Part> GetHeld(const Link& link) { return GetParts(link).first(link.count); }
     std::span<Part> GetOthers(const Link& link) { return GetParts(link).subspan(link.count); }
@@ -120,12 +140,13 @@ private:
     std::vector<size_t> groups; // of links that are solved at once: where each ends
     std::vector<size_t> homes;  // the group of each body
     std::vector<Part> parts;
-    std::vector<Lanes> factor; // blocks with a column for each part of a joint, and a line for each of a later one
-    std::vector<Lanes> steps;  // of the impulses, those of each joint from the place of its first part on
-    float length = 0;          // of a substep
-    bool starts = false;       // with the first substep
-    bool isnet = false;        // whose joints cannot all be solved at once
-    bool led = false;          // somebody walks away with an end, or a script does
+    std::vector<Column> columns;
+    std::vector<Tile> factor;
+    std::vector<Lanes> steps; // of the impulses, for each column
+    float length = 0;         // of a substep
+    bool starts = false;      // with the first substep
+    bool isnet = false;       // whose joints cannot all be solved at once
+    bool led = false;         // somebody walks away with an end, or a script does
 };
 
 }

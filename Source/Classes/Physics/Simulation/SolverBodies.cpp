@@ -74,7 +74,9 @@ int SolverBodies::Find(const btCollisionObject* object)
     const int heaviest = moments.maxAxis(), lightest = moments.minAxis();
     if (moments[lightest] <= 0 || moments[heaviest] <= 1.01f * moments[lightest]) return body.state;
     Spinner& spinner = spinners.emplace_back(body.state);
-    const int order[] = { lightest, 3 - lightest - heaviest, heaviest };
+    const int middle = 3 - lightest - heaviest;
+    int order[] = { lightest, middle, heaviest };
+    if (moments[middle] - moments[lightest] > moments[heaviest] - moments[middle]) std::swap(order[0], order[2]);
     for (int n = 0; n < 3; ++n)
     {
         spinner.axes[n] = ToLanes(body.getWorldTransform().getBasis().getColumn(order[n]));
@@ -133,6 +135,7 @@ void SolverBodies::TurnFreely(const Spinner& spinner)
     }
     const auto turn = [&](int n, float share)
     {
+        if (spinner.moments[n] == middle) return; // as round things have it
         const Lanes axis = Turn(state.rotation, spinner.axes[n]);
         const float rest = Sum(axis * momentum) * (1 / spinner.moments[n] - 1 / middle);
         state.rotation = TurnOn(state.rotation, axis * (rest * share * length));

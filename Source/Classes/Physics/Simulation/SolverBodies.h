@@ -76,6 +76,7 @@ public:
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
         bool shown = false;               // to Bullet, in each substep
         bool spins = false;               // so that its inertia is another in each
+        bool struck = false;              // by a blow that is being solved
 
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
@@ -153,9 +154,9 @@ private:
     struct Spinner
     {
         int state;
-        std::array<Lanes, 3> axes{}; // at the start of the step, with the lightest moment first
-        std::array<float, 3> moments{};
-        Lanes pace{}; // at which it turned in a substep, also to close gaps
+        std::array<Lanes, 3> axes{};    // at the start of the step
+        std::array<float, 3> moments{}; // the middle one is the second, and the farthest from it the last
+        Lanes pace{};                   // at which it turned in a substep, also to close gaps
     };
 
     void TurnFreely(const Spinner& spinner);
