@@ -100,7 +100,9 @@ TEST(Energy, AGyroscopeOnItsStandComesBackToItsHeight)
 
 TEST(Energy, HandsThatAreHeldInsideABarGainNone)
 {
-    for (const float speed : { 14, 15, 16, 20 })
+    using Case = std::pair<float, bool>; // the speed, and whether the bar holds the hands, or the world
+    for (const auto& [speed, bound] :
+         { Case(1.5f, true), { 1.75f, true }, { 14, false }, { 15, false }, { 16, false }, { 20, false } })
     {
         Simulation gym;
         std::vector<std::shared_ptr<Joint>> joints;
@@ -116,14 +118,22 @@ TEST(Energy, HandsThatAreHeldInsideABarGainNone)
             const auto hand = gym.Add(CreateBoxCollider(0.3f, 0.09f, 0.09f), 2, { side * 0.74f, 0, 0 });
             join(side * 0.26f, 40, chest, arm);
             join(side * 0.58f, 10, arm, hand);
-            join(side * 0.88f, 40, nullptr, hand);
+        }
+        if (bound)
+        {
+            gym.world->SetGravity(0, -20, 0);
+            const auto hips = gym.Add(CreateBoxCollider(0.4f, 0.25f, 0.22f), 12, { 0, -0.55f, 0 });
+            joints.push_back(CreateBallAndSocketJoint({ 0, -0.41f, 0 }, chest, hips));
+            joints.back()->SetLimits(25, 15);
         }
         for (const auto& body : gym.bodies)
         {
             body->SetVelocity(0, 0, speed);
             body->SetElasticity(0.4f);
         }
-        gym.Add(CreateBoxCollider(4, 0.05f, 0.05f), 0, {});
+        const auto bar = gym.Add(CreateBoxCollider(4, 0.05f, 0.05f), 0, {});
+        join(-0.88f, 40, bound ? bar : nullptr, gym.bodies[2]);
+        join(0.88f, 40, bound ? bar : nullptr, gym.bodies[4]);
         float fastest = 0;
         const auto measure = [&]
         {

@@ -358,6 +358,31 @@ TEST_F(Joints, AHeavyBallCirclesOnLightLinks)
     EXPECT_NEAR(last->GetPosition().Length(), 1.1f, 0.02f);
 }
 
+TEST_F(Joints, ArmsThatAreTornApartComeTogetherAgain)
+{
+    std::mt19937 random(1);
+    const auto choose = [&](float most) { return std::uniform_real_distribution(-most, most)(random); };
+    std::vector<std::shared_ptr<Joint>> joints;
+    std::vector<std::pair<Body, Body>> pairs;
+    for (int arm = 0; arm < 10; ++arm)
+    {
+        Body last;
+        for (int n = 0; n < 4; ++n)
+        {
+            const Vec3 place(n * 1.1f, 0, arm * 3);
+            const Body link = Add(CreateBoxCollider(1, 0.3f, 0.3f), std::pow(10.f, 1 + choose(1.5f)), place);
+            link->SetCollisionType(COLLISION_DEBRIS);
+            link->SetVelocity(choose(10000), choose(10000), choose(10000));
+            joints.push_back(CreateHingeJoint(place - RIGHT * 0.55f, { 0, 0, 1 }, last, link));
+            if (last) pairs.emplace_back(last, link);
+            last = link;
+        }
+    }
+    Pass(6);
+    for (const auto& [first, second] : pairs)
+        EXPECT_LT(first->GetPosition().DistanceToPoint(second->GetPosition()), 1.2f);
+}
+
 TEST_F(Joints, SpringsAndFrictionHoldTheirLoads)
 {
     const auto hang = [&](float x) { return CreateSliderJoint({ x, 0, 0 }, UP, nullptr, AddCube(2, { x, 0, 0 })); };

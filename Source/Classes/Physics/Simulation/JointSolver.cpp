@@ -22,7 +22,7 @@ constexpr float FASTEST_CLOSING = 4;
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 1.6e-4f;
-constexpr float SLIGHT_STRAIN = 0.5f;
+constexpr float SLIGHT_STRAIN = 0.25f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
 constexpr float SLOWEST_BLOW = 0.5f;
