@@ -123,9 +123,9 @@ TEST_F(Joints, ALightLiftStopsWhatFallsOnIt)
         joints.push_back(CreateSliderJoint(place, UP, nullptr, plate));
         joints[n]->SetMaxForce(1e6f);
         joints[n]->SetPose(0);
-        crates.push_back(AddCube(100, place + Vec3(n * 0.2f, 3.65f, 0)));
+        crates.push_back(AddCube(100, place + Vec3(n * 0.2f, 3.65f + n * 6, 0)));
     }
-    Pass(2.5f);
+    Pass(4);
     for (const Body& crate : crates) EXPECT_NEAR(crate->GetPosition().y, 2.65f, 0.05f) << crate->GetPosition().x;
 }
 

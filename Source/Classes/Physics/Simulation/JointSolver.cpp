@@ -22,7 +22,7 @@ constexpr float FASTEST_CLOSING = 4;
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 1.6e-4f;
-constexpr float SLIGHT_STRAIN = 0.25f;
+constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
 constexpr float SLOWEST_BLOW = 0.5f;
@@ -688,10 +688,9 @@ bool JointSolver::Correct(const SolverBodies::Pair& pair)
 /// Where a blow takes more than a motor's strength, pulls at a limit, or leads to another one.
 bool JointSolver::Correct(std::span<const std::span<Link>> those)
 {
-    const float time = BLOW_TIME / length;
     const auto change = [&](const Link& link, Part& part)
     {
-        const float impulse = part.impulse + part.blow;
+        const float impulse = part.impulse + part.blow, time = BLOW_TIME / length * part.firmness;
         if (part.held ? impulse >= part.lower * time && impulse <= part.upper * time
                       : part.gaveway || !IsReached(link, part))
             return false;
@@ -743,8 +742,7 @@ void JointSolver::Settle(std::span<Link> group)
 {
     FindSteps<false, true>(group);
     for (const Link& link : group)
-        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
-            Push(link, parts[link.first + n], GetStep(link, n));
+        for (size_t n = 0; n < link.count && !link.IsHub(); ++n) Push(link, parts[link.first + n], GetStep(link, n));
 }
 
 /// Whether it is a limit that is reached hard.
