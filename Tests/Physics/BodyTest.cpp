@@ -1663,13 +1663,16 @@ TEST(Bodies, WhatIsThrownFlatSlidesOnWithoutAHop)
             const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(0.8f, 0.4f, 0.8f),
                                                             CreateCylinderCollider(0.4f, 0.4f) };
             for (int n = 0; n < 4; ++n)
-                simulation.Add(colliders[n / 2], 10, { n * 2.f, height, -20 }, { 0, n % 2 * 30.f, 0 })
-                    ->SetVelocity(0, 0, 10);
+                simulation.Add(colliders[n / 2], 10, { n * 2.f, height, -20 }, { 0, n % 2 * 30.f, 0 });
+            for (int n = 0; n < 2; ++n) simulation.Add(colliders[0], 10, { 8, height, -20 + n * 0.9f });
+            const auto sled =
+                CreateBallAndSocketJoint({ 8, height, -19.55f }, simulation.bodies[5], simulation.bodies[6]);
+            for (int n = 1; n <= 6; ++n) simulation.bodies[n]->SetVelocity(0, 0, 10);
             simulation.Pass(std::sqrt(2 * height / GRAVITY) + 0.1f);
             float highest = 0;
             const auto look = [&]
             {
-                for (int n = 0; n < 4; ++n) highest = std::max(highest, simulation.bodies[n + 1]->GetPosition().y);
+                for (int n = 1; n <= 6; ++n) highest = std::max(highest, simulation.bodies[n]->GetPosition().y);
             };
             simulation.Pass(1, look);
             EXPECT_LT(highest, 0.25f) << height << " at " << frequency;

@@ -3,6 +3,7 @@
 #include "Physics/Simulation/SoftSolver.h"
 
 #include <algorithm>
+#include <climits>
 #include <functional>
 #include <ranges>
 #include <set>
@@ -89,6 +90,11 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         for (const Link& link : GetGroup(n))
             for (const int body : link.bodies)
                 if (bodies[body].lightness > 0) homes[body] = n; // the first, where it has several
+    std::vector<int> things(groups.size(), INT_MAX);             // each goes by its first body
+    for (size_t body = 0; body < homes.size(); ++body)
+        if (homes[body] < groups.size()) things[homes[body]] = std::min(things[homes[body]], bodies[body].thing);
+    for (size_t body = 0; body < homes.size(); ++body)
+        if (homes[body] < groups.size()) bodies[body].thing = things[homes[body]];
 }
 
 /// The force and the torque that a motor needs at the most, to start or stop all that there is in the island. With more

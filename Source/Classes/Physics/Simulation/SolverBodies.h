@@ -72,6 +72,7 @@ public:
         std::array<Lanes, 3> inertia; // inverted
         float lightness;
         bool moves;
+        int thing;                        // what joints hold together is one, and so is all that no blow moves
         float load = 0;                   // impulses that it bears, as a speed
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
         bool shown = false;               // to Bullet, in each substep
@@ -85,9 +86,9 @@ public:
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
-    void TurnFreely();                                 ///< what keeps its momentum while its axes turn
-    void Show();                                       ///< puts those that are to be shown where they are now
-    void Stiffen();                                    ///< as if moments of inertia were larger by the strain
+    void TurnFreely(); ///< what keeps its momentum while its axes turn
+    void Show();       ///< puts those that are to be shown where they are now
+    void Stiffen();    ///< as if moments of inertia were larger by the strain
     bool Rest() const;
     void Finish(); ///< hands over where each has gone
 
