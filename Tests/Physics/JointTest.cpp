@@ -270,38 +270,6 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
     }
 }
 
-TEST_F(Joints, AStrongPressStopsAtALightCrate)
-{
-    AddFloor();
-    const Body crate = Add(CreateBoxCollider(Vec3(0.8f)), 0.5f, { 0, 0.4f, 0 });
-    const Body plate = Add(CreateBoxCollider(1.5f, 0.3f, 1.5f), 50, { 0, 2, 0 });
-    const auto slider = CreateSliderJoint(plate->GetPosition(), -UP, nullptr, plate);
-    slider->SetLimits(0, 5);
-    slider->SetMaxForce(1e6f);
-    slider->SetMotorSpeed(0.6f);
-    slider->SetPose(5);
-    Pass(6);
-    EXPECT_GT(plate->GetPosition().y, 0.85f);
-    EXPECT_TRUE(Near(crate->GetPosition(), { 0, 0.4f, 0 }, 0.1f));
-}
-
-TEST_F(Joints, AStrongPlateThrowsACrateNoFasterThanItGoes)
-{
-    const Body plate = Add(CreateBoxCollider(1, 0.2f, 1), 5, {});
-    const Body crate = Add(CreateBoxCollider(Vec3(0.5f)), 50, UP * 0.36f);
-    const auto slider = CreateSliderJoint({}, UP, nullptr, plate);
-    slider->SetLimits(0, 0.3f);
-    slider->SetMaxForce(1e6f);
-    slider->SetMotorSpeed(5);
-    slider->SetPose(0);
-    Pass(0.5f);
-    slider->SetPose(0.3f);
-    float fastest = 0;
-    Pass(0.5f, [&] { fastest = std::max(fastest, crate->GetVelocity().y); });
-    EXPECT_GT(fastest, 4);
-    EXPECT_LT(fastest, 8);
-}
-
 TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
 {
     std::vector<std::shared_ptr<Joint>> arm;

@@ -16,8 +16,9 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr size_t MOST_NEIGHBOURS = 5; // that are solved at once. The rest of a net comes after them
-constexpr float CLOSING_RATE = 35;    // of a gap, in a second
+constexpr size_t MOST_NEIGHBOURS = 5;         // that are solved at once. The rest of a net comes after them
+constexpr size_t MOST_JOINTS_OF_A_THING = 16; // whose blows are one: that costs the more the larger it is
+constexpr float CLOSING_RATE = 35;            // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
@@ -53,14 +54,12 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     groups.clear();
     starts = true;
     led = false;
-    const std::array<float, 2> strongest = FindStrongest();
     std::vector<std::pair<SolverBodies::Pair, RowConstraint*>> sorted; // those between the same two together
     for (btTypedConstraint* constraint : constraints)
     {
         const auto [a, b] =
             std::minmax({ bodies.Find(&constraint->getRigidBodyA()), bodies.Find(&constraint->getRigidBodyB()) });
         RowConstraint& own = static_cast<RowConstraint&>(*constraint);
-        own.strongest = strongest;
         if (bodies[a].lightness + bodies[b].lightness > 0 && own.Acts()) sorted.push_back({ { a, b }, &own });
     }
     std::ranges::stable_sort(sorted, {}, [](const auto& entry) { return entry.first; });
@@ -90,30 +89,14 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         for (const Link& link : GetGroup(n))
             for (const int body : link.bodies)
                 if (bodies[body].lightness > 0) homes[body] = n; // the first, where it has several
-    std::vector<int> things(groups.size(), INT_MAX);             // each goes by its first body
-    for (size_t body = 0; body < homes.size(); ++body)
-        if (homes[body] < groups.size()) things[homes[body]] = std::min(things[homes[body]], bodies[body].thing);
-    for (size_t body = 0; body < homes.size(); ++body)
-        if (homes[body] < groups.size()) bodies[body].thing = things[homes[body]];
-}
 
-/// The force and the torque that a motor needs at the most, to start or stop all that there is in the island. With more
-/// it would press light things through others, and throw heavy ones.
-std::array<float, 2> JointSolver::FindStrongest() const
-{
-    constexpr float FASTEST_START = 500; // an acceleration
-    float mass = 0;
-    btVector3 lower(INFINITY, INFINITY, INFINITY), upper = -lower;
-    for (size_t n = 0; n < bodies.size(); ++n)
-    {
-        if (bodies[n].lightness == 0) continue;
-        const btBroadphaseProxy& proxy = *bodies[n].body->getBroadphaseHandle();
-        mass += 1 / bodies[n].lightness;
-        lower.setMin(proxy.m_aabbMin);
-        upper.setMax(proxy.m_aabbMax);
-    }
-    const float force = FASTEST_START * mass;
-    return { force, force * float((upper - lower).length()) };
+    std::vector<int> things(groups.size(), INT_MAX); // each goes by its first body
+    const auto isthing = [&](size_t body)
+    { return homes[body] < groups.size() && GetGroup(homes[body]).size() <= MOST_JOINTS_OF_A_THING; };
+    for (size_t body = 0; body < homes.size(); ++body)
+        if (isthing(body)) things[homes[body]] = std::min(things[homes[body]], bodies[body].thing);
+    for (size_t body = 0; body < homes.size(); ++body)
+        if (isthing(body)) bodies[body].thing = things[homes[body]];
 }
 
 /// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
@@ -694,9 +677,10 @@ bool JointSolver::Correct(const SolverBodies::Pair& pair)
 /// Where a blow takes more than a motor's strength, pulls at a limit, or leads to another one.
 bool JointSolver::Correct(std::span<const std::span<Link>> those)
 {
+    const float time = BLOW_TIME / length;
     const auto change = [&](const Link& link, Part& part)
     {
-        const float impulse = part.impulse + part.blow, time = BLOW_TIME / length * part.firmness;
+        const float impulse = part.impulse + part.blow;
         if (part.held ? impulse >= part.lower * time && impulse <= part.upper * time
                       : part.gaveway || !IsReached(link, part))
             return false;

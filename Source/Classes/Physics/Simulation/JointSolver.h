@@ -96,7 +96,6 @@ private:
         size_t line; // the column with the same parts
     };
 
-    std::array<float, 2> FindStrongest() const;
     std::vector<Link> AddGroup(std::vector<Link> left);
     void Split(size_t first);
     std::span<Link> GetGroup(size_t n);
