@@ -17,7 +17,7 @@ namespace
 {
 
 constexpr size_t MOST_NEIGHBOURS = 5;         // that are solved at once. The rest of a net comes after them
-constexpr size_t MOST_JOINTS_OF_A_THING = 16; // whose blows are one: that costs the more the larger it is
+constexpr size_t MOST_JOINTS_OF_A_THING = 32; // whose blows are one: that costs the more the larger it is
 constexpr float CLOSING_RATE = 35;            // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
