@@ -688,13 +688,14 @@ TEST(Sockets, LetALatticeOfCratesComeToRest)
     EXPECT_TRUE(simulation.FallsAsleep());
 }
 
-/// Its joints would throw up what is much heavier than a knot, again and again.
+/// Its joints would throw up what is much heavier than a knot, again and again, and its free edges ring for ever.
 TEST(Sockets, LetALoadedHammockComeToRest)
 {
     constexpr int LENGTH = 16;
-    for (const float load : { 100, 500 })
+    for (const float load : { 100, 300, 500, 1000 })
     {
         Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
         std::vector<std::shared_ptr<Joint>> joints;
         const std::vector<Simulation::Body>& knots = simulation.bodies;
         for (int n = 0; n < 8 * LENGTH; ++n)
@@ -712,7 +713,7 @@ TEST(Sockets, LetALoadedHammockComeToRest)
             if (column > 0) tie(n - 1);
         }
         simulation.Add(CreateBoxCollider(1.5f, 0.4f, 0.8f), load, { 1.75f, 1, 3.75f })->SetDamping(0.1f, 0.1f);
-        EXPECT_TRUE(simulation.FallsAsleep(15)) << load;
+        EXPECT_TRUE(simulation.FallsAsleep(10)) << load;
         EXPECT_GT(knots.back()->GetPosition().y, 0);
     }
 }

@@ -21,6 +21,9 @@ constexpr size_t MOST_JOINTS_OF_A_THING = 32; // whose blows are one: that costs
 constexpr float CLOSING_RATE = 35;            // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
+// The joints of a net follow a load late. With all of what they last bore, that would keep it ringing.
+constexpr float KEPT_SHARE = 0.98f;
+
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 1.6e-4f;
@@ -282,6 +285,7 @@ void JointSolver::Loosen(const Link& link, std::span<Part> joint)
 /// come, so they get no energy from it.
 void JointSolver::FindParts(Link& link)
 {
+    const float kept = isnet ? KEPT_SHARE * length : length;
     link.first = parts.size();
     if (link.IsHub())
         for (int n = 0; n < 6; ++n) // its freedoms
@@ -305,7 +309,7 @@ void JointSolver::FindParts(Link& link)
         if (led && !link.stiffness) Loosen(link, joint);
         for (Part& part : joint)
         {
-            part.impulse = std::min(std::max(*part.force * length, part.lower), part.upper);
+            part.impulse = std::min(std::max(*part.force * kept, part.lower), part.upper);
             if (part.kind != JointRow::HOLD) continue;
             const float last = Sum(part.axis * *part.speeds), now = bodies.GetSpeed(link.bodies, part.row);
             const float back = starts ? last : (last - now) / 2;
