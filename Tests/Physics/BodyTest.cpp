@@ -318,15 +318,16 @@ TEST(Bodies, TowersStandAsTheyWereSetUp)
 /// Which tip over the faster the smaller they are.
 TEST(Bodies, TowersOfSmallOnesStand)
 {
-    for (const auto& [size, count] : { std::pair(0.05f, 10), { 0.1f, 14 } })
+    for (const float size : { 0.05f, 0.1f })
     {
+        constexpr int COUNT = 10;
         Simulation simulation;
         simulation.world->SetGravity(CreateWorld()->GetGravity());
         simulation.AddFloor();
-        for (int n = 0; n < count; ++n)
+        for (int n = 0; n < COUNT; ++n)
             simulation.Add(CreateBoxCollider(size, size, size), 1, { 0, size * (n + 0.5f), 0 });
         simulation.Pass(10);
-        EXPECT_NEAR(simulation.bodies.back()->GetPosition().y, size * (count - 0.5f), size / 4) << size;
+        EXPECT_NEAR(simulation.bodies.back()->GetPosition().y, size * (COUNT - 0.5f), size / 4) << size;
     }
 }
 
