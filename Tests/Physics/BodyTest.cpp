@@ -1624,7 +1624,7 @@ TEST(Bodies, HiddenOnesAreKeptInOnePlaceAtNoCost)
         const Body falling = simulation.AddCube(1, { 0, 50, 0 });
         simulation.Pass(0.1f);
         const std::clock_t start = std::clock();
-        simulation.Pass(1);
+        simulation.Pass(10);
         const std::clock_t spent = std::clock() - start;
         EXPECT_LT(spent, limit) << hiddenfirst;
         limit = std::min(limit, 10 * spent); // the same is usual; 50 times as much, if each pair were looked at
