@@ -163,7 +163,8 @@ void SoftSolver::Solve(const Island& island, float seconds)
 }
 
 /// Bullet's order of an island's contacts hangs on all others in the world, so a lone crate would take another way
-/// for each thing that lies somewhere else. Those between the same two things follow each other.
+/// for each thing that lies somewhere else. Those between the same two things follow each other, and those of the
+/// ground come first: so heaps rest sooner.
 void SoftSolver::SortManifolds(std::span<btPersistentManifold*> manifolds)
 {
     using Order = std::tuple<Pair, int, int, int>;
