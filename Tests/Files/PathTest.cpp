@@ -171,6 +171,20 @@ TEST_F(PathTest, ListingsFollowTheirFolder)
     EXPECT_EQ(FileType(u"data/two.txt"), 0);
 }
 
+TEST_F(PathTest, AFolderMayTakeThePlaceOfAnotherOfTheSameAge)
+{
+    const auto time = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    for (const std::string name : { "One", "Two" })
+    {
+        Put(name + "/" + name + ".txt", "");
+        fs::last_write_time(name, time);
+        fs::remove("Now");
+        fs::create_directory_symlink(name, "Now");
+        EXPECT_EQ(FileType(u"now/one.txt"), name == "One");
+        EXPECT_EQ(FileType(u"now/two.txt"), name == "Two");
+    }
+}
+
 TEST_F(PathTest, NamesThatAreNoUtf8AreFoundAsListed)
 {
     Put("caf\xE9.txt", "latin");
@@ -210,6 +224,10 @@ TEST_F(PathTest, FilesAreFoundByNameAlone)
 
     fs::rename("Materials/Ground/Sand.mat", "Materials/Sand.mat");
     EXPECT_EQ(FindFile(u"Sand.mat"), CurrentDir() + u"/Materials/Sand.mat");
+
+    EXPECT_EQ(FindFile(u"Grass.mat"), u"");
+    EXPECT_TRUE(CreateFile(u"Other/Grass.mat"));
+    EXPECT_EQ(FindFile(u"Grass.mat"), CurrentDir() + u"/Other/Grass.mat");
 }
 
 TEST_F(PathTest, RenamingNeverOverwrites)

@@ -230,6 +230,18 @@ TEST_F(WatcherTest, EveryKindOfChangeIsTold)
     EXPECT_FALSE(CreateFileSystemWatcher(u"missing"));
 }
 
+TEST_F(WatcherTest, AFolderThatTakesThePlaceOfAnEmptyOneIsFollowed)
+{
+    fs::create_directory("empty");
+    Put("full/one", "");
+    FlushEvents();
+    const auto watcher = CreateFileSystemWatcher(u".");
+    fs::rename("full", "empty");
+    EXPECT_EQ(Collect(3), (std::vector<std::string>{ "delete full", "change empty", "create empty/one" }));
+    fs::remove("empty/one");
+    EXPECT_EQ(Collect(1), std::vector<std::string>{ "delete empty/one" });
+}
+
 TEST_F(WatcherTest, ListenersRunOnTheMainThread)
 {
     FlushEvents();

@@ -109,7 +109,8 @@ public:
         {
             const std::string found = Pick(index.files, name, folded);
             if (!found.empty() && Platform::GetFileInfo(found).kind == FileKind::FILE) return found;
-            const bool trusted = found.empty() && Clock::now() - index.time < std::chrono::seconds(1);
+            const bool trusted = found.empty() && index.newnames == Core::CountNewNames() &&
+                                 Clock::now() - index.time < std::chrono::seconds(1);
             if (fresh || trusted) return std::string();
             Read(folder, index);
         }
@@ -122,6 +123,7 @@ private:
     struct Index
     {
         Clock::time_point time = Clock::now() - std::chrono::hours(1);
+        uint64_t newnames = 0; // that the engine had made by then
         Files files;
     };
 
@@ -141,6 +143,7 @@ private:
     static void Read(const std::string& folder, Index& index)
     {
         index.files.clear();
+        index.newnames = Core::CountNewNames();
         std::error_code error;
         fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
         for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))

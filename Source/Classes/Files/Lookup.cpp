@@ -8,6 +8,7 @@
 #include "Platform/Desktop.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -39,7 +40,8 @@ public:
 
         const std::lock_guard guard(mutex);
         Listing& listing = listings[folder];
-        if (listing.time != info.time && Clock::now() >= listing.trusted) Read(folder, info.time, listing);
+        if (!info.IsSameFile(listing.folder) || (listing.folder.time != info.time && Clock::now() >= listing.trusted))
+            Read(folder, info, listing);
         for (auto entry = listing.names.lower_bound({ key, "" }); entry != listing.names.end(); ++entry)
         {
             if (entry->first != key) break;
@@ -54,14 +56,17 @@ public:
         const std::lock_guard guard(mutex);
         const auto listing = listings.find(folder);
         if (listing != listings.end()) listing->second.names.emplace(FoldName(name), name);
+        ++notes;
     }
+
+    uint64_t CountNotes() const { return notes; }
 
 private:
     using Clock = std::chrono::steady_clock;
 
     struct Listing
     {
-        int64_t time = -1; // of the folder when it was listed; -1 when later changes may leave it the same
+        FileInfo folder; // when it was listed; with the time -1 when later changes may leave that the same
         Clock::time_point trusted;
         std::set<std::pair<std::string, std::string>> names; // behind their folded form
     };
@@ -75,9 +80,10 @@ private:
         return now - time > step;
     }
 
-    static void Read(const std::string& folder, int64_t time, Listing& listing)
+    static void Read(const std::string& folder, const FileInfo& info, Listing& listing)
     {
-        listing.time = IsSettled(time) ? time : -1;
+        listing.folder = info;
+        if (!IsSettled(info.time)) listing.folder.time = -1;
         listing.names.clear();
         for (const std::string& name : Platform::ListFolder(folder)) listing.names.emplace(FoldName(name), name);
         // A large folder that is being filled would be listed for every file. A microsecond for each name is longer
@@ -87,6 +93,7 @@ private:
 
     std::mutex mutex;
     std::unordered_map<std::string, Listing> listings;
+    std::atomic<uint64_t> notes = 0;
 };
 
 FolderIndex& GetFolderIndex()
@@ -198,6 +205,11 @@ std::string GetPathToWrite(const WString& path)
 void NoteSpelling(const std::string& path)
 {
     GetFolderIndex().Note(ExtractDir(path), StripDir(path));
+}
+
+uint64_t CountNewNames()
+{
+    return GetFolderIndex().CountNotes();
 }
 
 FoundFile OpenForReading(const WString& path, int flags)

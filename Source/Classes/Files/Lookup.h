@@ -16,6 +16,7 @@ std::string GetPathToWrite(const WString& path); ///< the same for a file that i
 
 /// Tells of a file or folder that was made under exactly this path, other than through `GetPathToWrite`.
 void NoteSpelling(const std::string& path);
+uint64_t CountNewNames(); ///< of all files and folders that the engine has made
 
 /// The same for all names that differ only in the case of A to Z. Names that are no UTF-8 read as they do in a WString.
 std::string FoldName(const std::string& name);

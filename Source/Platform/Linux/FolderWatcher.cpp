@@ -133,7 +133,10 @@ private:
             if (names.insert(name).second)
                 Enter(path, true);
             else if (event.mask & IN_MOVED_TO)
+            {
                 Report(FolderChange::CHANGED, path);
+                if (subfolders && IsRealFolder(path)) Watch(path, true); // another one, in place of an empty one
+            }
         }
         else
             Report(FolderChange::CHANGED, path);
