@@ -741,6 +741,33 @@ TEST(Seams, ACarDrivesOverLooseBoards)
         }
 }
 
+TEST(Seams, HeavyOnesRollOverLooseTilesAsOverOnePiece)
+{
+    const std::pair<const char*, std::shared_ptr<Collider>> things[] = {
+        { "ball", CreateSphereCollider(0.3f) }, { "barrel", CreateCylinderCollider(0.3f, 0.9f, {}, { 0, 0, 90 }) }
+    };
+    for (const auto& [name, thing] : things)
+        for (const int rate : { 30, 60 })
+            for (const float speed : { 1.f, 3.f, 8.f })
+            {
+                Ground ground({}, rate);
+                ground.Lay(BOX, { 9, 1, 40 }, { 0, -0.05f, 10 });
+                ground.Lay(BOX, { 2, 0.05f, 40 }, { 3, 0, 10 });
+                for (int n = -2; n < 50; ++n) ground.Place(CreateBoxCollider(2, 0.05f, 0.3f), 30, { 0, -0.025f, n * 0.3f });
+                const Simulation::Body rolling[] = { ground.Place(thing, 100, { 0, 0.3f, 0 }),
+                                                     ground.Place(thing, 100, { 3, 0.3f, 0 }) };
+                ground.Pass(0.5f);
+                for (const auto& body : rolling)
+                {
+                    body->SetVelocity(0, 0, speed);
+                    body->SetAngularVelocity(speed / 0.3f, 0, 0);
+                }
+                ground.Pass(1.5f);
+                EXPECT_NEAR(rolling[0]->GetVelocity().z, rolling[1]->GetVelocity().z, speed / 20)
+                    << name << " from " << speed << " at " << rate;
+            }
+}
+
 TEST(Seams, WhatSlidesCrossesTheGapsBetweenBoards)
 {
     const std::pair<std::shared_ptr<Collider>, float> things[] = {

@@ -71,13 +71,20 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
 }
 
 /// What rides on something that turns goes round with it, and not straight on during each step, or it would slip
-/// outward little by little. So the speed below it is that of the point where it is in the middle of the step.
+/// outward little by little. So the speed below it is that of the point where it is in the middle of the step. That goes
+/// along the surface only, and not where this rises: else balls would not bounce, and a heavy wheel would strike each
+/// board that tips below it.
 void LeadRound(btManifoldPoint& contact, const btRigidBody& first, const btRigidBody& second, float seconds)
 {
-    const btVector3 way = (first.getLinearVelocity() - second.getLinearVelocity()) * (seconds / 2);
-    if (second.getInvMass() < first.getInvMass())
+    if (first.getInvMass() == second.getInvMass()) return;
+    const bool bysecond = second.getInvMass() < first.getInvMass();
+    const btVector3 &spin = (bysecond ? second : first).getAngularVelocity(), &normal = contact.m_normalWorldOnB;
+    const btVector3 rise = normal.cross(spin);
+    btVector3 way = (first.getLinearVelocity() - second.getLinearVelocity()) * (seconds / 2);
+    way -= normal * way.dot(normal) + rise * (way.dot(rise) / (spin.length2() + SIMD_EPSILON));
+    if (bysecond)
         contact.m_positionWorldOnB += way;
-    else if (first.getInvMass() < second.getInvMass())
+    else
         contact.m_positionWorldOnA -= way;
 }
 
