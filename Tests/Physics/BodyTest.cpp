@@ -1502,6 +1502,26 @@ TEST(Bodies, OnlySweptOnesStopAtAThinThingThatCanMove)
     EXPECT_LT(simulation.bodies[2]->GetPosition().x, 5);
 }
 
+TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
+{
+    constexpr float MASS = 0.02f, OTHER_MASS = 0.4f;
+    for (const auto& collider : { CreateBoxCollider(0.02f, 0.25f, 0.25f), CreateSphereCollider(0.1f) })
+        for (const float speed : { 60, 400 })
+            for (int start = 0; start < 10; ++start)
+            {
+                Simulation range;
+                range.world->SetGravity(0, 0, 0);
+                range.Add(CreateBoxCollider(0.2f, 9, 9), 0, { 9.3f, 0, 0 });
+                const Body target = range.Add(collider, OTHER_MASS, { 9, 0, 0 });
+                const Body bullet = range.Add(CreateSphereCollider(0.03f), MASS, { start * 0.1f * speed / 60, 0, 0 });
+                bullet->SetSweptCollision(true);
+                bullet->SetVelocity(speed, 0, 0);
+                float fastest = 0;
+                range.Pass(0.3f, [&] { fastest = std::max(fastest, target->GetVelocity().x); });
+                EXPECT_NEAR(fastest / speed, MASS / (MASS + OTHER_MASS), 0.002f) << speed << ", start " << start;
+            }
+}
+
 TEST(Bodies, SweptOnesHandOnTheirSpeed)
 {
     for (const int rate : { 30, 60, 240 })
@@ -1519,6 +1539,26 @@ TEST(Bodies, SweptOnesHandOnTheirSpeed)
         float sum = 0;
         for (const Body& ball : simulation.bodies) sum += ball->GetVelocity().x;
         EXPECT_NEAR(sum, 7, 0.1f) << rate;
+    }
+}
+
+TEST(Bodies, BallsBounceOffACrateWhereverTheStepsFall)
+{
+    for (const float speed : { 2, 5, 8 })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(0, 0, 0);
+        simulation.Add(CreateBoxCollider(100, 1, 3), 1e6f, { 0, -0.5f, 0 });
+        for (int start = 0; start < 20; ++start)
+        {
+            const Body ball =
+                simulation.Add(CreateSphereCollider(0.5f), 1, { start * 2.f - 20, 1 + start * 0.05f * speed / 60, 0 });
+            ball->SetElasticity(0.8f);
+            ball->SetVelocity(0, -speed, 0);
+        }
+        simulation.Pass(1);
+        for (int start = 0; start < 20; ++start)
+            EXPECT_NEAR(simulation.bodies[start + 1]->GetVelocity().y, 0.8f * speed, 0.01f) << speed << ", " << start;
     }
 }
 

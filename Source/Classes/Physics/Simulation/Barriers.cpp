@@ -28,11 +28,12 @@ class BarrierFinder
 {
 public:
     BarrierFinder(DynamicsWorld& world, const PhysicsNode& node, float seconds)
-        : world(world), node(node), start(node.body->getWorldTransform()), seconds(seconds)
+        : BarrierFinder(world, node, node.body->getWorldTransform(), seconds)
     {
     }
 
     void HoldBack();
+    static bool IsThrough(DynamicsWorld& world, const PhysicsNode& node);
 
 private:
     struct Barrier
@@ -41,6 +42,11 @@ private:
         float depth;    // so much of its way is one too many
         float time;     // when it is met, as a share of the way
     };
+
+    BarrierFinder(DynamicsWorld& world, const PhysicsNode& node, const btTransform& start, float seconds)
+        : world(world), node(node), start(start), seconds(seconds)
+    {
+    }
 
     void TakeWeight(const btVector3& held) const;
 
@@ -104,14 +110,24 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
     return first ? std::optional(Stop{ 0, -first->back * first->depth }) : std::nullopt;
 }
 
+bool BarrierFinder::IsThrough(DynamicsWorld& world, const PhysicsNode& node)
+{
+    if (!node.IsDynamic() || !node.sweptcollision) return false;
+    const btTransform &start = node.body->stepend, &now = node.body->getWorldTransform();
+    if ((now.getOrigin() - start.getOrigin()).length() < node.solid->core->innerradius) return false;
+    const TestedNode tested(&node);
+    return BarrierFinder(world, node, start, 0).Find(now).has_value(); // the others are where they are now, too
+}
+
 /// `room` is what is left between a surface and the middle of a part with that inner radius. What grazes goes on along
 /// the surface. What comes head on goes back as it came, or a ball on a peak would slip off. The first barrier counts:
 /// those behind it may be the ends of pieces that lie flush.
 void BarrierFinder::Offer(const btVector3& way, const btVector3& normal, float time, float room, float radius)
 {
     constexpr float HEAD_ON = 0.7f, SLIGHT = 0.0001f;
+    constexpr float HELD_SHARE = 0.95f; // so that two balls touch in the next step
     const float length = way.length(), approach = -way.dot(normal);
-    const float depth = std::min(radius - room, approach);
+    const float depth = std::min(HELD_SHARE * radius - room, approach);
     if (room > radius / 2 || depth < radius * SLIGHT) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
@@ -181,6 +197,11 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds)
 {
     BarrierFinder(world, node, seconds).HoldBack();
+}
+
+bool IsThroughBarrier(DynamicsWorld& world, const PhysicsNode& node)
+{
+    return BarrierFinder::IsThrough(world, node);
 }
 
 }

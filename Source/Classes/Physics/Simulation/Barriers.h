@@ -13,4 +13,7 @@ constexpr float SLIGHT_WAY = 0.25f; // of its inner radius: such a step gets not
 /// of `Physics` only.
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds);
 
+/// Whether the solver has moved a body so far that it will be held back. What it meets there is behind a barrier.
+bool IsThroughBarrier(DynamicsWorld& world, const PhysicsNode& node);
+
 }
