@@ -1090,6 +1090,40 @@ TEST(Character, DoesNotDriveWhatItIsJoinedTo)
         }
 }
 
+TEST(Character, PullsWhatItIsJoinedToAlsoOutOfItsSleep)
+{
+    for (const float rest : { 0.5f, 5.f })
+    {
+        Course course;
+        const auto crate = course.AddCube(10, { 0, 0.5f, -1.2f });
+        const auto joint = CreateBallAndSocketJoint({ 0, 0.5f, -0.6f }, course.player, crate);
+        course.Pass(rest);
+        course.Walk(2, 3);
+        EXPECT_TRUE(Near(crate->GetPosition(), course.Where(), 1.5f)) << rest;
+    }
+}
+
+TEST(Character, DropsWhatItHasCarriedToAWall)
+{
+    for (const int frequency : RATES)
+        for (const float size : { 0.2f, 0.4f, 0.6f })
+        {
+            Course course(BOXES, frequency);
+            course.AddBlock({ 0.5f, 4, 10 }, { 4, 2, 0 });
+            const auto crate = course.Add(CreateBoxCollider(Vec3(size)), 10, { 1, 1.2f, 0.3f });
+            auto hand = CreateKinematicJoint(crate->GetPosition(), crate);
+            const auto carry = [&] { hand->SetPose(course.Where() + Vec3(1, 1.2f, 0), Quat()); };
+            hand->SetMaxForce(2000);
+            hand->SetMaxTorque(100);
+            course.player->SetInput(90, 3);
+            course.Pass(3, carry);
+            hand = nullptr;
+            course.player->SetInput(90, 0);
+            course.Pass(2);
+            EXPECT_LT(crate->GetPosition().y, 0.8f) << size << " at " << frequency;
+        }
+}
+
 TEST(Character, PushesAGateOnItsRaftButNeverTheRaft)
 {
     for (const int rate : RATES)
@@ -1167,16 +1201,17 @@ TEST(Character, PressesNoCrateIntoTheWall)
 TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
 {
     for (const int frequency : RATES)
-        for (const float mass : { 0.3f, 50.f, 1000.f })
-        {
-            Simulation simulation(frequency);
-            simulation.AddFloor();
-            const auto crate = simulation.AddCube(mass, { 1.5f, 0.5f, 0 });
-            const auto player = simulation.AddPlayer({});
-            player->SetInput(90, 4);
-            simulation.Pass(4);
-            EXPECT_NEAR(crate->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency;
-        }
+        for (const float mass : { 0.3f, 50.f, 5000.f })
+            for (const bool walks : { true, false }) // or a script moves it
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor();
+                const auto crate = simulation.AddCube(mass, { 1.5f, 0.5f, 0 });
+                const auto player = simulation.AddPlayer({});
+                if (walks) player->SetInput(90, 4);
+                simulation.Pass(4, [&] { player->Move(walks ? 0 : 4.f / frequency, 0, 0); });
+                EXPECT_NEAR(crate->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency << ", " << walks;
+            }
 }
 
 TEST(Character, WadesThroughManyLightThings)

@@ -40,11 +40,19 @@ struct Push
     float depth = -1, speed = 0;
 };
 
+constexpr float AGAINST = -0.5f; // the cosine of two such ways
+
 /// A wagon's walls touch what stands between them, too, and keep their distance.
 bool Squeeze(const Push& a, const Push& b)
 {
-    constexpr float AGAINST = -0.5f, SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
+    constexpr float SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
     return a.way.dot(b.way) < AGAINST && (a.depth + b.depth > SQUEEZED_DEPTH || a.speed + b.speed > SLOWEST_SQUEEZE);
+}
+
+/// A character that stands before a wall would hold up what it has carried there, between both.
+bool Jam(const Push& a, const Push& b)
+{
+    return a.pusher->IsCharacter() && a.way.dot(b.way) < AGAINST;
 }
 
 /// How deep the softer of two can be pressed. Small things are thinner.
@@ -180,7 +188,7 @@ bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNo
 /// Whether something comes at a character, rather than that at it. Both may ride on something.
 bool ContactRules::Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
 {
-    const btVector3 own = ToBullet(character.GetVelocity()), ride = character.body->getLinearVelocity() - own;
+    const btVector3 ride = ToBullet(character.GetRide()), own = character.body->getLinearVelocity() - ride;
     return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
 }
 
@@ -235,13 +243,15 @@ void ContactRules::LetPushersYield()
     };
     ForEachFirmTouch(find);
     if (!islands.empty()) ForEachFirmTouch(note);
-    for (const auto& [tag, pushes] : islands)
-        for (const Push& push : pushes)
-        {
-            const auto squeezes = [&](const Push& other) { return Squeeze(push, other); };
-            if (!push.pusher || std::ranges::none_of(pushes, squeezes)) continue;
-            Lend(*push.pusher->body, push.pusher->IsCharacter() ? push.pusher->mass : pushers[push.pusher]);
-        }
+    const auto yield = [&](auto meets, auto getweight)
+    {
+        for (const auto& [tag, pushes] : islands)
+            for (const Push& push : pushes)
+                if (push.pusher && std::ranges::any_of(pushes, [&](const Push& other) { return meets(push, other); }))
+                    Lend(*push.pusher->body, getweight(*push.pusher, pushers[push.pusher]));
+    };
+    yield(Squeeze, [](const PhysicsNode& pusher, float pressed) { return pusher.IsCharacter() ? pusher.mass : pressed; });
+    yield(Jam, [](const PhysicsNode& pusher, float pressed) { return std::min(pusher.mass, pressed); });
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true

@@ -126,6 +126,7 @@ public:
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
     virtual const PhysicsNode* GetFooting() const { return nullptr; }               ///< of one that walks
+    virtual Vec3 GetRide() const { return {}; }                                     ///< the speed of its footing
     virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
     virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
@@ -156,6 +157,7 @@ public:
 
 protected:
     void NoteMove();                                               ///< before somebody puts it elsewhere
+    void WakeJoined();
     Vec3 LeaveFree(const PhysicsNode& other, Vec3 velocity) const; ///< what their joints leave that one of its own
 
     /// A node that stands for things of several collision types decides by itself how it responds to a type.
@@ -189,7 +191,6 @@ private:
     bool GoesAlongWith(const PhysicsNode& other) const;
     bool IsFastTo(const PhysicsNode& other) const;   ///< by a joint that has that one follow wherever this one goes
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
-    void WakeJoined();
     void SetSpeeds(const btVector3& velocity, const btVector3& spin);
     bool IsMoved() const;                ///< by somebody since the last step, or by what pushes it
     const btTransform& GetStart() const; ///< of its body, before that, or else before the last step

@@ -156,7 +156,8 @@ void PhysicsPlayer::PlaceCylinders()
 {
     if (!body) return;
     PlaceBody(Translation(GetGlobal(position)));
-    body->setLinearVelocity(ToBullet(resting ? Vec3() : velocity));
+    const Vec3 led = drive.Carries() ? drive.GetVelocity() : Vec3();
+    body->setLinearVelocity(ToBullet(resting ? Vec3() : velocity + led));
     body->forceActivationState(resting ? ISLAND_SLEEPING : DISABLE_DEACTIVATION);
 }
 
@@ -166,7 +167,9 @@ void PhysicsPlayer::SetMatrix(const Mat4& pose, const Vec3&)
     WakeNeighbours();
     NoteMove();
     known.matrix = matrix = Pose(pose).rigid;
+    const btVector3 before = GetGlobal(position);
     SetPosition(GetPlace().getOrigin());
+    shift += Flat(ToVec3(GetGlobal(position) - before));
     lead = 0;
     thrust = {};
     press = nullptr;
@@ -329,8 +332,9 @@ void PhysicsPlayer::Update(float timescale)
 {
     const bool rests = resting && !HasInput();
     walks = mass > 0 && !rests;
+    if (rests || !drive.Advance(std::exchange(shift, {}), {}, timescale / 60)) drive = {};
     if (rests) return;
-    restless = false;
+    restless = drive.Carries();
     SetPosition(GetGlobal(position));
     if (ducks) input.crouch = ducks = !HasRoomToStand();
     if (mass > 0)
@@ -351,6 +355,7 @@ void PhysicsPlayer::Update(float timescale)
     matrix.t = Vec4(ToVec3(GetGlobal(position)), 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
+    if (!resting) WakeJoined();
     if (resting && footing) // which has yet to go its own way in this step
         foothold = ToVec3(footing->GetPose().invXform(GetGlobal(position - platformvelocity * (timescale / 60))));
     PlaceCylinders();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Physics/Simulation/PhysicsNode.h"
+#include "Physics/Simulation/PlatformMotion.h"
 
 namespace Corvane::Physics
 {
@@ -45,6 +46,7 @@ public:
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
     const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
+    Vec3 GetRide() const override { return platformvelocity; }
     bool StepsOnto(const Placed& thing, const btVector3& place) const override;
     bool GivesWay() const override { return !braced; }
     void TakeThrust(const Vec3& value) override;
@@ -114,6 +116,8 @@ private:
     Vec3 origin; // near it. All places below are seen from there, and so as exact as at the world's
     Vec3 position, startposition;
     Vec3 velocity, platformvelocity;
+    Vec3 shift;                           // by a script since the last step
+    PlatformMotion drive;                 // of such shifts: it pushes things at that speed
     Vec3 thrust;                          // a horizontal speed that something heavy gives it
     Vec3 groundnormal;                    // upward; zero until ground was found
     float slopeshare = 1;                 // of its own speed, that is horizontal there
