@@ -617,33 +617,45 @@ std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(const SolverBo
     return found;
 }
 
-JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, const Row& row)
+/// The impulses by which joints hold against others.
+void JointSolver::Resist(std::span<const Link> group, std::span<const Impulse> impulses)
 {
-    Answer answer{ .groups = FindGroups(pair) };
-    for (const std::span<Link> group : answer.groups)
+    for (const Link& link : group)
     {
-        for (const Link& link : group)
+        for (size_t n = 0; n < link.count; ++n) GetStep(link, n) = 0;
+        if (link.IsHub()) continue;
+        for (const auto& [pair, row, impulse] : impulses)
         {
             const auto isend = [&](int body) { return body == pair[0] || body == pair[1]; };
-            const bool feels = !link.IsHub() && std::ranges::any_of(link.bodies, isend);
+            if (std::ranges::none_of(link.bodies, isend)) continue;
             for (size_t n = 0; n < link.count; ++n)
-                GetStep(link, n) = feels ? -bodies.GetCoupling(link.bodies, parts[link.first + n].row, pair, row) : 0;
+                GetStep(link, n) -= bodies.GetCoupling(link.bodies, parts[link.first + n].row, pair, *row) * impulse;
         }
-        SolveSteps(group);
-        for (const Link& link : group)
+    }
+    SolveSteps(group);
+}
+
+JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, const Row& row)
+{
+    Answer answer;
+    const Impulse one{ pair, &row, 1 };
+    const auto isstruck = [&](int body) { return bodies[body].struck; };
+    const auto concerns = [&](const Link& link) { return std::ranges::any_of(link.bodies, isstruck); };
+    for (const std::span<Link> group : FindGroups(pair))
+    {
+        const std::span<Link> those(std::ranges::find_if(group, concerns), group.end()); // others only lead to these
+        Resist(those, std::span(&one, 1));
+        for (const Link& link : those)
         {
+            if (link.IsHub() || !concerns(link)) continue;
             Row push{};
-            for (size_t n = 0; n < link.count; ++n)
-            {
-                answer.impulses.push_back(link.IsHub() ? 0 : GetStep(link, n));
-                Add(push, parts[link.first + n].row, answer.impulses.back());
-            }
+            for (size_t n = 0; n < link.count; ++n) Add(push, parts[link.first + n].row, GetStep(link, n));
             answer.speed += bodies.GetCoupling(pair, row, link.bodies, push);
             for (const int side : { 0, 1 })
-                if (const SolverBodies::State& body = bodies[link.bodies[side]]; body.struck)
-                    answer.changes.push_back({ link.bodies[side],
-                                               push.way * (side == 0 ? body.lightness : -body.lightness),
-                                               push.turns[side] });
+                if (const int body = link.bodies[side]; isstruck(body))
+                    answer.changes.push_back(
+                        { body, push.way * (side == 0 ? bodies[body].lightness : -bodies[body].lightness),
+                          push.turns[side] });
         }
     }
     return answer;
@@ -658,19 +670,25 @@ void JointSolver::Push(const Answer& answer, float impulse)
     }
 }
 
-void JointSolver::Bear(const Answer& answer, float impulse)
+void JointSolver::Bear(std::span<const Impulse> impulses)
 {
-    Push(answer, -impulse);
-    auto share = answer.impulses.begin();
-    for (const std::span<Link> group : answer.groups)
-        for (const Link& link : group)
-            for (Part& part : GetHeld(link)) Push(link, part, *share++ * impulse);
+    for (const std::span<Link> group : FindGroups(impulses[0].bodies))
+    {
+        Resist(group, impulses);
+        Strike(group);
+    }
 }
 
-void JointSolver::Push(const Link& link, Part& part, float impulse)
+/// By the steps.
+void JointSolver::Strike(std::span<const Link> group)
 {
-    bodies.Push(link.bodies, part.row, impulse);
-    part.blow += impulse;
+    for (const Link& link : group)
+        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
+        {
+            Part& part = parts[link.first + n];
+            bodies.Push(link.bodies, part.row, GetStep(link, n));
+            part.blow += GetStep(link, n);
+        }
 }
 
 bool JointSolver::Correct(const SolverBodies::Pair& pair)
@@ -735,8 +753,7 @@ void JointSolver::StopAtLimits()
 void JointSolver::Settle(std::span<Link> group)
 {
     FindSteps<false, true>(group);
-    for (const Link& link : group)
-        for (size_t n = 0; n < link.count && !link.IsHub(); ++n) Push(link, parts[link.first + n], GetStep(link, n));
+    Strike(group);
 }
 
 /// Whether it is a limit that is reached hard.

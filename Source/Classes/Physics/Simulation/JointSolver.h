@@ -27,7 +27,7 @@ public:
     void Measure();   ///< where the bodies are now
     void WarmStart(); ///< with the last impulses
 
-    /// What joints do at once when two bodies are pushed apart along a row.
+    /// What joints do at once to what is struck when two bodies are pushed apart along a row.
     struct Answer
     {
         struct Change
@@ -36,14 +36,19 @@ public:
             Lanes linear, angular;
         };
 
-        float speed = 0;                       // along the row, for an impulse of 1
-        std::vector<Change> changes{};         // of the speeds of what is struck
-        std::vector<std::span<Link>> groups{}; // that have to do with it
-        std::vector<float> impulses{};         // of all parts that they hold
+        float speed = 0;               // along the row, for an impulse of 1
+        std::vector<Change> changes{}; // of the speeds
     };
     Answer FindAnswer(const SolverBodies::Pair& pair, const Row& row);
-    void Push(const Answer& answer, float impulse); ///< only what is struck, until `Bear` pushes all others, too
-    void Bear(const Answer& answer, float impulse);
+    void Push(const Answer& answer, float impulse);
+
+    struct Impulse
+    {
+        SolverBodies::Pair bodies;
+        const Row* row;
+        float impulse;
+    };
+    void Bear(std::span<const Impulse> impulses); ///< all joints of two things, when their answers are taken back
     bool Correct(const SolverBodies::Pair& pair); ///< takes back all pushes where other motors and limits bear them
     void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
     void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
@@ -100,7 +105,8 @@ private:
     void Split(size_t first);
     std::span<Link> GetGroup(size_t n);
     std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
-    void Push(const Link& link, Part& part, float impulse);
+    void Resist(std::span<const Link> group, std::span<const Impulse> impulses);
+    void Strike(std::span<const Link> group);
     bool Correct(std::span<const std::span<Link>> those);
     void Settle(std::span<Link> group);
     bool IsReached(const Link& link, const Part& part) const;

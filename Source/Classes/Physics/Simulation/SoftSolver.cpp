@@ -14,7 +14,7 @@ namespace
 {
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
-constexpr float MOST_JOINED_SUBSTEPS = 16;               // joints that nothing drives hold by themselves
+constexpr float MOST_JOINED_SUBSTEPS = 16;               // joints hold by themselves
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
@@ -98,10 +98,10 @@ void SoftSolver::BeginStep(int iterations)
 void SoftSolver::Solve(const Island& island, float seconds)
 {
     pressure = GetStrength(island.joints);
-    const float most = island.joints.empty() || pressure > 0 ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS;
-    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps, most);
-    length = seconds / substeps;
     const bool stiffens = island.joints.empty() || (pressure > 0 && island.manifolds.size() <= FEW_PAIRS);
+    const int substeps =
+        CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
+    length = seconds / substeps;
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     mosthertz = stiffens ? SMALL_SHARE / length : CONTACT_HERTZ;
     float heaviest = 0;
@@ -523,6 +523,21 @@ void SoftSolver::Rebound(std::span<const Blow> blows)
     for (const Blow& blow : blows) Strike(blow, blow.touch->impulse / 2 * (1 + rest + spring * blow.touch->elasticity));
 }
 
+/// Until here only what is struck knew what the joints answer.
+void SoftSolver::Bear(std::span<const Blow> blows)
+{
+    std::vector<JointSolver::Impulse> impulses;
+    for (const auto& [touch, loads, answers, inertia, speed] : blows)
+    {
+        const Pair& pair = touch->bodies;
+        impulses.insert(impulses.end(), { { pair, &touch->load, touch->impulse },
+                                          { pair, &touch->along, touch->pull },
+                                          { pair, &touch->across, touch->drag } });
+        for (size_t n = 0; n < 3; ++n) joints.Push(answers[n], -impulses[impulses.size() - 3 + n].impulse);
+    }
+    joints.Bear(impulses);
+}
+
 /// Where two meet in this substep, they come to rest, and then go apart again by their elasticity. Joints bear their
 /// part of it at once: else a crate would sink into a light lift, whose motor only stops that afterwards.
 bool SoftSolver::Bounce(std::span<Touch> pair)
@@ -554,12 +569,7 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
         if (std::ranges::any_of(pair, [](const Touch& touch) { return touch.elasticity > 0; })) Rebound(blows);
         for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
             for (const Blow& blow : blows) Rub(blow);
-        for (const auto& [touch, loads, answers, inertia, speed] : blows)
-        {
-            joints.Bear(answers[0], touch->impulse);
-            joints.Bear(answers[1], touch->pull);
-            joints.Bear(answers[2], touch->drag);
-        }
+        Bear(blows);
     } while (joints.Correct(pair[0].bodies));
     for (const auto& [touch, loads, answers, inertia, speed] : blows)
     {

@@ -129,6 +129,7 @@ private:
     void Strike(const Blow& blow, float impulse);
     void Rub(const Blow& blow);
     void TakeBack(Touch& touch);
+    void Bear(std::span<const Blow> blows);
     float GetSpeed(const Blow& blow) const { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); }
     void Rebound(std::span<const Blow> blows);
     bool Bounce(std::span<Touch> pair);
