@@ -207,7 +207,7 @@ public:
         for (btPersistentManifold* manifold : manifolds) all.push_back(manifold);
     }
 
-private:
+protected:
     /// Most that do not touch are still apart along the way that parted them the last time.
     bool AreApart(const btCollisionObjectWrapper& convex, const btCollisionObjectWrapper& surface, float reach)
     {
@@ -228,6 +228,9 @@ private:
         return part();
     }
 
+    bool touched = false; // in the last step
+
+private:
     /// What the shape may touch. Pieces that lie flush are to it as one, so it looks at them all but once.
     std::shared_ptr<const Surroundings> GetSurroundings(const btCollisionObjectWrapper& convex,
                                                         const btCollisionObject& other, float reach, bool alone) const
@@ -272,7 +275,6 @@ private:
     std::vector<btPersistentManifold*> manifolds;
     btVector3 lastplace{ 0, 0, 0 }; // of the shape, in the last step
     btVector3 parting{ 0, 0, 0 };   // the way from the surface to the shape
-    bool touched = false;           // in the last step
 };
 
 /// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.
@@ -456,6 +458,24 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
                           const btDispatcherInfo& info, btManifoldResult* result) override
     {
+        if (!touched && AreApart(*a, *b, std::max(GetReach(*a), GetReach(*b)))) return;
+        Meet(a, b, info, result);
+        btManifoldArray all;
+        getAllContactManifolds(all);
+        touched = false;
+        for (int n = 0; n < all.size(); ++n) touched |= all[n]->getNumContacts() > 0;
+    }
+
+    void getAllContactManifolds(btManifoldArray& all) override
+    {
+        others.getAllContactManifolds(all);
+        SurfaceAlgorithm::getAllContactManifolds(all);
+    }
+
+private:
+    void Meet(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo& info,
+              btManifoldResult* result)
+    {
         std::vector<Touch> touches;
         if (FindTouches(*a, *b, touches))
         {
@@ -468,13 +488,6 @@ public:
         others.processCollision(a, b, info, result);
     }
 
-    void getAllContactManifolds(btManifoldArray& all) override
-    {
-        others.getAllContactManifolds(all);
-        SurfaceAlgorithm::getAllContactManifolds(all);
-    }
-
-private:
     static float GetReach(const btCollisionObjectWrapper& object)
     {
         return object.getCollisionShape()->getContactBreakingThreshold(gContactBreakingThreshold);
