@@ -27,6 +27,7 @@ struct FileInfo
 
     explicit operator bool() const { return kind != FileKind::MISSING; }
     bool IsSameFile(const FileInfo& other) const { return *this && device == other.device && node == other.node; }
+    bool HasChangedSince(const FileInfo& old) const { return *this && (time != old.time || !IsSameFile(old)); }
 };
 
 FileInfo GetFileInfo(const std::string& path); ///< links are followed

@@ -302,4 +302,7 @@ TEST_F(Plugins, ItsPackagesServeLikeAnyOtherAndKeepItAlive)
     EXPECT_FALSE(ReadFile(u"Data/Hello.txt"));
     EXPECT_EQ(LoadPackage(u"a.pak"), package);
     EXPECT_EQ(package->CountFiles(), 3);
+    Put("a.pak", "PAK\nData/Hello.txt again\n");
+    EXPECT_EQ(LoadPackage(u"a.pak"), package);
+    EXPECT_EQ(LoadString(u"Data/Hello.txt"), "again");
 }

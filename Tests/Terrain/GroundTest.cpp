@@ -195,11 +195,26 @@ TEST_F(Ground, LevelGroundHasNoSlopeAndNormalsCanBeRenewedAtOnce)
 
     Sculpt(*terrain, [](float x, float) { return x; });
     terrain->UpdateNormals(-5, 8, 15, 500);
-    EXPECT_NEAR(terrain->GetSlope(9, 9), 45, 0.5f);
-    EXPECT_EQ(terrain->GetSlope(10, 9), 0);
+    const auto islevel = [&](int x) { return terrain->GetGround().normalmap->ReadPixel(x, 9) == 0x80808080; };
+    EXPECT_TRUE(!islevel(9) && islevel(10));
     terrain->ClearHeightmap();
     terrain->UpdateNormals();
-    EXPECT_EQ(terrain->GetSlope(9, 9), 0);
+    EXPECT_TRUE(islevel(9));
+}
+
+TEST_F(Ground, SlopesAndWhatIsPaintedByThemFollowEditsAtOnce)
+{
+    const int cliffs = terrain->AddLayer(CreateMaterial());
+    terrain->SetLayerSlopeConstraints(cliffs, 35, 90, 10);
+    world->Update();
+    Sculpt(*terrain, [](float x, float) { return x; });
+    EXPECT_NEAR(terrain->GetSlope(9, 9), 45, 0.01f);
+    terrain->Fill(cliffs);
+    EXPECT_EQ(terrain->GetLayerWeight(cliffs, 9, 9), 1);
+
+    world->Update();
+    terrain->SetScale(1, 2, 1);
+    EXPECT_NEAR(terrain->GetSlope(9, 9), 63.43f, 0.01f);
 }
 
 TEST_F(Ground, TheFlatMeshesOfTilesStayOutOfCollidersAndMergedModels)

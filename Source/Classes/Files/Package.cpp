@@ -508,8 +508,7 @@ bool Package::HasChanged()
 {
     const std::lock_guard guard(archive->mutex);
     if (!archive->zip || archive->changed) return !archive->zip;
-    const Platform::FileInfo info = Platform::GetFileInfo(archive->file);
-    return info && (info.time != archive->info.time || !info.IsSameFile(archive->info));
+    return Platform::GetFileInfo(archive->file).HasChangedSince(archive->info);
 }
 
 std::shared_ptr<Package> LoadPackage(const WString& path, int flags)

@@ -44,6 +44,7 @@ bool PluginPackage::Reload(int)
         handle = opened;
         plugin = candidate;
         filetime = Corvane::FileTime(path, 0);
+        info = Platform::GetFileInfo(GetDiskPath(path));
         for (const WString& name : plugin->ListFiles(handle)) AddName(name);
         return true;
     }
@@ -53,9 +54,7 @@ bool PluginPackage::Reload(int)
 bool PluginPackage::HasChanged()
 {
     const std::lock_guard guard(mutex);
-    if (!plugin) return true;
-    const uint64_t time = Corvane::FileTime(path, 0);
-    return time != 0 && time != filetime;
+    return !plugin || Platform::GetFileInfo(GetDiskPath(path)).HasChangedSince(info);
 }
 
 /// As a path below the archive's root, so that no file can be unpacked outside of its folder.

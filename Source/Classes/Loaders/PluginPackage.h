@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Files/Package.h"
+#include "Platform/FileSystem.h"
 
 #include <mutex>
 #include <unordered_map>
@@ -47,6 +48,7 @@ private:
     mutable std::recursive_mutex mutex;
     std::shared_ptr<Plugin> plugin; // empty while it is closed
     uint64_t handle = 0;
+    Platform::FileInfo info; // of the archive when it was opened
     std::vector<WString> files;
     std::unordered_map<std::string, WString> spellings; // of files and folders, by their folded names
 };

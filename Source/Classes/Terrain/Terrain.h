@@ -116,7 +116,7 @@ public:
     void ClearHeightmap();
 
     // Normals have the terrain's scale but not its rotation. Slopes are degrees. Those of grid points come from the
-    // normal map once that exists, and so lag behind an edit until the next update.
+    // normal map, but for those that it does not show yet.
     Vec3 GetNormal(int x, int y) const;
     Vec3 GetNormal(const iVec2& point) const { return GetNormal(point.x, point.y); }
     float GetSlope(int x, int y) const;

@@ -71,7 +71,9 @@ bool Terrain::FitsNormalMap() const
 Vec3 Terrain::GetNormal(int x, int y) const
 {
     if (!ground->Contains(x, y)) return UP;
-    const bool mapped = ground->normalmap && (ground->users.front() == this || FitsNormalMap());
+    const auto touches = [&](const TerrainRegion& edit)
+    { return x >= edit.x0 - 1 && x <= edit.x1 + 1 && y >= edit.y0 - 1 && y <= edit.y1 + 1; };
+    const bool mapped = ground->normalmap && FitsNormalMap() && std::ranges::none_of(ground->heightregions, touches);
     return mapped ? DecodeNormal(GetTexels<uint32_t>(*ground->normalmap)[ground->GetIndex(x, y)]) : ComputeNormal(x, y);
 }
 
