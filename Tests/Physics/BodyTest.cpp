@@ -1522,6 +1522,23 @@ TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
             }
 }
 
+TEST(Bodies, WhatIsThrownAtAThinWallPushesNothingBehindIt)
+{
+    for (const auto& collider : { CreateBoxCollider(0.15f, 0.15f, 0.15f), CreateBoxCollider(0.8f, 0.05f, 0.05f) })
+        for (const float speed : { 50, 300 })
+            for (int start = 0; start < 10; ++start)
+            {
+                Simulation yard;
+                yard.world->SetGravity(0, 0, 0);
+                yard.Add(CreateBoxCollider(0.02f, 9, 9), 0, { 9, 0, 0 });
+                const Body behind = yard.Add(CreateBoxCollider(0.1f, 1, 1), 1, { 9.08f, 0, 0 });
+                const Body thrown = yard.Add(collider, 0.5f, { start * 0.1f * speed / 60, 0, 0 });
+                thrown->SetVelocity(speed, 0, 0);
+                yard.Pass(0.3f);
+                EXPECT_LT(behind->GetVelocity().Length(), 0.01f) << speed << ", start " << start;
+            }
+}
+
 TEST(Bodies, SweptOnesHandOnTheirSpeed)
 {
     for (const int rate : { 30, 60, 240 })

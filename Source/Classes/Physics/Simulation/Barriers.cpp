@@ -33,11 +33,12 @@ public:
     }
 
     void HoldBack();
-    static bool IsThrough(DynamicsWorld& world, const PhysicsNode& node);
+    static bool IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds);
 
 private:
     struct Barrier
     {
+        const PhysicsNode* node;
         btVector3 back; // which way the body is held back
         float depth;    // so much of its way is one too many
         float time;     // when it is met, as a share of the way
@@ -52,7 +53,8 @@ private:
 
     /// The first on the way to that place, with what is one too many of it.
     std::optional<Stop> Find(const btTransform& end);
-    void Offer(const btVector3& way, const btVector3& normal, float time, float room, float radius);
+    void Offer(const PhysicsNode& other, const btVector3& way, const btVector3& normal, float time, float room,
+               float radius);
     void FindGround(const btVector3& from, const btVector3& way, float radius);
     void FindObstacle(const Part& part, const btVector3& from, const btVector3& way);
 
@@ -110,19 +112,27 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
     return first ? std::optional(Stop{ 0, -first->back * first->depth }) : std::nullopt;
 }
 
-bool BarrierFinder::IsThrough(DynamicsWorld& world, const PhysicsNode& node)
+bool BarrierFinder::IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
 {
-    if (!node.IsDynamic() || !node.sweptcollision) return false;
-    const btTransform &start = node.body->stepend, &now = node.body->getWorldTransform();
-    if ((now.getOrigin() - start.getOrigin()).length() < node.solid->core->innerradius) return false;
+    if (!node.IsDynamic() || (!node.sweptcollision && !node.joints.empty())) return false; // of a machine
+    const float radius = node.solid->core->innerradius;
+    const btTransform& start = node.body->stepend;
+    const btVector3 ahead = node.body->getLinearVelocity() * seconds;
+    btTransform end = node.body->getWorldTransform();
+    end.setOrigin(end.getOrigin() + ahead);
+    if (end.getOrigin().distance(start.getOrigin()) < radius) return false;
     const TestedNode tested(&node);
-    return BarrierFinder(world, node, start, 0).Find(now).has_value(); // the others are where they are now, too
+    BarrierFinder finder(world, node, start, 0); // the others are where they are now, too
+    if (!finder.Find(end)) return false;
+    const bool isthrough = finder.first->depth > ahead.length() + radius / 2;
+    return finder.first->node != &other || (isthrough && node.sweptcollision);
 }
 
 /// `room` is what is left between a surface and the middle of a part with that inner radius. What grazes goes on along
 /// the surface. What comes head on goes back as it came, or a ball on a peak would slip off. The first barrier counts:
 /// those behind it may be the ends of pieces that lie flush.
-void BarrierFinder::Offer(const btVector3& way, const btVector3& normal, float time, float room, float radius)
+void BarrierFinder::Offer(const PhysicsNode& other, const btVector3& way, const btVector3& normal, float time,
+                          float room, float radius)
 {
     constexpr float HEAD_ON = 0.7f, SLIGHT = 0.0001f;
     constexpr float HELD_SHARE = 0.95f; // so that two balls touch in the next step
@@ -131,9 +141,9 @@ void BarrierFinder::Offer(const btVector3& way, const btVector3& normal, float t
     if (room > radius / 2 || depth < radius * SLIGHT) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
-        first = { -way / length, depth * length / approach, time };
+        first = { &other, -way / length, depth * length / approach, time };
     else
-        first = { normal, depth, time };
+        first = { &other, normal, depth, time };
 }
 
 /// What is above a height field does not get below, nor out of a cave.
@@ -152,7 +162,7 @@ void BarrierFinder::FindGround(const btVector3& from, const btVector3& way, floa
         const btVector3 normal = ToBullet(hit->normal);
         const float time = std::max<btScalar>((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0);
         const float room = (to - start - ToBullet(hit->point)).dot(normal);
-        Offer(own, normal, time, room, radius);
+        Offer(*ground, own, normal, time, room, radius);
     }
 }
 
@@ -180,7 +190,7 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
         {
             const btVector3 normal = ToBullet(hit.normal);
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
-            Offer(own, normal, hit.time, room, radius);
+            Offer(other, own, normal, hit.time, room, radius);
         };
         if (!middle)
         {
@@ -199,9 +209,9 @@ void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds)
     BarrierFinder(world, node, seconds).HoldBack();
 }
 
-bool IsThroughBarrier(DynamicsWorld& world, const PhysicsNode& node)
+bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
 {
-    return BarrierFinder::IsThrough(world, node);
+    return BarrierFinder::IsBehind(world, node, other, seconds);
 }
 
 }

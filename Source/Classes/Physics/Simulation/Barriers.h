@@ -13,7 +13,8 @@ constexpr float SLIGHT_WAY = 0.25f; // of its inner radius: such a step gets not
 /// of `Physics` only.
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds);
 
-/// Whether the solver has moved a body so far that it will be held back. What it meets there is behind a barrier.
-bool IsThroughBarrier(DynamicsWorld& world, const PhysicsNode& node);
+/// Whether a body would meet the other one, by the end of a substep, only behind something that stops it. Nor does what
+/// is swept meet that which it has got through itself: it will be put back in front of it.
+bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds);
 
 }
