@@ -1,11 +1,10 @@
 #include "Physics/Simulation/SurfaceContacts.h"
 
+#include "Physics/Simulation/BoxTouches.h"
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/SolidQueries.h"
 #include "Physics/Simulation/SurfaceTouches.h"
 
-#include <BulletCollision/CollisionDispatch/btBoxBoxCollisionAlgorithm.h>
-#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btConvexConcaveCollisionAlgorithm.h>
 #include <BulletCollision/CollisionDispatch/btSphereSphereCollisionAlgorithm.h>
@@ -72,14 +71,17 @@ void Thin(std::vector<Touch>& touches, float spacing)
 /// crate's corner, but stays below the middle of a wheel; `way` is that of the shape since then.
 void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old, const btVector3& way, float spacing)
 {
-    const auto distance = [&](const btManifoldPoint& contact)
+    btManifoldPoint* heir = nullptr;
+    btScalar nearest = 4 * spacing;
+    for (btManifoldPoint& contact : contacts)
     {
-        return std::min(contact.m_localPointA.distance(old.m_localPointA),
-                        contact.m_positionWorldOnA.distance(old.m_positionWorldOnA + way)) +
-               contact.m_normalWorldOnB.distance(old.m_normalWorldOnB) * 10 * spacing;
-    };
-    const auto heir = std::ranges::min_element(contacts, {}, distance);
-    if (heir == contacts.end() || distance(*heir) > 4 * spacing) return;
+        const btScalar apart = std::sqrt(std::min(contact.m_localPointA.distance2(old.m_localPointA),
+                                                  contact.m_positionWorldOnA.distance2(old.m_positionWorldOnA + way)));
+        if (apart >= nearest) continue;
+        const btScalar distance = apart + contact.m_normalWorldOnB.distance(old.m_normalWorldOnB) * 10 * spacing;
+        if (distance < nearest) heir = &contact, nearest = distance;
+    }
+    if (!heir) return;
     heir->m_appliedImpulse += old.m_appliedImpulse;
     heir->m_appliedImpulseLateral1 += old.m_appliedImpulseLateral1;
     heir->m_appliedImpulseLateral2 += old.m_appliedImpulseLateral2;
@@ -107,25 +109,34 @@ btVector3 GetRelativeVelocity(const btCollisionObject& a, const btCollisionObjec
     return btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
 }
 
-bool AreLoose(const btCollisionObject& a, const btCollisionObject& b)
-{
-    return !a.isStaticOrKinematicObject() && !b.isStaticOrKinematicObject();
-}
-
-/// Whether two go the same way, as those of a tower do that falls. The ground may stop the lower one in this step. Then
-/// the next one would fall into it, also in a tower that was set up with the least of gaps.
-bool GoAlong(const btCollisionObject& a, const btCollisionObject& b)
+/// How far the faster one gets in a step if the other goes about the same way, as those of a tower do that falls. The
+/// ground may stop the lower one in this step. Then the next one would fall into it, also in a tower that was set up
+/// with the least of gaps.
+float GetCommonWay(const btCollisionObject& a, const btCollisionObject& b, float seconds)
 {
     constexpr float SLOWEST_LANDING = 1;
-    return AreLoose(a, b) && GetRelativeVelocity(a, b).length() < SLOWEST_LANDING;
-}
-
-/// Of the faster one: the other may have been stopped already.
-float GetWay(const btCollisionObject& a, const btCollisionObject& b, float seconds)
-{
+    if (a.isStaticOrKinematicObject() || b.isStaticOrKinematicObject()) return 0;
     const auto getspeed = [](const btCollisionObject& body)
     { return btRigidBody::upcast(&body)->getLinearVelocity().length(); };
-    return std::max(getspeed(a), getspeed(b)) * seconds;
+    const float fastest = std::max(getspeed(a), getspeed(b));
+    return GetRelativeVelocity(a, b).length() < std::max(fastest / 2, SLOWEST_LANDING) ? fastest * seconds : 0;
+}
+
+bool AreBoxes(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
+{
+    return a.getCollisionShape()->getShapeType() == BOX_SHAPE_PROXYTYPE &&
+           b.getCollisionShape()->getShapeType() == BOX_SHAPE_PROXYTYPE;
+}
+
+/// Whether something reaches over the border of a box.
+bool ReachesOver(const btCollisionObjectWrapper& shape, const btCollisionObjectWrapper& box)
+{
+    btVector3 low, high;
+    shape.getCollisionShape()->getAabb(box.getWorldTransform().inverseTimes(shape.getWorldTransform()), low, high);
+    const btVector3 half = static_cast<const btBoxShape&>(*box.getCollisionShape()).getHalfExtentsWithMargin();
+    int over = 0;
+    for (int axis = 0; axis < 3; ++axis) over += low[axis] < -half[axis] || high[axis] > half[axis];
+    return over > 1;
 }
 
 class SurfaceAlgorithm : public btCollisionAlgorithm
@@ -151,26 +162,31 @@ public:
         const TestedNode tested(static_cast<const PhysicsNode*>(convex->getCollisionObject()->getUserPointer()));
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
-        const float reach = GoAlong(a, b) ? std::max(GetWay(a, b, info.m_timeStep), usual) : usual;
-        const btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
-        if (!touched && AreApart(*convex, *surface, std::max<btScalar>(reach, way.length()))) return;
         const bool alone = !b.isStaticOrKinematicObject();
-        const std::shared_ptr<const Surroundings> surroundings = GetSurroundings(*convex, b, reach, alone);
-        std::vector<Touch> touches =
-            MeetSurface(shape, *surface->getCollisionShape(), { place, surface->getWorldTransform() },
-                        way * place.getBasis(), *surroundings, reach, alone);
+        const float reach = std::max(GetCommonWay(a, b, info.m_timeStep), usual);
+        const btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
+        const Bearing bearing(place, surface->getWorldTransform());
+        std::vector<Touch> touches;
+        if (AreBoxes(*convex, *surface) && (alone || !ReachesOver(*convex, *surface)))
+            touches = MeetBox(shape, *surface->getCollisionShape(), bearing.place, way * place.getBasis(), reach);
+        else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
+        {
+            touches = MeetSurface(shape, *surface->getCollisionShape(), bearing, way * place.getBasis(),
+                                  *GetSurroundings(*convex, b, reach, alone), reach, alone);
+            Thin(touches, usual);
+        }
         touched = !touches.empty();
         Renew(*convex, *surface, touches, usual);
     }
 
     /// Writes down what a shape touches now.
     void Renew(const btCollisionObjectWrapper& convex, const btCollisionObjectWrapper& surface,
-               std::vector<Touch>& touches, float reach)
+               const std::vector<Touch>& touches, float reach)
     {
         const btTransform& place = convex.getWorldTransform();
         const btCollisionObject &a = *convex.getCollisionObject(), &b = *surface.getCollisionObject();
-        Thin(touches, reach);
-        std::vector<btManifoldPoint> contacts;
+        static thread_local std::vector<btManifoldPoint> contacts; // they are large, and there are many pairs
+        contacts.clear();
         for (const Touch& touch : touches)
         {
             const btVector3 normal = place.getBasis() * touch.normal;
@@ -277,168 +293,6 @@ private:
     btVector3 parting{ 0, 0, 0 };   // the way from the surface to the shape
 };
 
-/// Bullet clips two boxes by itself, and faster. It knows nothing of what lies beside them, though.
-class BoxAlgorithm : public btBoxBoxCollisionAlgorithm
-{
-public:
-    BoxAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper& a,
-                 const btCollisionObjectWrapper& b)
-        : BoxAlgorithm(info, a, b, CreateManifold(*info.m_dispatcher1, a, b))
-    {
-    }
-
-    ~BoxAlgorithm() override { m_dispatcher->releaseManifold(&manifold); }
-
-    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
-                          const btDispatcherInfo& info, btManifoldResult* result) override
-    {
-        if (MeetsBorder(*a, *b) || SlideAlong(*a, *b))
-        {
-            manifold.clearManifold();
-            return surface.processCollision(a, b, info, result);
-        }
-        const bool onfloor = a->getCollisionObject()->isStaticOrKinematicObject() ||
-                             b->getCollisionObject()->isStaticOrKinematicObject();
-        const float thinner =
-            std::min(GetPart(*a->getCollisionShape()).innerradius, GetPart(*b->getCollisionShape()).innerradius);
-        const bool lands = manifold.getNumContacts() == 0;
-        if (lands && OnlyGrazes(*a, *b)) return surface.Clear();
-        if (a->getCollisionObject() != manifold.getBody0()) std::swap(a, b);
-        result->setBody0Wrap(a);
-        result->setBody1Wrap(b);
-        btBoxBoxCollisionAlgorithm::processCollision(a, b, info, result);
-        result->refreshContactPoints();
-        const bool apart = manifold.getNumContacts() == 0;
-        if (apart && !onfloor && MeetAcrossGap(*a, *b, *result, thinner, info.m_timeStep)) return surface.Clear();
-        if (!lands || manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) return surface.Clear();
-
-        // Bullet sees only what is inside already, so a crate would come down on some of its corners, and a card fall
-        // through the next one.
-        manifold.clearManifold();
-        surface.processCollision(a, b, info, result);
-    }
-
-    void getAllContactManifolds(btManifoldArray& all) override
-    {
-        all.push_back(&manifold);
-        surface.getAllContactManifolds(all);
-    }
-
-private:
-    BoxAlgorithm(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper& a,
-                 const btCollisionObjectWrapper& b, btPersistentManifold& manifold)
-        : btBoxBoxCollisionAlgorithm(&manifold, info, &a, &b), manifold(manifold), surface(info)
-    {
-    }
-
-    /// Bullet knows a contact again by its place on the first body. On the one that slides it stays where it was.
-    static btPersistentManifold& CreateManifold(btDispatcher& dispatcher, const btCollisionObjectWrapper& a,
-                                                const btCollisionObjectWrapper& b)
-    {
-        const bool swaps = RateSurface(a) > RateSurface(b);
-        return *dispatcher.getNewManifold((swaps ? b : a).getCollisionObject(), (swaps ? a : b).getCollisionObject());
-    }
-
-    /// Whether they share no more than a sliver along an edge. Where loose boxes lie side by side, the next one begins
-    /// there, and its end would stop what slides over them.
-    static bool OnlyGrazes(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
-    {
-        btVector3 low, high;
-        a.getCollisionShape()->getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
-        const btVector3 half = static_cast<const btBoxShape&>(*b.getCollisionShape()).getHalfExtentsWithMargin();
-        int slight = 0;
-        for (int axis = 0; axis < 3; ++axis)
-            slight += std::min(high[axis], half[axis]) - std::max(low[axis], -half[axis]) < SEAM_WIDTH;
-        return slight > 1;
-    }
-
-    struct Side
-    {
-        int axis;
-        bool isabove;
-        float gap;
-    };
-
-    /// That of the second box at which the first one is.
-    static Side FindSide(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
-    {
-        btVector3 low, high;
-        a.getCollisionShape()->getAabb(b.getWorldTransform().inverseTimes(a.getWorldTransform()), low, high);
-        const btVector3 half = static_cast<const btBoxShape&>(*b.getCollisionShape()).getHalfExtentsWithMargin();
-        const btVector3 above = low - half, below = -half - high;
-        const int upper = above.maxAxis(), lower = below.maxAxis();
-        return above[upper] > below[lower] ? Side(upper, true, above[upper]) : Side(lower, false, below[lower]);
-    }
-
-    /// Whether one slides over another that may yield. Bullet drops the points that it has left behind only after they
-    /// have taken the room of new ones. Without those, a crate's corner would dip into the gap between two boards.
-    static bool SlideAlong(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
-    {
-        constexpr float SLOWEST_SLIDE = 0.2f;
-        if (!AreLoose(*a.getCollisionObject(), *b.getCollisionObject())) return false;
-        btVector3 way = GetRelativeVelocity(*a.getCollisionObject(), *b.getCollisionObject());
-        if (way.length() < SLOWEST_SLIDE) return false;
-        way = way * b.getWorldTransform().getBasis();
-        way[FindSide(a, b).axis] = 0;
-        return way.length() > SLOWEST_SLIDE;
-    }
-
-    /// Where two loose boxes will touch in this step, if they do. Else each would fall into the next one, also those of
-    /// a tower that falls as one until the ground stops the lowest. Returns whether they may.
-    static bool MeetAcrossGap(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b,
-                              btManifoldResult& result, float thinner, float seconds)
-    {
-        struct Raised : btDiscreteCollisionDetectorInterface::Result
-        {
-            Raised(btManifoldResult& result, float way) : result(result), way(way) {}
-            void setShapeIdentifiersA(int, int) override {}
-            void setShapeIdentifiersB(int, int) override {}
-            void addContactPoint(const btVector3& normal, const btVector3& point, btScalar distance) override
-            {
-                result.addContactPoint(normal, point, distance + way);
-            }
-            btManifoldResult& result;
-            const float way;
-        };
-        const auto &shape = static_cast<const btBoxShape&>(*a.getCollisionShape()),
-                   &other = static_cast<const btBoxShape&>(*b.getCollisionShape());
-        const auto [axis, isabove, gap] = FindSide(a, b);
-        btPersistentManifold& manifold = *result.getPersistentManifold();
-        const float usual = manifold.getContactBreakingThreshold();
-        const float reach = std::max(GetWay(*a.getCollisionObject(), *b.getCollisionObject(), seconds), usual);
-        if (gap < -SEAM_WIDTH || gap > reach) return false;
-
-        Raised raised(result, std::max(gap, 0.f) + thinner / 10); // one that leans a little touches with all corners
-        btVector3 way(0, 0, 0);
-        way[axis] = isabove ? -raised.way : raised.way;
-        btDiscreteCollisionDetectorInterface::ClosestPointInput input;
-        input.m_transformA = Translation(b.getWorldTransform().getBasis() * way) * a.getWorldTransform();
-        input.m_transformB = b.getWorldTransform();
-        manifold.setContactBreakingThreshold(reach);
-        btBoxBoxDetector(&shape, &other).getClosestPoints(input, raised, nullptr);
-        manifold.setContactBreakingThreshold(usual);
-        return manifold.getNumContacts() > 0;
-    }
-
-    /// Whether one of them reaches over the border of another one that does not yield.
-    static bool MeetsBorder(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b)
-    {
-        const bool bylast = b.getCollisionObject()->isStaticOrKinematicObject();
-        if (!bylast && !a.getCollisionObject()->isStaticOrKinematicObject()) return false;
-        const btCollisionObjectWrapper &ground = bylast ? b : a, &other = bylast ? a : b;
-        btVector3 low, high;
-        const btTransform place = ground.getWorldTransform().inverseTimes(other.getWorldTransform());
-        other.getCollisionShape()->getAabb(place, low, high);
-        const btVector3 half = static_cast<const btBoxShape&>(*ground.getCollisionShape()).getHalfExtentsWithMargin();
-        int over = 0;
-        for (int axis = 0; axis < 3; ++axis) over += low[axis] < -half[axis] || high[axis] > half[axis];
-        return over > 1;
-    }
-
-    btPersistentManifold& manifold;
-    SurfaceAlgorithm surface;
-};
-
 /// Between round things Bullet finds one point in a step, which is too few for cans. One that stands on another touches
 /// it where the rim of one is over the end of the other, and one beside it along a line.
 class CanAlgorithm : public SurfaceAlgorithm
@@ -482,6 +336,7 @@ private:
             btManifoldArray manifolds;
             others.getAllContactManifolds(manifolds);
             for (int n = 0; n < manifolds.size(); ++n) manifolds[n]->clearManifold();
+            Thin(touches, GetReach(*a));
             return Renew(*a, *b, touches, GetReach(*a));
         }
         Clear();
@@ -610,10 +465,7 @@ struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
             return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(CanAlgorithm)))
                 CanAlgorithm(info, *others);
         }
-        if (first.getShapeType() == BOX_SHAPE_PROXYTYPE && second.getShapeType() == BOX_SHAPE_PROXYTYPE)
-            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(BoxAlgorithm)))
-                BoxAlgorithm(info, *a, *b);
-        static_assert(sizeof(BoxAlgorithm) <= sizeof(btConvexConcaveCollisionAlgorithm), "it must fit the pool");
+        static_assert(sizeof(CanAlgorithm) <= sizeof(btConvexConcaveCollisionAlgorithm), "it must fit the pool");
         return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(SurfaceAlgorithm))) SurfaceAlgorithm(info);
     }
 };

@@ -10,8 +10,7 @@ namespace Corvane::Physics
 /// points anew, by clipping the side of the body that faces a triangle against it.
 ///
 /// Boxes, hulls, and cylinders that stand still are met by their faces too: there Bullet's single points and unsteady
-/// normals set round bodies rolling, and keep stacks of hulls awake. Two boxes are left to Bullet, unless one lands on
-/// a floor, reaches over its border or slides over what is loose.
+/// normals set round bodies rolling, and keep stacks of hulls awake.
 ///
 /// What lies flush and does not yield is one surface, however many things it is made of. So each contact is found with
 /// a look at what else is there: the ends of pieces behind their neighbours' tops count for nothing, and no seam has an

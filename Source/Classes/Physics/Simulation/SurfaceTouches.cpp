@@ -26,37 +26,6 @@ constexpr float IDLE_GAP = 0.004f;     // counts as a touch, and bears nothing w
 constexpr size_t FEW_FACES = 32;       // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024;    // a part of more than these carries a shape as well
 
-/// The corners of a polygon, an edge or a point.
-struct Outline
-{
-    std::array<btVector3, 16> corners;
-    size_t count = 0;
-
-    void Add(const btVector3& corner)
-    {
-        if (count < corners.size() && (count == 0 || corner != corners[count - 1])) corners[count++] = corner;
-    }
-
-    bool Has(const btVector3& corner) const
-    {
-        const auto end = corners.begin() + count;
-        return std::find(corners.begin(), end, corner) != end;
-    }
-
-    Outline Clip(const btVector3& origin, const btVector3& inward) const
-    {
-        Outline kept;
-        for (size_t n = 0; n < count; ++n)
-        {
-            const btVector3 &from = corners[n], &to = corners[(n + 1) % count];
-            const float a = inward.dot(from - origin), b = inward.dot(to - origin);
-            if (a >= 0) kept.Add(from);
-            if ((a >= 0) != (b >= 0)) kept.Add(from.lerp(to, a / (a - b)));
-        }
-        return kept;
-    }
-};
-
 class TouchFinder : FaceFinder
 {
 public:

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Physics/Simulation/SurfaceTouches.h"
+
+namespace Corvane::Physics
+{
+
+/// As `MeetSurface`, for two boxes with nothing beside them that counts. `place` is that of the surface as the shape
+/// sees it. For the source files of `Physics` only.
+std::vector<Touch> MeetBox(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
+                           const btVector3& way, float reach);
+
+}
