@@ -1,3 +1,4 @@
+#include "Entities/Cameras/Tile.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Files/System.h"
 #include "Platform/Desktop.h"
@@ -119,6 +120,31 @@ TEST_F(Windows, EachShowsItsOwnWorld)
             }
             return reds >= 5 && greens >= 5;
         }));
+}
+
+/// Nothing but a tile is drawn in each, so that a frame begins with the program that was used last.
+TEST_F(Windows, SeveralOutliveTheProgramsThatTheyShared)
+{
+    Viewer next;
+    const auto tiles = { CreateTile(camera, 9, 9), CreateTile(next.camera, 9, 9) };
+    for (int round = 0; round < 4; ++round)
+    {
+        std::vector<std::shared_ptr<Entity>> cards;
+        const auto material = CreateMaterial();
+        material->SetShaderFamily(LoadShaderFamily(u"Shaders/Unlit.fam", LOAD_UNMANAGED));
+        for (const auto& place : { world, next.world })
+        {
+            cards.push_back(CreateCard(place, RED, { 0, 0, 3 }));
+            cards.back()->SetMaterial(material);
+        }
+        for (int i = 0; i < 80; ++i)
+        {
+            if (i == 40) cards.clear();
+            if (i == 40) material->SetShaderFamily(nullptr);
+            Frame();
+            next.Frame();
+        }
+    }
 }
 
 TEST_F(Windows, APictureThatIsAskedForShowsTheWorldThatIsRenderedNext)

@@ -4,6 +4,7 @@
 #include "Rendering/OpenGL/GL.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace Corvane::Render
@@ -44,6 +45,23 @@ void KeepCompilerAlive()
     glDeleteShader(shader);
 }
 
+GLuint CreateIdleProgram()
+{
+    const GLuint program = glCreateProgram();
+    for (const GLenum stage : { GL_VERTEX_SHADER, GL_FRAGMENT_SHADER })
+    {
+        const char* const outside = "#version 450\nvoid main() { gl_Position = vec4(2, 2, 2, 1); }";
+        const char* const source = stage == GL_VERTEX_SHADER ? outside : "#version 450\nvoid main() {}";
+        const GLuint shader = glCreateShader(stage);
+        glShaderSource(shader, 1, &source, nullptr);
+        glCompileShader(shader);
+        glAttachShader(program, shader);
+        glDeleteShader(shader);
+    }
+    glLinkProgram(program);
+    return program;
+}
+
 }
 
 GraphicsDevice::GraphicsDevice() = default;
@@ -67,6 +85,7 @@ bool GraphicsDevice::Start(WString& problem)
     if (!HasVersion(4, 6) && !HasExtension("GL_ARB_shader_draw_parameters"))
         return fail("the graphics driver has neither OpenGL 4.6 nor GL_ARB_shader_draw_parameters");
     KeepCompilerAlive();
+    std::ranges::generate(idleprograms, CreateIdleProgram);
     return true;
 }
 
@@ -174,6 +193,30 @@ void GraphicsDevice::DeleteFramebuffers(ContextId context, const std::vector<uin
     if (names.empty() || !MakeCurrent(context)) return;
     glDeleteFramebuffers(static_cast<GLsizei>(names.size()), names.data());
     for (const uint32_t name : names) contexts.at(context).framebuffers.erase(name);
+}
+
+/// When Mesa's software renderer frees a program, it also unbinds the shaders of a context's last draw, and forgets it:
+/// the next draw would crash if it had the same ones. So all contexts draw with others, and again when all have let go.
+void GraphicsDevice::DeletePrograms(const std::vector<uint32_t>& names)
+{
+    if (names.empty()) return;
+    for (const GLuint program : names) glDeleteProgram(program);
+    const ContextId before = current;
+    for (int round = 0; round < 2; ++round)
+        for (const auto& [context, entry] : contexts)
+            if (context != hidden && MakeCurrent(context)) DrawNothing();
+    MakeCurrent(before);
+}
+
+void GraphicsDevice::DrawNothing()
+{
+    glFlush(); // what others have deleted goes now
+    for (const GLuint program : idleprograms)
+    {
+        glUseProgram(program);
+        glDrawArrays(GL_POINTS, 0, 1);
+    }
+    glUseProgram(0);
 }
 
 Platform::GLContext* GraphicsDevice::Find(ContextId context) const

@@ -38,6 +38,7 @@ public:
     void BindVertexArray();              ///< the current context's own, which reads the engine's vertices
     uint32_t CreateFramebuffer();        ///< belongs to the current context, and ends with it
     void DeleteFramebuffers(ContextId context, const std::vector<uint32_t>& names);
+    void DeletePrograms(const std::vector<uint32_t>& names);
     ContextId GetCurrent() const { return current; }
     Platform::GLContext* Find(ContextId context) const;
 
@@ -58,9 +59,11 @@ private:
     ContextId Adopt(std::unique_ptr<Platform::GLContext> context);
     void ReadCaps();
     void SetUpContext();
+    void DrawNothing();
 
     std::map<ContextId, Context> contexts;
     ContextId hidden = 0, current = 0, last = 0;
+    std::array<uint32_t, 2> idleprograms{}; // that draw nothing
     GraphicsCaps caps;
     std::set<std::string> extensions;
 };

@@ -1,6 +1,7 @@
 #include "Rendering/OpenGL/ReleasedObjects.h"
 
 #include "Rendering/OpenGL/GL.h"
+#include "Rendering/OpenGL/GraphicsDevice.h"
 
 #include <algorithm>
 #include <utility>
@@ -46,14 +47,14 @@ bool ReleasedObjects::BeginList()
     return !outlived.empty();
 }
 
-void ReleasedObjects::DeleteShared()
+void ReleasedObjects::DeleteShared(GraphicsDevice& device)
 {
     Take(outlived).clear();
 
     const auto taken = Take(names);
     for (const GLuint buffer : taken[BUFFER]) glDeleteBuffers(1, &buffer);
     for (const GLuint shader : taken[SHADER]) glDeleteShader(shader);
-    for (const GLuint program : taken[PROGRAM]) glDeleteProgram(program);
+    device.DeletePrograms(taken[PROGRAM]);
 }
 
 std::map<ContextId, std::vector<uint32_t>> ReleasedObjects::TakeFramebuffers()

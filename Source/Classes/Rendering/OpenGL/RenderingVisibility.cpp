@@ -302,7 +302,7 @@ void RenderingThreadManager::RecallCasters()
 
 void RenderingThreadManager::DeleteReleasedObjects()
 {
-    released.DeleteShared();
+    released.DeleteShared(device);
     TexturePools::Get().Trim(); // before the framebuffers go, some of which keep the old copy of a pool
     for (const auto& [context, names] : released.TakeFramebuffers()) device.DeleteFramebuffers(context, names);
 }
