@@ -1526,14 +1526,21 @@ TEST(Bodies, WhatIsThrownAtAThinWallPushesNothingBehindIt)
 {
     for (const auto& collider : { CreateBoxCollider(0.15f, 0.15f, 0.15f), CreateBoxCollider(0.8f, 0.05f, 0.05f) })
         for (const float speed : { 50, 300 })
-            for (int start = 0; start < 10; ++start)
+            for (int start = 0; start < 20; ++start)
             {
                 Simulation yard;
                 yard.world->SetGravity(0, 0, 0);
                 yard.Add(CreateBoxCollider(0.02f, 9, 9), 0, { 9, 0, 0 });
                 const Body behind = yard.Add(CreateBoxCollider(0.1f, 1, 1), 1, { 9.08f, 0, 0 });
-                const Body thrown = yard.Add(collider, 0.5f, { start * 0.1f * speed / 60, 0, 0 });
+                const Body thrown = yard.Add(collider, 0.5f, { start / 2 * 0.1f * speed / 60, 0, 0 });
                 thrown->SetVelocity(speed, 0, 0);
+                std::shared_ptr<Joint> joint;
+                if (start % 2 == 0)
+                {
+                    const Body tail = yard.Add(collider, 0.5f, thrown->GetPosition() - Vec3(1, 0, 0));
+                    tail->SetVelocity(speed, 0, 0);
+                    joint = CreateBallAndSocketJoint(tail->GetPosition(), thrown, tail);
+                }
                 yard.Pass(0.3f);
                 EXPECT_LT(behind->GetVelocity().Length(), 0.01f) << speed << ", start " << start;
             }

@@ -62,6 +62,7 @@ private:
     const PhysicsNode& node;
     const btTransform& start;
     const float seconds;
+    const bool holds = seconds > 0; // or it only looks at the way up to now
     std::optional<Barrier> first;
 };
 
@@ -114,7 +115,7 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
 
 bool BarrierFinder::IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
 {
-    if (!node.IsDynamic() || (!node.sweptcollision && !node.joints.empty())) return false; // of a machine
+    if (!node.IsDynamic()) return false;
     const float radius = node.solid->core->innerradius;
     const btTransform& start = node.body->stepend;
     const btVector3 ahead = node.body->getLinearVelocity() * seconds;
@@ -195,7 +196,7 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
         if (!middle)
         {
             middle = BuildSphere(radius / 2);
-            if (node.joints.empty()) span = BuildSpan(part);
+            if (node.joints.empty() || !holds) span = BuildSpan(part);
         }
         for (const Contact& hit : sweep({ *middle, Translation(from) })) offer(hit);
         if (!span) return;
