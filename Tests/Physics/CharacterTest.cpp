@@ -1214,6 +1214,25 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
             }
 }
 
+TEST(Character, GivesWayToAStrongDoorUpToTheWall)
+{
+    for (const int frequency : { 20, 30, 60, 120 })
+        for (const auto& [mass, force] : { std::pair(5.f, 1e4f), std::pair(30.f, 1e5f), std::pair(100.f, 1e6f) })
+            for (const float speed : { 0.f, 3.f })
+            {
+                Course course(BOXES, frequency);
+                course.AddBlock({ 1, 4, 10 }, { -2.5f, 2, 0 });
+                const auto door = course.Add(CreateBoxCollider(0.2f, 2, 3), mass, { 1, 1.05f, 0 });
+                const auto slider = CreateSliderJoint({}, { -1, 0, 0 }, nullptr, door);
+                slider->SetMaxForce(force);
+                slider->SetMotorSpeed(1);
+                slider->SetPose(10);
+                course.Walk(4, speed);
+                EXPECT_NEAR(course.Where().x, -1.6f, 0.02f) << mass << " at " << frequency << ", " << speed;
+                EXPECT_NEAR(door->GetPosition().x, -1.1f, 0.15f) << mass << " at " << frequency << ", " << speed;
+            }
+}
+
 TEST(Character, WadesThroughManyLightThings)
 {
     for (const int frequency : RATES)

@@ -21,7 +21,7 @@ constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
 constexpr float USUAL_RADIUS = 0.5f;    // what is larger gives no more than that
 constexpr float SLIGHTEST_GIVE = 1e-4f; // less makes no difference
-constexpr float SLOWEST_STRIKE = 1;     // of what takes a character along
+constexpr float SLOWEST_STRIKE = 0.6f;  // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float TOUCH_GAP = 0.005f; // resting contacts hover within it
 
@@ -64,6 +64,13 @@ float GetGive(const PhysicsNode& a, const PhysicsNode& b)
     const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
     const float give = SOFTEST_SHARE * radius * softness * softness * softness;
     return give > SLIGHTEST_GIVE ? give : 0;
+}
+
+/// With what force a character pushes something: heavy things go as fast as light ones, but a strong motor holds them.
+float GetPush(const PhysicsNode& character, const PhysicsNode& thing)
+{
+    constexpr float FOR_THINGS = 200, FOR_ITSELF = 50; // for each unit of mass
+    return FOR_THINGS * thing.GetMass() + FOR_ITSELF * character.GetMass();
 }
 
 /// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
@@ -145,12 +152,14 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
 {
     PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
     const btRigidBody &first = *a.body, &second = *b.body;
+    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
     const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
     const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
         return character.IsCharacter() && character.StepsOnto({ *other.solid, other.GetPose() }, point);
     };
     const float give = GetGive(a, b);
-    for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
+    const int count = manifold.getNumContacts();
+    for (int n = count - 1; n >= 0; --n)
     {
         btManifoldPoint& contact = manifold.getContactPoint(n);
         const btVector3& point = contact.m_positionWorldOnB;
@@ -172,8 +181,9 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
         SetMaterial(contact, a, b, velocity);
         contact.m_contactCFM = give;
-        if (towardcharacter != 0 && !Strikes(manifold, a.IsCharacter() ? b : a, a.IsCharacter() ? a : b))
-            contact.m_combinedRestitution = 0; // who pushes a crate does not kick it
+        const bool pushes = character->IsCharacter() && !Strikes(manifold, *thing, *character);
+        if (pushes) contact.m_combinedRestitution = 0; // it does not kick a crate
+        contact.m_contactMotion2 = pushes && character->GivesWay() ? GetPush(*character, *thing) / count : INFINITY;
         LeadRound(contact, first, second, seconds);
     }
 }

@@ -21,8 +21,8 @@ constexpr float LARGEST_PUSH = 0.05f;   // out of one contact, but for that with
 constexpr float FARTHEST_PUSH = 0.2f;   // out of all contacts of a step
 constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move too
 
-// A step is walked in strides that such a push undoes, with a few turns along walls or off cliffs in each.
-constexpr float LONGEST_STRIDE = LARGEST_PUSH * YIELDING_SHARE;
+// A step is walked in strides that such a push more than undoes, with a few turns along walls or off cliffs in each.
+constexpr float LONGEST_STRIDE = 0.7f * LARGEST_PUSH * YIELDING_SHARE;
 constexpr int MOST_STRIDES = 20, MOST_SHOVES = 100, MOST_TURNS = 4;
 
 constexpr float FEET_SHARE = 0.9f;   // of its radius
@@ -346,7 +346,7 @@ void PhysicsPlayer::Update(float timescale)
         FollowThrust();
         FollowSlope();
         Move(timescale);
-        braced = velocity.Dot(thrust) < thrust.Dot(thrust) / 2;
+        braced |= velocity.Dot(thrust) < thrust.Dot(thrust) / 2;
         thrust = {};
         SmoothRise(timescale);
         nearby.clear();
@@ -459,6 +459,7 @@ void PhysicsPlayer::Move(float timescale)
     const bool jumps = std::exchange(input.jump, 0) > 0;
     const Vec3 motion = velocity * (timescale / 60);
     airborne = true;
+    braced = false;
     footing = nullptr;
     position.y -= std::exchange(lead, 0.f); // what carries it may have stopped
     if (!IsUsable(ToVec3(GetGlobal(position + motion)))) return void(velocity = platformvelocity = {});
@@ -711,8 +712,9 @@ void PhysicsPlayer::ResolveContacts()
     PushOut push{ center }, crowd{ center };
     const auto leave = [&](PushOut& from)
     {
-        const Vec3 way = from.Take();
-        Walk(Flat(way));
+        const Vec3 way = from.Take(), flat = Flat(way), before = position;
+        Walk(flat);
+        braced |= (position - before).Dot(flat) < 0.9f * flat.Dot(flat);
         position.y += airborne ? way.y : std::max(way.y, 0.f); // not into what it stands on
     };
     for (const Obstacle& obstacle : nearby)

@@ -48,7 +48,7 @@ public:
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
     bool StepsOnto(const Placed& thing, const btVector3& place) const override;
-    bool GivesWay() const override { return !braced; }
+    bool GivesWay() const override { return mass > 0 && !braced; }
     void TakeThrust(const Vec3& value) override;
 
     /// One step, which lasts `timescale` sixtieths of a second.
@@ -128,7 +128,7 @@ private:
     const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
     const PhysicsNode* trap = nullptr;  // a closed mesh that it was last inside of; only ever compared
     bool airborne = true, resting = false;
-    bool braced = false; // against something: the last thrust has led nowhere
+    bool braced = false; // against something: what has pushed it last has led nowhere
     bool ducks = false;  // below something, until there is room to stand
     bool glides = false; // down a cliff, and off it
     float lead = 0;      // by which it is above or below where it stands, as a lift will be

@@ -73,6 +73,7 @@ public:
         float lightness;
         bool moves;
         int thing;                        // what joints hold together is one, and so is all that no blow moves
+        float firmness = 1;               // it counts as so much heavier
         float load = 0;                   // impulses that it bears, as a speed
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
         bool shown = false;               // to Bullet, in each substep
@@ -82,7 +83,7 @@ public:
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
 
-    void Start(float step, float substep); ///< without any
+    void Start(float step, float substep, bool hasmotors); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
@@ -165,6 +166,7 @@ private:
     std::vector<State> states;
     std::vector<Spinner> spinners;
     float seconds = 0, length = 0; // of the step, and of a substep
+    bool driven = false;           // by motors or springs
 };
 
 /// A quaternion's turn of a vector.
