@@ -1,5 +1,7 @@
 #include "Physics/Simulation/BroadPhase.h"
 
+#include "Physics/Simulation/Body.h"
+
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -48,13 +50,8 @@ btDbvtNode* Join(btDbvtNode** leaves, btDbvtNode** end, std::vector<btDbvtNode*>
     return fork;
 }
 
-btCollisionObject& BodyOf(const btBroadphaseProxy* proxy)
-{
-    return *static_cast<btCollisionObject*>(proxy->m_clientObject);
-}
-
-/// Knows how many pairs each body is in, by its third user index. For one that goes Bullet looks through all pairs of
-/// the world, which is seldom needed then.
+/// Counts the pairs that each body is in. For one that goes, Bullet looks through all pairs of the world, which is
+/// seldom needed then.
 struct PairCache : btHashedOverlappingPairCache
 {
     template<class Change>
@@ -62,8 +59,7 @@ struct PairCache : btHashedOverlappingPairCache
     {
         const int before = getNumOverlappingPairs();
         const auto result = change();
-        for (const btBroadphaseProxy* proxy : { a, b })
-            BodyOf(proxy).setUserIndex3(BodyOf(proxy).getUserIndex3() + getNumOverlappingPairs() - before);
+        for (const btBroadphaseProxy* proxy : { a, b }) BodyOf(proxy).pairs += getNumOverlappingPairs() - before;
         return result;
     }
 
@@ -79,7 +75,7 @@ struct PairCache : btHashedOverlappingPairCache
 
     void removeOverlappingPairsContainingProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher) override
     {
-        if (BodyOf(proxy).getUserIndex3() > 0)
+        if (BodyOf(proxy).pairs > 0)
             btHashedOverlappingPairCache::removeOverlappingPairsContainingProxy(proxy, dispatcher);
     }
 
@@ -118,7 +114,6 @@ BroadPhase::BroadPhase() : btDbvtBroadphase(new PairCache)
 btBroadphaseProxy* BroadPhase::createProxy(const btVector3& low, const btVector3& high, int shape, void* object,
                                            int group, int mask, btDispatcher* dispatcher)
 {
-    static_cast<btCollisionObject*>(object)->setUserIndex3(0);
     btBroadphaseProxy* proxy = btDbvtBroadphase::createProxy(low, high, shape, object, group, mask, dispatcher);
     Flatten(m_sets[DYNAMIC_SET], static_cast<btDbvtProxy*>(proxy)->leaf);
     return proxy;
@@ -133,7 +128,7 @@ void BroadPhase::destroyProxy(btBroadphaseProxy* proxy, btDispatcher* dispatcher
         std::vector<btDbvtProxy*> found;
     } neighbours;
     for (const btDbvt& tree : m_sets)
-        if (BodyOf(proxy).getUserIndex3() > 0)
+        if (BodyOf(proxy).pairs > 0)
             tree.collideTV(tree.m_root, static_cast<btDbvtProxy*>(proxy)->leaf->volume, neighbours);
     for (btDbvtProxy* other : neighbours.found)
         if (other != proxy) m_paircache->removeOverlappingPair(proxy, other, dispatcher);

@@ -1,8 +1,8 @@
 #include "Physics/Simulation/CollisionReports.h"
 
+#include "Physics/Simulation/Body.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
-#include "Physics/Simulation/SoftSolver.h"
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Weight.h"
+#include "Physics/Simulation/Body.h"
 #include "Physics/Simulation/BroadPhase.h"
 #include "Physics/Simulation/CollisionReports.h"
 #include "Physics/Simulation/ContactRules.h"
@@ -20,11 +21,6 @@ class PhysicsWorld;
 struct Part;
 struct Surroundings;
 
-inline PhysicsNode& NodeOf(const void* object)
-{
-    return *static_cast<PhysicsNode*>(static_cast<const btCollisionObject*>(object)->getUserPointer());
-}
-
 /// What Bullet's world is made with, and so has to be there before it.
 struct DynamicsParts
 {
@@ -35,12 +31,12 @@ struct DynamicsParts
         btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override
         {
             btPersistentManifold* const manifold = btCollisionDispatcher::getNewManifold(a, b);
-            if (manifold) manifold->m_companionIdA = ++lastmanifold; // for the solver, which needs an order
+            if (manifold) manifold->m_companionIdA = static_cast<int>(++lastmanifold); // the solver needs an order
             return manifold;
         }
 
         DynamicsWorld* world = nullptr;
-        int lastmanifold = 0;
+        unsigned lastmanifold = 0; // starts anew after days on a server
         std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
             surroundings; // of bodies on firm ground, in this step
     };

@@ -1,6 +1,6 @@
 #include "Physics/Simulation/JointSolver.h"
 
-#include "Physics/Simulation/SoftSolver.h"
+#include "Physics/Simulation/Body.h"
 
 #include <algorithm>
 #include <climits>

@@ -81,6 +81,19 @@ struct Movers::Way
 
     Way GetPart(float start, float end) const { return { At(start), At(end) }; }
 
+    bool Moves() const { return !motion.shift.isZero() || !motion.turn.isZero(); }
+
+    /// To where a point was that has gone along.
+    btVector3 LeadBack(const btVector3& point) const { return (from * to.inverse())(point); }
+
+    /// A quick look at whether what goes from one point to another may be pushed by more than a slight way. What rides
+    /// along is not, nor what is where this one hardly moves.
+    bool MayPush(const btVector3& start, const btVector3& end, float slight) const
+    {
+        const btVector3 before = LeadBack(end);
+        return before.distance(start) > slight / 10 && !(Moves() && before.distance(end) <= slight);
+    }
+
     btTransform At(float time) const
     {
         return btTransform(from.getRotation().slerp(to.getRotation(), time),
@@ -139,7 +152,7 @@ void Movers::NoteGround(const PhysicsNode& ground, const btVector3& low, const b
 
 void Movers::RiseWith(const PhysicsNode& ground)
 {
-    for (PhysicsNode* node : nodes)
+    for (PhysicsNode* node : std::vector(nodes)) // one that has been hidden leaves when it is moved
     {
         const std::optional<btScalar> before = std::exchange(node->moved->ground, std::nullopt);
         if (!before) continue;
@@ -190,9 +203,9 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
     const bool moves = motion.Advance(ToVec3(way), ToVec3(turn), seconds);
     const btVector3 velocity = ToBullet(motion.GetVelocity()), spin = ToBullet(motion.GetOmega());
     if (!node.IsDynamic() && motion.Carries()) // its riders are still where it was
-        node.SetSpeeds(velocity + spin.cross(way), spin);
+        node.body->SetSpeeds(velocity + spin.cross(way), spin);
     else if (!node.IsDynamic())
-        node.SetSpeeds(ToBullet(node.known.velocity), ToBullet(node.known.omega));
+        node.body->SetSpeeds(ToBullet(node.known.velocity), ToBullet(node.known.omega));
     node.body->acceleration = motion.Carries() ? ToBullet(motion.GetAcceleration()) : btVector3(0, 0, 0);
     if (!moves) moved.motion.reset();
     return halts;
@@ -293,37 +306,45 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
     const btTransform end = node.body->getWorldTransform();
     const btTransform start = node.IsMoved() || !mover.IsDynamic() ? node.GetStart() : end;
     const float radius = node.solid->core->innerradius;
-    if (node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius)
-        return; // it has just been put there
-    const btVector3 before = (thrust.from * thrust.to.inverse())(end.getOrigin());
-    const bool moves = !thrust.motion.shift.isZero() || !thrust.motion.turn.isZero();
-    const float share = moves && !node.joints.empty() ? JOINED_SHARE : SLIGHT_SHARE;
-    const float slight = mover.IsDynamic() ? 0 : share * radius;
-    const bool goesalong = before.distance(start.getOrigin()) <= slight / 10;
-    if (goesalong || (moves && before.distance(end.getOrigin()) <= slight)) return;
+    const bool wasputthere = node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius;
+    const float slight = GetSlightPush(node, mover, thrust);
+    if (wasputthere || !thrust.MayPush(start.getOrigin(), end.getOrigin(), slight)) return;
 
-    const Way path(start, end);
-    const int strides = 1 + static_cast<int>(thrust.motion.turn.length() / WIDEST_TURN);
-    btVector3 push(0, 0, 0);
-    for (int n = 0; n < strides; ++n)
-    {
-        const float from = float(n) / strides, to = float(n + 1) / strides;
-        Way own = path.GetPart(from, to);
-        own.from.getOrigin() += push;
-        own.to.getOrigin() += push;
-        push += FindPush(node, mover, own, thrust.GetPart(from, to), slight / strides);
-    }
+    const btVector3 push = FindPush(node, mover, { start, end }, thrust, slight);
     if (push.isZero()) return;
     if (LeaveStart(node)) queue.push_back(&node); // once: in a heap at a wall, things would push each other on and on
     node.PlaceBody(Translation(push) * end * node.solid->frame.inverse());
     node.Wake();
 }
 
-/// `own` is the way of the node's centre of mass.
+/// What would be pushed by no more than that is left to its contacts.
+float Movers::GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
+{
+    if (mover.IsDynamic()) return 0;
+    return (thrust.Moves() && !node.joints.empty() ? JOINED_SHARE : SLIGHT_SHARE) * node.solid->core->innerradius;
+}
+
+/// `own` is the way of the node's centre of mass. Wide turns are looked at part by part.
 btVector3 Movers::FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
                            float slight)
 {
-    const btVector3 &end = own.to.getOrigin(), before = (thrust.from * thrust.to.inverse())(end);
+    const int strides = 1 + static_cast<int>(thrust.motion.turn.length() / WIDEST_TURN);
+    btVector3 push(0, 0, 0);
+    for (int n = 0; n < strides; ++n)
+    {
+        const float from = float(n) / strides, to = float(n + 1) / strides;
+        Way stride = own.GetPart(from, to);
+        stride.from.getOrigin() += push;
+        stride.to.getOrigin() += push;
+        push += FindPushInStride(node, mover, stride, thrust.GetPart(from, to), slight / strides);
+    }
+    return push;
+}
+
+btVector3 Movers::FindPushInStride(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
+                                   float slight)
+{
+    const btVector3 &end = own.to.getOrigin(), before = thrust.LeadBack(end);
     const btVector3 shift = own.from.getOrigin() - before;
     const btTransform frame = node.solid->frame.inverse();
     const Way way(own.from * frame, own.to * frame);

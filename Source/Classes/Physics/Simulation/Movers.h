@@ -64,8 +64,11 @@ private:
     void ClearWay(PhysicsNode& mover);
     void StopRiders(const PhysicsNode& carrier);
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
+    static float GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& thrust);
     btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
                        float slight);
+    btVector3 FindPushInStride(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
+                               float slight);
     btVector3 FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover, btTransform pose, const btVector3& way);
     void FindLeaders();
 

@@ -195,10 +195,7 @@ void PhysicsJoint::Release()
     WakeBodies();
     RemoveConstraints();
     for (PhysicsNode* node : std::exchange(nodes, {}))
-    {
-        if (!node) continue;
-        std::erase(node->joints, this);
-    }
+        if (node) std::erase(node->joints, this);
     std::erase(std::exchange(world, nullptr)->joints, self);
 }
 
@@ -299,7 +296,7 @@ void PhysicsJoint::SetLimits(float lower, float upper)
     axis.lower = lower * GetUnit();
     axis.upper = upper * GetUnit();
     if (kind != PLAIN_HINGE) axis.limited = lower != 0 || upper != 0;
-    UpdateConstraint();
+    WakeBodies();
 }
 
 void PhysicsJoint::EnableLimits(bool enable)

@@ -17,9 +17,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // of what rests
-constexpr float SLOWEST_DRIFT = 0.02f, SLOWEST_TURN = 0.04f;   // or one of many balls would always get on
-constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f;     // of a part whose neighbours may sleep on
+constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f; // of a part whose neighbours may sleep on
 constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
@@ -121,7 +119,7 @@ void PhysicsNode::UpdateMass()
     const float bodymass = dynamic ? std::clamp(mass, LIGHTEST, HEAVIEST) : 0;
     body->setMassProps(bodymass, solid->inertia * bodymass);
     body->updateInertiaTensor();
-    SetSpeeds(body->getLinearVelocity(), body->getAngularVelocity());
+    body->SetSpeeds(body->getLinearVelocity(), body->getAngularVelocity());
     if (!dynamic) body->forceActivationState(ISLAND_SLEEPING);
     WakeJoined();
 }
@@ -208,16 +206,6 @@ bool PhysicsNode::IsJoinedTo(const PhysicsNode& other) const
     return false;
 }
 
-/// A static body with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
-void PhysicsNode::SetSpeeds(const btVector3& velocity, const btVector3& spin)
-{
-    constexpr int KINEMATIC = btCollisionObject::CF_KINEMATIC_OBJECT;
-    body->setLinearVelocity(velocity);
-    body->setAngularVelocity(spin);
-    const bool carries = !IsDynamic() && !(velocity.isZero() && spin.isZero());
-    body->setCollisionFlags(carries ? body->getCollisionFlags() | KINEMATIC : body->getCollisionFlags() & ~KINEMATIC);
-}
-
 void PhysicsNode::PlaceBody(const btTransform& pose)
 {
     btTransform place = pose * solid->frame;
@@ -260,36 +248,12 @@ std::optional<btTransform> PhysicsNode::GetWayBack(const btVector3& point) const
     return point.distance(back(point)) > longest ? std::nullopt : std::optional(back);
 }
 
-/// Whether it is still about where it was when this last was not so.
-bool PhysicsNode::Stays(const btTransform& place, float way, float turn)
-{
-    btTransform& last = body->restingplace;
-    const auto turned = [&](int axis) { return place.getBasis()[axis].distance(last.getBasis()[axis]) >= turn; };
-    if (place.getOrigin().distance(last.getOrigin()) < way && !turned(0) && !turned(1)) return true;
-    last = place;
-    return false;
-}
-
 /// What hangs on a body follows each of its slight motions, and would keep it awake for ever.
 bool PhysicsNode::TremblesAlong()
 {
     if (IsDynamic()) return false;
     const btTransform place = ToBullet(matrix);
-    return Stays(place, SLIGHT_WAY + 4 * FLT_EPSILON * place.getOrigin().length(), SLIGHT_TURN) && FindBearer();
-}
-
-/// What stays where it is may sleep, whatever its speed: in a heap or a rag doll something always trembles, and the
-/// knots of a loaded net have speeds that lead nowhere. A sleeper that wakes starts anew, or it would hang in the air
-/// when what it leans on has left at once.
-void PhysicsNode::WatchForRest()
-{
-    const bool stays = Stays(body->getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN);
-    if (!body->isActive())
-        body->setSleepingThresholds(0, 0);
-    else if (stays)
-        body->setSleepingThresholds(INFINITY, INFINITY);
-    else
-        body->setSleepingThresholds(SLOWEST_DRIFT, SLOWEST_TURN);
+    return body->Stays(place, SLIGHT_WAY + 4 * FLT_EPSILON * place.getOrigin().length(), SLIGHT_TURN) && FindBearer();
 }
 
 bool PhysicsNode::EndStep()
@@ -301,7 +265,7 @@ bool PhysicsNode::EndStep()
         body->getActivationState() != DISABLE_SIMULATION)
     {
         matrix = pose;
-        WatchForRest();
+        body->WatchForRest();
         return true;
     }
     body->forceActivationState(ACTIVE_TAG);
@@ -318,7 +282,7 @@ void PhysicsNode::SetVelocity(const Vec3& velocity)
     if (!body || !IsUsable(velocity)) return;
     known.velocity = velocity;
     if (moved) moved->sped = true;
-    SetSpeeds(ToBullet(velocity), body->getAngularVelocity());
+    body->SetSpeeds(ToBullet(velocity), body->getAngularVelocity());
     IsDynamic() ? Wake() : WakeNeighbours();
 }
 
@@ -327,7 +291,7 @@ void PhysicsNode::SetOmega(const Vec3& omega)
     if (!body || !IsUsable(omega) || IsCharacter()) return;
     known.omega = omega;
     if (moved) moved->sped = true;
-    SetSpeeds(body->getLinearVelocity(), ToBullet(omega));
+    body->SetSpeeds(body->getLinearVelocity(), ToBullet(omega));
     IsDynamic() ? Wake() : WakeNeighbours();
 }
 
@@ -436,7 +400,7 @@ void PhysicsNode::SetHidden(bool value)
     if (IsDynamic()) // it is shown at rest, or with the speed that it has been given since
     {
         world->dynamics->movers.Forget(*this);
-        SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
+        body->SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
     }
     WakeNeighbours();
 }

@@ -156,7 +156,7 @@ public:
     bool carries = false; ///< a character that may rest, and then looks for no ground
 
 protected:
-    void NoteMove();                                               ///< before somebody puts it elsewhere
+    void NoteMove(); ///< before somebody puts it elsewhere
     void WakeJoined();
     Vec3 LeaveFree(const PhysicsNode& other, Vec3 velocity) const; ///< what their joints leave that one of its own
 
@@ -191,12 +191,9 @@ private:
     bool GoesAlongWith(const PhysicsNode& other) const;
     bool IsFastTo(const PhysicsNode& other) const;   ///< by a joint that has that one follow wherever this one goes
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
-    void SetSpeeds(const btVector3& velocity, const btVector3& spin);
-    bool IsMoved() const;                ///< by somebody since the last step, or by what pushes it
-    const btTransform& GetStart() const; ///< of its body, before that, or else before the last step
+    bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it
+    const btTransform& GetStart() const;             ///< of its body, before that, or else before the last step
     bool IsRound() const;
-    void WatchForRest();
-    bool Stays(const btTransform& place, float way, float turn);
     bool TremblesAlong();
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 

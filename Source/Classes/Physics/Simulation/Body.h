@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+namespace Corvane::Physics
+{
+
+class PhysicsNode;
+
+/// The rigid body of a node, which is its user pointer, and what a step has to know of it besides. For the source files
+/// of `Physics` only.
+struct Body : btRigidBody
+{
+    Body() : btRigidBody(0, nullptr, nullptr) {}
+
+    /// A static one with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
+    void SetSpeeds(const btVector3& velocity, const btVector3& spin);
+
+    /// Whether it is still about where it was when this last was not so.
+    bool Stays(const btTransform& place, float way, float turn);
+
+    void WatchForRest(); ///< tells Bullet at what speed it may fall asleep
+
+    btTransform stepstart = btTransform::getIdentity();    // where it was before the step
+    btTransform partstart = btTransform::getIdentity();    // and before the part of it that is being solved
+    btTransform stepend = btTransform::getIdentity();      // where the solver has it go in that part
+    btTransform restingplace = btTransform::getIdentity(); // since it last got anywhere
+    btVector3 acceleration{ 0, 0, 0 };                     // of one that somebody moves
+    int state = -1;                                        // of the solver, in this step
+    float load = 0;                                        // that it bears, as the acceleration that this would give it
+    float pressure = 0;                                    // the same, but of the last step alone, and no blow
+    float strain = 0;                                      // of its joints, in the last substep
+    int pairs = 0;                                         // that the broad phase has it in
+    bool wasawake = false;                                 // in the last step
+};
+
+inline Body& BodyOf(const btBroadphaseProxy* proxy)
+{
+    return static_cast<Body&>(*static_cast<btCollisionObject*>(proxy->m_clientObject));
+}
+
+inline PhysicsNode& NodeOf(const btCollisionObject* object)
+{
+    return *static_cast<PhysicsNode*>(object->getUserPointer());
+}
+
+}
