@@ -929,22 +929,33 @@ TEST(Bodies, PilesStayOnLiftsAtEveryRate)
             }
 }
 
-TEST(Bodies, TowersStayWhereTheyAreOnALiftThatGoesUpAndDown)
+/// Corner by corner, each hop would push them a little aside.
+TEST(Bodies, TowersStayWhereTheyAreOnWhatGoesUpAndDown)
 {
-    constexpr double PI = 180 * RADIANS;
-    for (const auto& [frequency, drift] : { std::pair(20, 0.1f), { 60, 0.03f }, { 120, 0.01f } })
+    struct Case
+    {
+        int frequency;
+        float height, pace, seconds, drift;
+    };
+    constexpr float PI = 180 * RADIANS;
+    for (const auto& [frequency, height, pace, seconds, drift] : {
+             Case{ 20, 2, PI / 2, 100, 0.1f },
+             Case{ 60, 2, PI / 2, 100, 0.03f },
+             Case{ 120, 2, PI / 2, 100, 0.01f },
+             Case{ 60, 0.002f, 60, 100, 0.01f }, // ground that vibrates
+         })
     {
         Simulation simulation(frequency);
         const Body lift = simulation.Add(CreateBoxCollider(4, 0.4f, 4), 0, { 0, -0.2f, 0 });
         for (int n = 0; n < 3; ++n) simulation.Add(CreateBoxCollider(Vec3(0.8f)), 10, { 0, 0.4f + 0.8f * n, 0 });
         simulation.Pass(1);
         int step = 0;
-        const auto go = [&] { lift->SetPosition(0, 1.8f - 2 * std::cos(++step * PI / 2 / frequency), 0); };
-        simulation.Pass(100, go);
+        const auto go = [&] { lift->SetPosition(0, -0.2f + height * (1 - std::cos(++step * pace / frequency)), 0); };
+        simulation.Pass(seconds, go);
         for (int n = 0; n < 3; ++n)
         {
             const Vec3 place = simulation.bodies[n + 1]->GetPosition();
-            EXPECT_LT(std::hypot(place.x, place.z), drift) << n << " at " << frequency;
+            EXPECT_LT(std::hypot(place.x, place.z), drift) << n << " at " << frequency << ", " << height << " high";
         }
     }
 }
