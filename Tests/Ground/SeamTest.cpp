@@ -718,6 +718,24 @@ TEST(Seams, CratesSlideOverWhatIsLooseToo)
         }
 }
 
+TEST(Seams, HeavyCratesSlideOverLightBoards)
+{
+    for (const int rate : { 30, 60 })
+        for (const float mass : { 100.f, 500.f })
+            for (const float turn : { 0.f, 35.f })
+            {
+                Ground ground({}, rate);
+                ground.Lay(BOX, { 9, 1, 40 }, { 0, -0.05f, 10 });
+                for (int n = -2; n < 40; ++n) ground.Place(CreateBoxCollider(3, 0.05f, 0.4f), 12, { 0, -0.025f, n * 0.4f });
+                const auto crate = ground.Place(CreateBoxCollider(Vec3(0.6f)), mass, { 0, 0.3f, 0 }, { 0, turn, 0 });
+                crate->SetFriction(0, 0);
+                ground.Pass(0.3f);
+                crate->SetVelocity(0, 0, 4);
+                ground.Pass(2);
+                EXPECT_NEAR(crate->GetVelocity().z, 4, 0.2f) << mass << " kg, by " << turn << " at " << rate;
+            }
+}
+
 TEST(Seams, ACarDrivesOverLooseBoards)
 {
     const std::pair<const char*, std::shared_ptr<Collider>> boards[] = {

@@ -78,11 +78,12 @@ private:
     /// Finds the direction in which they are farthest apart. Returns false if they can't touch.
     bool FindParting(btScalar farthest)
     {
-        int slight = 0;
+        int slight = 0, othersslight = 0;
         for (int axis = 0; axis < 3; ++axis) slight += Measure(surface.GetAxis(axis), axis, -1, 0) > -SEAM_WIDTH;
-        for (int axis = 0; axis < 3; ++axis) Measure(shape.GetAxis(axis), -1, axis, FLAT_BIAS);
+        for (int axis = 0; axis < 3; ++axis)
+            othersslight += Measure(shape.GetAxis(axis), -1, axis, FLAT_BIAS) > -SEAM_WIDTH;
         // Where boxes lie side by side, the next one begins there, and its end would stop what slides over them.
-        if (gap > farthest || slight > 1) return false;
+        if (gap > farthest || slight > 1 || othersslight > 1) return false;
         for (int axis = 0; axis < 3; ++axis)
             if (const btVector3 cosines = surface.GetAxis(axis).absolute(); cosines[cosines.maxAxis()] > SAME_AXIS)
                 return true;

@@ -145,6 +145,7 @@ private:
     size_t lasting = 0; // so many touches are those of the whole step
     float length = 0;   // of a substep
     float contacthertz = 0, mosthertz = 0;
+    float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
     bool bothways = false; // what rolls or slides by itself keeps straight: its touches are gone through forth and back
     bool backward = false; // the way that the last pass went
