@@ -319,6 +319,7 @@ void JointSolver::FindParts(Link& link)
         constraint->speeds = {};
     }
     link.end = parts.size();
+    link.yields = std::ranges::any_of(GetParts(link), [](const Part& part) { return part.kind != JointRow::HOLD; });
     for (Part& part : GetParts(link)) part.held = IsHeld(link, part);
     Sort(link);
 }
@@ -525,7 +526,7 @@ void JointSolver::Hold(std::span<Link> group)
 bool JointSolver::DropWeak(std::span<Link> group, JointRow::Kind kind)
 {
     bool drops = false;
-    for (Link& link : group)
+    for (Link& link : group | std::views::filter(&Link::yields))
         for (size_t n = link.count; n-- > 0;)
         {
             Part& part = parts[link.first + n];
@@ -643,7 +644,7 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
     const auto concerns = [&](const Link& link) { return std::ranges::any_of(link.bodies, isstruck); };
     for (const std::span<Link> group : FindGroups(pair))
     {
-        const std::span<Link> those(std::ranges::find_if(group, concerns), group.end()); // others only lead to these
+        const std::span<Link> those(std::ranges::find_if(group, concerns), group.end()); // no matter what others bear
         Resist(those, std::span(&one, 1));
         for (const Link& link : those)
         {
@@ -679,7 +680,7 @@ void JointSolver::Bear(std::span<const Impulse> impulses)
     }
 }
 
-/// By the steps.
+/// All at once, by the steps.
 void JointSolver::Strike(std::span<const Link> group)
 {
     for (const Link& link : group)
@@ -743,7 +744,10 @@ void JointSolver::StopAtLimits()
     {
         const std::span<Link> group = GetGroup(n);
         const auto isstruck = [&](const Link& link)
-        { return std::ranges::any_of(GetParts(link), [&](const Part& part) { return IsReached(link, part); }); };
+        {
+            const auto isreached = [&](const Part& part) { return IsReached(link, part); };
+            return link.yields && std::ranges::any_of(GetParts(link), isreached);
+        };
         if (std::ranges::none_of(group, isstruck)) continue;
         do Settle(group);
         while (Correct(std::span(&group, 1)));

@@ -84,6 +84,7 @@ private:
         std::vector<Neighbour> later{};
         size_t first = 0, count = 0, end = 0; // of its parts; so many are solved at once
         size_t column = 0;                    // the first of the factor's that are its own
+        bool yields = false;                  // some part is a limit or drives, and so may give way
     };
 
     /// Four columns of the factor, for as many parts of a joint. The first of its tiles is for these parts themselves,

@@ -14,7 +14,7 @@ namespace
 {
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
-constexpr float MOST_JOINED_SUBSTEPS = 16;               // joints hold by themselves
+constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
