@@ -204,9 +204,9 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
     longeststart = FASTEST_START * seconds;
     owner.BringJoined(longeststart);
     movers.Start(seconds);
+    AdmitArrivals(); // which wakes characters
     for (PhysicsPlayer* player : owner.players) player->Update(seconds * 60);
     movers.Arrive();
-    AdmitArrivals();
     if (IsAwake())
     {
         ForEachAwakeBody([](Body& body) { body.stepstart = body.getWorldTransform(); });

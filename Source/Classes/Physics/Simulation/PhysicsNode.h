@@ -121,10 +121,12 @@ public:
     virtual Vec3 GetVelocity() const;             ///< of the centre of mass
     Vec3 GetOmega() const;
     Vec3 GetPointVelocity(const btVector3& point) const;
-    Vec3 GetGravity() const; ///< that acts on it
+    bool FliesOff(float seconds) const; ///< in such a step, from where it was put. What only falls does not
+    Vec3 GetGravity() const;            ///< that acts on it
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
     virtual bool StandsOn(const PhysicsNode&) const { return false; }
+    virtual bool HasThrown(const PhysicsNode&) const { return false; }              ///< from its inside
     virtual const PhysicsNode* GetFooting() const { return nullptr; }               ///< of one that walks
     virtual Vec3 GetRide() const { return {}; }                                     ///< the speed of its footing
     virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
@@ -201,6 +203,7 @@ private:
     Vec3 force, torque;
     int forceround = 0;           // of the world, when they were given
     bool sunk = false;            // in this step, deep into something
+    bool placed = true;           // since the last step
     std::unique_ptr<Moved> moved; // by somebody, now or of late
     std::weak_ptr<PhysicsNode> bearer;
     std::vector<PhysicsJoint*> joints; // they leave before the body does

@@ -334,7 +334,8 @@ void PhysicsPlayer::Update(float timescale)
     walks = mass > 0 && !rests;
     if (rests || !drive.Advance(std::exchange(shift, {}), {}, timescale / 60)) drive = {};
     if (rests) return;
-    restless = drive.Carries();
+    LetGo(timescale);
+    restless = drive.Carries() || !thrown.empty();
     SetPosition(GetGlobal(position));
     if (ducks) input.crouch = ducks = !HasRoomToStand();
     if (mass > 0)
@@ -360,6 +361,27 @@ void PhysicsPlayer::Update(float timescale)
         foothold = ToVec3(footing->GetPose().invXform(GetGlobal(position - platformvelocity * (timescale / 60))));
     PlaceCylinders();
     world->AddMovedNode(*this);
+}
+
+bool PhysicsPlayer::HasThrown(const PhysicsNode& node) const
+{
+    return std::ranges::find(thrown, &node) != thrown.end();
+}
+
+/// Scripts throw things from where it stands, and fire bullets. Those do not hit it.
+void PhysicsPlayer::LetGo(float timescale)
+{
+    const btVector3 low = GetGlobal(position + Vec3(-radius, stepheight, -radius));
+    const btVector3 high = GetGlobal(position + Vec3(radius, height, radius)), middle = (low + high) / 2;
+    const auto isoutside = [&](const PhysicsNode* node)
+    {
+        const btVector3 way = node->GetPose().getOrigin() - middle;
+        return std::hypot(way.x(), way.z()) > radius || std::abs(way.y()) > (height - stepheight) / 2;
+    };
+    std::vector<const PhysicsNode*> those;
+    for (const PhysicsNode* node : world->dynamics->FindNodes(low, high))
+        if (!isoutside(node) && (HasThrown(*node) || node->FliesOff(timescale / 60))) those.push_back(node);
+    thrown = std::move(those);
 }
 
 /// What starts slowly takes it along little by little. What starts fast is out of reach before it meets it again.

@@ -44,6 +44,7 @@ public:
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+    bool HasThrown(const PhysicsNode& node) const override;
     const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
@@ -86,6 +87,7 @@ private:
     float FindShove(const Vec3& motion) const;
     void LeadMovers(float time);
 
+    void LetGo(float timescale);
     void SmoothRise(float timescale);
     float FindRoomBelow(float depth) const;
     void Steer(float timescale);
@@ -125,8 +127,9 @@ private:
     Vec3 foothold;                        // on the footing, where it has come to rest
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;
-    const PhysicsNode* press = nullptr; // that it is inside of; only ever compared
-    const PhysicsNode* trap = nullptr;  // a closed mesh that it was last inside of; only ever compared
+    const PhysicsNode* press = nullptr;     // that it is inside of; only ever compared
+    const PhysicsNode* trap = nullptr;      // a closed mesh that it was last inside of; only ever compared
+    std::vector<const PhysicsNode*> thrown; // by scripts from its inside, and still there; only ever compared
     bool airborne = true, resting = false;
     bool braced = false; // against something: what has pushed it last has led nowhere
     bool ducks = false;  // below something, until there is room to stand
