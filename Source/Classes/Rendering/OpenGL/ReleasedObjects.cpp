@@ -1,7 +1,6 @@
 #include "Rendering/OpenGL/ReleasedObjects.h"
 
 #include "Rendering/OpenGL/GL.h"
-#include "Rendering/OpenGL/GraphicsDevice.h"
 
 #include <algorithm>
 #include <utility>
@@ -47,14 +46,16 @@ bool ReleasedObjects::BeginList()
     return !outlived.empty();
 }
 
-void ReleasedObjects::DeleteShared(GraphicsDevice& device)
+void ReleasedObjects::DeleteShared()
 {
     Take(outlived).clear();
+    for (const GLuint buffer : Take(names[BUFFER])) glDeleteBuffers(1, &buffer);
+    for (const GLuint shader : Take(names[SHADER])) glDeleteShader(shader);
+}
 
-    const auto taken = Take(names);
-    for (const GLuint buffer : taken[BUFFER]) glDeleteBuffers(1, &buffer);
-    for (const GLuint shader : taken[SHADER]) glDeleteShader(shader);
-    device.DeletePrograms(taken[PROGRAM]);
+std::vector<uint32_t> ReleasedObjects::TakePrograms()
+{
+    return Take(names[PROGRAM]);
 }
 
 std::map<ContextId, std::vector<uint32_t>> ReleasedObjects::TakeFramebuffers()

@@ -13,8 +13,6 @@ namespace Corvane::Render
 /// Tells OpenGL contexts apart; a number is never used again.
 using ContextId = uint64_t;
 
-class GraphicsDevice;
-
 /// What has been given up, but may still be named by a visibility list: by the one that is being drawn, and by the next
 /// one if that had been asked for before. It goes when a list is taken that was asked for later.
 ///
@@ -38,8 +36,9 @@ public:
 
     // For the rendering thread.
     size_t CountHeld() const;
-    bool BeginList(); ///< one that is asked for now names nothing of what is held so far; false when that is nothing
-    void DeleteShared(GraphicsDevice& device); ///< what no list names, but for the framebuffers of single contexts
+    bool BeginList();    ///< one that is asked for now names nothing of what is held so far; false when that is nothing
+    void DeleteShared(); ///< what no list names, but for the programs, and the framebuffers of single contexts
+    std::vector<uint32_t> TakePrograms();
     std::map<ContextId, std::vector<uint32_t>> TakeFramebuffers();
 
 private:

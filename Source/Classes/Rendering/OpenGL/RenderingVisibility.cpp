@@ -302,7 +302,8 @@ void RenderingThreadManager::RecallCasters()
 
 void RenderingThreadManager::DeleteReleasedObjects()
 {
-    released.DeleteShared(device);
+    released.DeleteShared();
+    device.DeletePrograms(released.TakePrograms());
     TexturePools::Get().Trim(); // before the framebuffers go, some of which keep the old copy of a pool
     for (const auto& [context, names] : released.TakeFramebuffers()) device.DeleteFramebuffers(context, names);
 }
