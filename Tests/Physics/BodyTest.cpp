@@ -374,19 +374,20 @@ TEST_P(AtAnyRate, AStackSleepsAndDropsWithoutItsBase)
     EXPECT_LT(stack.back()->GetPosition().y, 9);
 }
 
-TEST(Bodies, FallWhenWhatTheySleepOnIsShotAway)
+TEST(Bodies, FallWhenWhatTheyRestOnIsShotAway)
 {
     for (const float speed : { 5, 20, 60, 200 })
-    {
-        Simulation simulation;
-        simulation.AddFloor();
-        const Body base = simulation.AddCube(5, { 0, 0.5f, 0 }), load = simulation.AddCube(5, { 0, 1.5f, 0 });
-        base->SetFriction(0, 0);
-        ASSERT_TRUE(simulation.FallsAsleep());
-        base->SetVelocity(speed, 0, 0);
-        simulation.Pass(1);
-        EXPECT_NEAR(load->GetPosition().y, 0.5f, 0.01f) << speed;
-    }
+        for (int moment = 0; moment < 20; ++moment) // most fall asleep in between
+        {
+            Simulation simulation;
+            simulation.AddFloor();
+            const Body base = simulation.AddCube(5, { 0, 0.5f, 0 }), load = simulation.AddCube(5, { 0, 1.5f, 0 });
+            base->SetFriction(0, 0);
+            simulation.Pass(1.7f + moment / 30.f);
+            base->SetVelocity(speed, 0, 0);
+            simulation.Pass(1);
+            EXPECT_NEAR(load->GetPosition().y, 0.5f, 0.01f) << speed << ", " << moment;
+        }
 }
 
 TEST(Bodies, AreSolidWhereTheyAreSeenAtAnyScale)

@@ -23,19 +23,13 @@ bool Body::Stays(const btTransform& place, float way, float turn)
 }
 
 /// What stays where it is may sleep, whatever its speed: in a heap or a rag doll something always trembles, and the
-/// knots of a loaded net have speeds that lead nowhere. A sleeper that wakes starts anew, or it would hang in the air
-/// when what it leans on has left at once.
+/// knots of a loaded net have speeds that lead nowhere.
 void Body::WatchForRest()
 {
     constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // of what rests
     constexpr float SLOWEST_DRIFT = 0.02f, SLOWEST_TURN = 0.04f;   // or one of many balls would always get on
     const bool stays = Stays(getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN);
-    if (!isActive())
-        setSleepingThresholds(0, 0);
-    else if (stays)
-        setSleepingThresholds(INFINITY, INFINITY);
-    else
-        setSleepingThresholds(SLOWEST_DRIFT, SLOWEST_TURN);
+    setSleepingThresholds(stays ? INFINITY : SLOWEST_DRIFT, stays ? INFINITY : SLOWEST_TURN);
 }
 
 }

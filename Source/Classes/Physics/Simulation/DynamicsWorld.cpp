@@ -34,6 +34,18 @@ void ForgetContacts(const btBroadphasePair& pair)
     for (int n = 0; n < manifolds.size(); ++n) manifolds[n]->clearManifold();
 }
 
+/// None has rested for longer than another one that it touches. Else it would hang in the air, asleep, when that leaves.
+void RestTogether(std::span<btCollisionObject* const> bodies)
+{
+    const auto gettime = [](const btCollisionObject* body) { return body->getDeactivationTime(); };
+    const btScalar time = gettime(*std::ranges::min_element(bodies, {}, gettime));
+    for (btCollisionObject* body : bodies)
+    {
+        body->setDeactivationTime(time);
+        body->setActivationState(ACTIVE_TAG);
+    }
+}
+
 /// Whether a pair has touched in the last step.
 bool HasTouched(const btBroadphasePair& pair)
 {
@@ -317,6 +329,7 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
         void processIsland(btCollisionObject** bodies, int bodycount, btPersistentManifold** manifolds,
                            int manifoldcount, int number) override
         {
+            RestTogether({ bodies, size_t(bodycount) });
             Island& island = islands[number];
             island.objects = { bodies, size_t(bodycount) };
             island.manifolds = { manifolds, size_t(manifoldcount) };
