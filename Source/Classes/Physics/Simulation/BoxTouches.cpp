@@ -11,6 +11,7 @@ namespace
 {
 
 constexpr float SAME_AXIS = 0.99995f; // two boxes with one in common have no edges that cross
+constexpr float SAME_SIDE = 0.99f;    // a plank that leans on another one's edge touches that along its whole width
 constexpr float FLAT_BIAS = 0.001f;   // what lies nearly flat on a side is met by that
 
 struct Box
@@ -87,10 +88,12 @@ private:
         for (int axis = 0; axis < 3; ++axis)
             if (const btVector3 cosines = surface.GetAxis(axis).absolute(); cosines[cosines.maxAxis()] > SAME_AXIS)
                 return true;
+        const btVector3 side = up;
         for (int axis = 0; axis < 3; ++axis)
             for (int other = 0; other < 3; ++other)
-                Measure(surface.GetAxis(axis).cross(shape.GetAxis(other)).normalized(), axis, other,
-                        FLAT_BIAS + 0.05f * std::abs(gap));
+                if (const btVector3 way = surface.GetAxis(axis).cross(shape.GetAxis(other)).normalized();
+                    std::abs(way.dot(side)) < SAME_SIDE)
+                    Measure(way, axis, other, FLAT_BIAS + 0.05f * std::abs(gap));
         return true;
     }
 

@@ -109,6 +109,13 @@ btVector3 GetRelativeVelocity(const btCollisionObject& a, const btCollisionObjec
     return btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
 }
 
+/// How far a corner gets by turning. Those of a thin card would fall through the floor in turn.
+float GetTurningWay(const btCollisionObject& a, const btCollisionObject& b, const btCollisionShape& shape)
+{
+    const btVector3 spin = btRigidBody::upcast(&a)->getAngularVelocity() - btRigidBody::upcast(&b)->getAngularVelocity();
+    return spin.length() * shape.getAngularMotionDisc() * LONGEST_TIME;
+}
+
 /// How far the faster one gets in a step if the other goes about the same way, as those of a tower do that falls. The
 /// ground may stop the lower one in this step. Then the next one would fall into it, also in a tower that was set up
 /// with the least of gaps.
@@ -163,11 +170,13 @@ public:
 
         const btCollisionObject &a = *convex->getCollisionObject(), &b = *surface->getCollisionObject();
         const bool alone = !b.isStaticOrKinematicObject();
-        const float reach = std::max(GetCommonWay(a, b, info.m_timeStep), usual);
+        const bool areboxes = AreBoxes(*convex, *surface);
+        const float turn = areboxes ? GetTurningWay(a, b, shape) : 0;
+        const float reach = std::max({ GetCommonWay(a, b, info.m_timeStep), turn, usual });
         const btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
         const Bearing bearing(place, surface->getWorldTransform());
         std::vector<Touch> touches;
-        if (AreBoxes(*convex, *surface) && (alone || !ReachesOver(*convex, *surface)))
+        if (areboxes && (alone || !ReachesOver(*convex, *surface)))
             touches = MeetBox(shape, *surface->getCollisionShape(), bearing.place, way * place.getBasis(), reach);
         else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
         {
