@@ -285,6 +285,52 @@ TEST_F(Joints, AStrongPressStopsAtALightCrate)
     EXPECT_TRUE(Near(crate->GetPosition(), { 0, 0.4f, 0 }, 0.1f));
 }
 
+TEST_F(Joints, AStrongMotorTurnsAHeavyGearByALightOne)
+{
+    std::vector<std::shared_ptr<Joint>> joints;
+    const auto addgear = [&](float mass, float x, float turn)
+    {
+        const Vec3 place(x, 0, 0);
+        const Body hub = Add(CreateBoxCollider(Vec3(0.1f)), mass, place);
+        joints.push_back(CreateHingeJoint(place, { 0, 0, 1 }, nullptr, hub));
+        for (int n = 0; n < 4; ++n)
+        {
+            const Body teeth = Add(CreateBoxCollider(0.8f, 0.06f, 0.1f), mass, place);
+            teeth->SetRotation(0, 0, turn + 45 * n);
+            joints.push_back(CreateHingeJoint(place, { 0, 0, 1 }, hub, teeth));
+            joints.back()->SetLimits(-0.1f, 0.1f);
+        }
+        return joints[joints.size() - 5];
+    };
+    const auto driven = addgear(100, 0.6f, 22), motor = addgear(0.2f, 0, 0);
+    motor->SetMaxTorque(1000);
+    motor->SetMotorSpeed(60);
+    motor->SetPose(1e7f);
+    Pass(4);
+    EXPECT_NEAR(driven->GetOffset(), -240, 20);
+}
+
+TEST_F(Joints, AHeavyTruckDrivesOverGravel)
+{
+    AddFloor();
+    for (int n = 0; n < 150; ++n)
+        Add(CreateSphereCollider(0.06f), 2, { n % 10 * 0.4f - 1.8f, 0.06f, 3 + n / 10 * 0.6f });
+    const Body truck = Add(CreateBoxCollider(2.4f, 1, 6), 10000, { 0, 1.3f, 0 });
+    std::vector<std::shared_ptr<Joint>> motors;
+    for (const float x : { -1.5f, 1.5f })
+        for (const float z : { -2.f, 0.f, 2.f })
+        {
+            const Body wheel = Add(CreateCylinderCollider(0.5f, 0.4f), 60, { x, 0.5f, z }, { 0, 0, 90 });
+            wheel->SetFriction(1.5f, 1.5f);
+            motors.push_back(CreateHingeJoint(wheel->GetPosition(), RIGHT, truck, wheel));
+            motors.back()->SetMaxTorque(5000);
+            motors.back()->SetMotorSpeed(400);
+            motors.back()->SetPose(1e7f);
+        }
+    Pass(8);
+    EXPECT_GT(truck->GetPosition().z, 15);
+}
+
 TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)
 {
     std::vector<std::shared_ptr<Joint>> arm;

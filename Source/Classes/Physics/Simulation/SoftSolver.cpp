@@ -111,7 +111,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
         heaviest = std::max(heaviest, float(static_cast<const Body*>(object)->getTotalForce().length()));
     pressure += heaviest;
     weight = island.joints.empty() ? heaviest : 0;
-    bodies.Start(seconds, length, driven);
+    bodies.Start(seconds, length, driven ? heaviest : FLT_MAX);
     for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
 

@@ -83,7 +83,7 @@ public:
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
 
-    void Start(float step, float substep, bool hasmotors); ///< without any
+    void Start(float step, float substep, float heaviest); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
@@ -166,7 +166,7 @@ private:
     std::vector<State> states;
     std::vector<Spinner> spinners;
     float seconds = 0, length = 0; // of the step, and of a substep
-    bool driven = false;           // by motors or springs
+    float weight = 0;              // of the heaviest thing; without end where there is no motor
 };
 
 /// A quaternion's turn of a vector.
