@@ -1716,16 +1716,23 @@ TEST(Bodies, WhatLandsFlatStaysWhereItLands)
     {
         Simulation simulation;
         simulation.Add(floor, 0, { 0, -0.5f, 0 });
-        const std::shared_ptr<Collider> colliders[] = { CreateBoxCollider(1, 1, 1),
-                                                        CreateCapsuleCollider(0.3f, 1.4f, {}, { 0, 0, 90 }),
-                                                        CreateCylinderCollider(0.5f, 1),
-                                                        CreateConeCollider(0.5f, 1),
-                                                        CreateConvexHullCollider(BoxCorners(Vec3(1))),
-                                                        CreateSphereCollider(0.5f) };
-        for (int n = 0; n < 6; ++n) simulation.Add(colliders[n], 1, { n * 4.f, 3, -7 })->SetElasticity(0.4f);
+        const std::pair<std::shared_ptr<Collider>, float> things[] = {
+            { CreateBoxCollider(1, 1, 1), 0.5f },
+            { CreateBoxCollider(0.4f, 2, 0.4f), 1 },
+            { CreateBoxCollider(0.3f, 3, 0.6f), 1.5f },
+            { CreateCapsuleCollider(0.3f, 1.4f, {}, { 0, 0, 90 }), 0.3f },
+            { CreateCylinderCollider(0.5f, 1), 0.5f },
+            { CreateConeCollider(0.5f, 1), 0.5f },
+            { CreateConvexHullCollider(BoxCorners(Vec3(1))), 0.5f },
+            { CreateSphereCollider(0.5f), 0.5f },
+        };
+        float x = 0;
+        for (const auto& [collider, height] : things)
+            simulation.Add(collider, 1, { x += 4, height + 2.5f, -7 })->SetElasticity(0.4f);
         simulation.Pass(3);
-        for (int n = 0; n < 6; ++n)
-            EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), { n * 4.f, n == 1 ? 0.3f : 0.5f, -7 }, 0.15f));
+        x = 0;
+        for (int n = 1; const auto& [collider, height] : things)
+            EXPECT_TRUE(Near(simulation.bodies[n++]->GetPosition(), { x += 4, height, -7 }, 0.15f));
     }
 }
 

@@ -545,6 +545,27 @@ inline void SoftSolver::Strike(const Blow& blow, float impulse)
     joints.Push(blow.answers[0], step);
 }
 
+/// What comes down flat is first stopped as a whole. By its corners alone, the first one would turn it, and the few
+/// rounds do not take that back from something tall.
+void SoftSolver::StrikeTogether(std::span<const Blow> blows)
+{
+    const auto getspeed = [&]
+    {
+        float speed = 0;
+        for (const Blow& blow : blows) speed += GetSpeed(blow);
+        return speed;
+    };
+    const auto strike = [&](float impulse)
+    {
+        for (const Blow& blow : blows) Strike(blow, impulse);
+    };
+    const float speed = getspeed(), trial = -speed * blows[0].inertia;
+    if (trial <= 0) return;
+    strike(trial);
+    const float gain = getspeed() - speed;
+    strike(gain > 0 ? trial * -speed / gain : 0);
+}
+
 void SoftSolver::Rub(const Blow& blow)
 {
     Touch& touch = *blow.touch;
@@ -617,6 +638,7 @@ bool SoftSolver::Bounce(std::span<Touch> pair)
             if (blow.loads[0] == 0 && blow.touch->hit == 0) blow.touch->hit = std::max(-blow.speed, 0.f);
             Foresee(blow);
         }
+        if (blows.size() > 1) StrikeTogether(blows);
         // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
         for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
             for (const Blow& blow : blows)

@@ -128,6 +128,7 @@ private:
     Blow Prepare(Touch& touch);
     void Foresee(Blow& blow);
     void Strike(const Blow& blow, float impulse);
+    void StrikeTogether(std::span<const Blow> blows);
     void Rub(const Blow& blow);
     void TakeBack(Touch& touch);
     void Bear(std::span<const Blow> blows);
