@@ -779,6 +779,33 @@ TEST(Sockets, LetALoadedHammockComeToRest)
     }
 }
 
+/// If the corners of their legs were always gone through in the same order, they would wander for ever.
+TEST(Hinges, LetStackedTablesComeToRest)
+{
+    for (const int frequency : { 30, 60, 120 })
+        for (const int count : { 3, 4, 5 })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            std::vector<std::shared_ptr<Joint>> joints;
+            for (int n = 0; n < count; ++n)
+            {
+                const Vec3 place(n * 0.05f, 1.05f + n * 1.3f, 0);
+                const auto top = simulation.Add(CreateBoxCollider(1.6f, 0.08f, 1), 20, place);
+                for (const Vec3 corner :
+                     { Vec3(-0.7f, 0, -0.4f), { -0.7f, 0, 0.4f }, { 0.7f, 0, -0.4f }, { 0.7f, 0, 0.4f } })
+                {
+                    const Vec3 foot = place + corner - UP * 0.39f;
+                    const auto leg = simulation.Add(CreateBoxCollider(0.08f, 0.7f, 0.08f), 2, foot);
+                    joints.push_back(CreateHingeJoint(foot + UP * 0.35f, { 1, 0, 0 }, top, leg));
+                    joints.back()->SetLimits(-0.01f, 0.01f);
+                }
+            }
+            for (const auto& body : simulation.bodies) body->SetDamping(0.1f, 0.1f);
+            EXPECT_TRUE(simulation.FallsAsleep(15)) << count << " at " << frequency;
+        }
+}
+
 /// Forearms of a rag doll would dangle for a minute. Wheels roll on.
 TEST(Hinges, ComeToRestWhereTheyOnlySwing)
 {

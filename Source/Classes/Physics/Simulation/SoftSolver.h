@@ -52,6 +52,12 @@ private:
     {
         bool Bears() const { return impulse != 0 || pull != 0 || drag != 0; }
 
+        /// Whether one thing lies flat on another one by both.
+        bool IsBeside(const Touch& other) const
+        {
+            return bodies == other.bodies && Sum(load.way * other.load.way) > 0.99f;
+        }
+
         Row load, along, across;
         Pair bodies;
         float friction, elasticity;
