@@ -1143,6 +1143,45 @@ TEST(Character, ThrowsFromWhereItStands)
             }
 }
 
+TEST(Character, YieldsToWhatAScriptLeadsInEachStep)
+{
+    for (const int frequency : RATES)
+        for (const float radius : { 0.05f, 0.2f })
+            for (const float speed : { 3, 12 })
+            {
+                Course course(BOXES, frequency);
+                const auto ball = course.Add(CreateSphereCollider(radius), 10, { -2, 1, 0.3f });
+                float x = -2;
+                course.Pass(4 / speed,
+                            [&]
+                            {
+                                ball->SetPosition(x += speed / frequency, 1, 0.3f);
+                                ball->SetVelocity(speed, 0, 0);
+                            });
+                EXPECT_GT(course.Where().DistanceToPoint({ 0, 0, 0.3f }), 0.3f)
+                    << frequency << " " << radius << " " << speed;
+            }
+}
+
+TEST(Character, StopsSweptBulletsAsItWalks)
+{
+    constexpr float SPEED = 100;
+    for (const float heading : { 0, 90, 180 })
+        for (int start = 0; start < 5; ++start)
+        {
+            Course course;
+            course.Walk(0.5f, 4);
+            const Vec3 way(std::sin(heading * RADIANS), 0, std::cos(heading * RADIANS));
+            const Vec3 place = course.Where() + Vec3(0.8f, 1.1f, 0) - way * SPEED * (0.2f + start * 0.2f / 60);
+            const auto bullet = course.Add(CreateSphereCollider(0.03f), 0.5f, place);
+            bullet->SetGravityMode(false);
+            bullet->SetSweptCollision(true);
+            bullet->SetVelocity(way * SPEED);
+            course.Pass(0.5f);
+            EXPECT_LT(bullet->GetVelocity().Dot(way), SPEED / 2) << heading << ", start " << start;
+        }
+}
+
 TEST(Character, PushesAGateOnItsRaftButNeverTheRaft)
 {
     for (const int rate : RATES)

@@ -499,12 +499,14 @@ Vec3 PhysicsNode::GetPointVelocity(const btVector3& point) const
     return body ? ToVec3(body->getVelocityInLocalPoint(point - body->getCenterOfMassPosition())) : Vec3();
 }
 
+/// What a script leads in each step is put close to where it has come.
 bool PhysicsNode::FliesOff(float seconds) const
 {
-    constexpr float SLOWEST = 1;
+    constexpr float SLOWEST = 1, CLOSE = 1;
     if (!IsDynamic() || !placed) return false;
     const Vec3 speed = GetVelocity() + force / mass * seconds;
-    return std::hypot(speed.x, speed.z) > SLOWEST;
+    const bool isled = body->wasawake && body->stepend.getOrigin().distance(body->getCenterOfMassPosition()) < CLOSE;
+    return !isled && std::hypot(speed.x, speed.z) > SLOWEST;
 }
 
 int PhysicsNode::GetResponseTo(const PhysicsNode& other) const
