@@ -1514,6 +1514,20 @@ TEST(Bodies, OnlySweptOnesStopAtAThinThingThatCanMove)
     EXPECT_LT(simulation.bodies[2]->GetPosition().x, 5);
 }
 
+TEST(Bodies, WhatIsJammedBetweenOneAndItsChildDrivesNeither)
+{
+    for (const float mass : { 2, 50, 500 })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(0, 0, 0);
+        const Body truck = simulation.AddCube(500, {});
+        simulation.Add(CreateBoxCollider(Vec3(0.5f)), mass, { 0, 0, 0.72f });
+        simulation.Add(CreateBoxCollider(2, 0.5f, 0.1f), 0, { 0, 0, 1 })->SetParent(truck);
+        simulation.Pass(3);
+        EXPECT_LT(truck->GetVelocity().Length(), 1) << mass;
+    }
+}
+
 TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
 {
     constexpr float MASS = 0.02f, OTHER_MASS = 0.4f;

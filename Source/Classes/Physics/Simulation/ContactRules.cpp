@@ -228,6 +228,7 @@ void ContactRules::ForEachFirmTouch(Visit visit)
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses, and a character with its own weight. It goes on all the same, and gets into that for a while.
+/// What hangs on a body has the weight of that, which gets the push back: nothing between the two drives both.
 void ContactRules::LetPushersYield()
 {
     constexpr float ALIKE = 0.9f;
@@ -257,8 +258,17 @@ void ContactRules::LetPushersYield()
     {
         for (const auto& [tag, pushes] : islands)
             for (const Push& push : pushes)
-                if (push.pusher && std::ranges::any_of(pushes, [&](const Push& other) { return meets(push, other); }))
+            {
+                if (!push.pusher) continue;
+                const std::shared_ptr<PhysicsNode> bearer = push.pusher->FindBearer();
+                const bool isbetween = bearer && bearer->body->getIslandTag() == tag;
+                if (!isbetween && std::ranges::none_of(pushes, [&](const Push& other) { return meets(push, other); }))
+                    continue;
+                if (bearer)
+                    Lend(*push.pusher->body, bearer->mass, bearer->body.get());
+                else
                     Lend(*push.pusher->body, getweight(*push.pusher, pushers[push.pusher]));
+            }
     };
     yield(Squeeze, [](const PhysicsNode& pusher, float pressed) { return pusher.IsCharacter() ? pusher.mass : pressed; });
     yield(Jam, [](const PhysicsNode& pusher, float pressed) { return std::min(pusher.mass, pressed); });
@@ -300,7 +310,7 @@ void ContactRules::TakeBack(const Borrower& borrower)
     btRigidBody& body = *borrower.body;
     PhysicsNode& node = NodeOf(&body);
     btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
-    way.setY(0);
+    if (node.IsCharacter()) way.setY(0);
     if (borrower.footing) borrower.footing->applyCentralImpulse(way / body.getInvMass());
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
