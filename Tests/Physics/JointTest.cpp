@@ -270,21 +270,6 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
     }
 }
 
-TEST_F(Joints, AStrongPressStopsAtALightCrate)
-{
-    AddFloor();
-    const Body crate = Add(CreateBoxCollider(Vec3(0.8f)), 0.5f, { 0, 0.4f, 0 });
-    const Body plate = Add(CreateBoxCollider(1.5f, 0.3f, 1.5f), 50, { 0, 2, 0 });
-    const auto slider = CreateSliderJoint(plate->GetPosition(), -UP, nullptr, plate);
-    slider->SetLimits(0, 5);
-    slider->SetMaxForce(1e6f);
-    slider->SetMotorSpeed(0.6f);
-    slider->SetPose(5);
-    Pass(6);
-    EXPECT_NEAR(plate->GetPosition().y, 0.95f, 0.05f);
-    EXPECT_TRUE(Near(crate->GetPosition(), { 0, 0.4f, 0 }, 0.1f));
-}
-
 TEST_F(Joints, AStrongMotorTurnsAHeavyGearByALightOne)
 {
     std::vector<std::shared_ptr<Joint>> joints;

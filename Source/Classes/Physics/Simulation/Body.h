@@ -28,7 +28,6 @@ struct Body : btRigidBody
     btVector3 acceleration{ 0, 0, 0 };                     // of one that somebody moves
     int state = -1;                                        // of the solver, in this step
     float load = 0;                                        // that it bears, as the acceleration that this would give it
-    float pressure = 0;                                    // the same in the last step alone, if it hangs on no joint
     float strain = 0;                                      // of its joints, in the last substep
     int pairs = 0;                                         // that the broad phase has it in
     bool wasawake = false;                                 // in the last step

@@ -105,13 +105,12 @@ void SoftSolver::Solve(const Island& island, float seconds)
     length = seconds / substeps;
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     mosthertz = stiffens ? SMALL_SHARE / length : CONTACT_HERTZ;
-    const bool driven = pressure > 0;
     float heaviest = 0;
     for (const btCollisionObject* object : island.objects)
         heaviest = std::max(heaviest, float(static_cast<const Body*>(object)->getTotalForce().length()));
     pressure += heaviest;
     weight = island.joints.empty() ? heaviest : 0;
-    bodies.Start(seconds, length, driven ? heaviest : FLT_MAX);
+    bodies.Start(seconds, length);
     for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
 

@@ -73,7 +73,6 @@ public:
         float lightness;
         bool moves;
         int thing;                        // what joints hold together is one, and so is all that no blow moves
-        float firmness = 1;               // it counts as so much heavier
         float load = 0;                   // impulses that it bears, as a speed
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
         bool shown = false;               // to Bullet, in each substep
@@ -83,7 +82,7 @@ public:
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
 
-    void Start(float step, float substep, float heaviest); ///< without any
+    void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
     void Advance();
@@ -166,7 +165,6 @@ private:
     std::vector<State> states;
     std::vector<Spinner> spinners;
     float seconds = 0, length = 0; // of the step, and of a substep
-    float weight = 0;              // of the heaviest thing; without end where there is no motor
 };
 
 /// A quaternion's turn of a vector.
