@@ -1272,6 +1272,25 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
             }
 }
 
+TEST(Character, PushesACrateOutOfItsRow)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 10.f, 150.f })
+            for (const float wall : { 1.2f, 3.f }) // from the middle
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor();
+                for (const float side : { -1, 1 })
+                    simulation.Add(CreateBoxCollider(30, 3, 1), 0, { 0, 1.5f, side * (wall + 0.5f) });
+                for (const float side : { -0.8f, 0.8f })
+                    simulation.Add(CreateBoxCollider(Vec3(0.8f)), mass, { 1.5f, 0.4f, side });
+                const auto crate = simulation.Add(CreateBoxCollider(Vec3(0.8f)), mass, { 1.5f, 0.4f, 0 });
+                simulation.AddPlayer({})->SetInput(90, 2);
+                simulation.Pass(3);
+                EXPECT_NEAR(crate->GetPosition().x, 6.7f, 0.5f) << mass << " at " << frequency << ", " << wall;
+            }
+}
+
 TEST(Character, GivesWayToAStrongDoorUpToTheWall)
 {
     for (const int frequency : { 20, 30, 60, 120 })

@@ -49,10 +49,13 @@ bool Squeeze(const Push& a, const Push& b)
     return a.way.dot(b.way) < AGAINST && (a.depth + b.depth > SQUEEZED_DEPTH || a.speed + b.speed > SLOWEST_SQUEEZE);
 }
 
-/// A character that stands before a wall would hold up what it has carried there, between both.
+/// A character that stands before a wall would hold up what it has carried there, between both. What it passes, such as
+/// the crates beside the one that it pushes, does not hold it up.
 bool Jam(const Push& a, const Push& b)
 {
-    return a.pusher->IsCharacter() && a.way.dot(b.way) < AGAINST;
+    constexpr float SLOWEST_PASS = 0.1f;
+    return a.pusher->IsCharacter() && a.way.dot(b.way) < AGAINST &&
+           ToBullet(a.pusher->GetVelocity()).cross(a.way).length() < SLOWEST_PASS;
 }
 
 /// How deep the softer of two can be pressed. Small things are thinner.
