@@ -726,7 +726,8 @@ TEST(Seams, HeavyCratesSlideOverLightBoards)
             {
                 Ground ground({}, rate);
                 ground.Lay(BOX, { 9, 1, 40 }, { 0, -0.05f, 10 });
-                for (int n = -2; n < 40; ++n) ground.Place(CreateBoxCollider(3, 0.05f, 0.4f), 12, { 0, -0.025f, n * 0.4f });
+                for (int n = -2; n < 40; ++n)
+                    ground.Place(CreateBoxCollider(3, 0.05f, 0.4f), 12, { 0, -0.025f, n * 0.4f });
                 const auto crate = ground.Place(CreateBoxCollider(Vec3(0.6f)), mass, { 0, 0.3f, 0 }, { 0, turn, 0 });
                 crate->SetFriction(0, 0);
                 ground.Pass(0.3f);
@@ -771,7 +772,8 @@ TEST(Seams, HeavyOnesRollOverLooseTilesAsOverOnePiece)
                 Ground ground({}, rate);
                 ground.Lay(BOX, { 9, 1, 40 }, { 0, -0.05f, 10 });
                 ground.Lay(BOX, { 2, 0.05f, 40 }, { 3, 0, 10 });
-                for (int n = -2; n < 50; ++n) ground.Place(CreateBoxCollider(2, 0.05f, 0.3f), 30, { 0, -0.025f, n * 0.3f });
+                for (int n = -2; n < 50; ++n)
+                    ground.Place(CreateBoxCollider(2, 0.05f, 0.3f), 30, { 0, -0.025f, n * 0.3f });
                 const Simulation::Body rolling[] = { ground.Place(thing, 100, { 0, 0.3f, 0 }),
                                                      ground.Place(thing, 100, { 3, 0.3f, 0 }) };
                 ground.Pass(0.5f);

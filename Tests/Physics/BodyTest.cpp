@@ -940,9 +940,7 @@ TEST(Bodies, TowersStayWhereTheyAreOnWhatGoesUpAndDown)
     };
     constexpr float PI = 180 * RADIANS;
     for (const auto& [frequency, height, pace, seconds, drift] : {
-             Case{ 20, 2, PI / 2, 100, 0.1f },
-             Case{ 60, 2, PI / 2, 100, 0.03f },
-             Case{ 120, 2, PI / 2, 100, 0.01f },
+             Case{ 20, 2, PI / 2, 100, 0.1f }, Case{ 60, 2, PI / 2, 100, 0.03f }, Case{ 120, 2, PI / 2, 100, 0.01f },
              Case{ 60, 0.002f, 60, 100, 0.01f }, // ground that vibrates
          })
     {

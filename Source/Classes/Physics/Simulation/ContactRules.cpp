@@ -89,9 +89,9 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
 }
 
 /// What rides on something that turns goes round with it, and not straight on during each step, or it would slip
-/// outward little by little. So the speed below it is that of the point where it is in the middle of the step. That goes
-/// along the surface only, and not where this rises: else balls would not bounce, and a heavy wheel would strike each
-/// board that tips below it.
+/// outward little by little. So the speed below it is that of the point where it is in the middle of the step. That
+/// goes along the surface only, and not where this rises: else balls would not bounce, and a heavy wheel would strike
+/// each board that tips below it.
 void LeadRound(btManifoldPoint& contact, const btRigidBody& first, const btRigidBody& second, float seconds)
 {
     if (first.getInvMass() == second.getInvMass()) return;
@@ -273,7 +273,8 @@ void ContactRules::LetPushersYield()
                     Lend(*push.pusher->body, getweight(*push.pusher, pushers[push.pusher]));
             }
     };
-    yield(Squeeze, [](const PhysicsNode& pusher, float pressed) { return pusher.IsCharacter() ? pusher.mass : pressed; });
+    yield(Squeeze,
+          [](const PhysicsNode& pusher, float pressed) { return pusher.IsCharacter() ? pusher.mass : pressed; });
     yield(Jam, [](const PhysicsNode& pusher, float pressed) { return std::min(pusher.mass, pressed); });
 }
 

@@ -34,7 +34,7 @@ void ForgetContacts(const btBroadphasePair& pair)
     for (int n = 0; n < manifolds.size(); ++n) manifolds[n]->clearManifold();
 }
 
-/// None has rested for longer than another one that it touches. Else it would hang in the air, asleep, when that leaves.
+/// None has rested for longer than one that it touches: else it would hang in the air, asleep, when that leaves.
 void RestTogether(std::span<btCollisionObject* const> bodies)
 {
     const auto gettime = [](const btCollisionObject* body) { return body->getDeactivationTime(); };

@@ -241,8 +241,8 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
             Touch{ makerow(contact.m_normalWorldOnB), makerow(tangents[0]), makerow(tangents[1]), pair,
                    float(contact.m_combinedFriction), float(contact.m_combinedRestitution),
                    float(contact.m_appliedImpulse) * length, float(contact.m_appliedImpulseLateral1) * length,
-                   float(contact.m_appliedImpulseLateral2) * length, float(contact.m_contactCFM),
-                   {}, &contact, float(contact.m_contactMotion2) * length });
+                   float(contact.m_appliedImpulseLateral2) * length, float(contact.m_contactCFM), Softness(), &contact,
+                   float(contact.m_contactMotion2) * length });
         touch.gap = float(contact.getDistance()) - GetWay(touch);
         Weigh(touch);
         const float firm = std::sqrt(weight / (touch.inertia * DEEPEST_DENT)) / SIMD_2_PI;

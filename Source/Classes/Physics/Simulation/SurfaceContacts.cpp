@@ -112,7 +112,8 @@ btVector3 GetRelativeVelocity(const btCollisionObject& a, const btCollisionObjec
 /// How far a corner gets by turning. Those of a thin card would fall through the floor in turn.
 float GetTurningWay(const btCollisionObject& a, const btCollisionObject& b, const btCollisionShape& shape)
 {
-    const btVector3 spin = btRigidBody::upcast(&a)->getAngularVelocity() - btRigidBody::upcast(&b)->getAngularVelocity();
+    const btVector3 spin =
+        btRigidBody::upcast(&a)->getAngularVelocity() - btRigidBody::upcast(&b)->getAngularVelocity();
     return spin.length() * shape.getAngularMotionDisc() * LONGEST_TIME;
 }
 
