@@ -115,7 +115,7 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
 
 bool BarrierFinder::IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
 {
-    if (!node.IsDynamic()) return false;
+    if (!node.IsDynamic() || !node.solid->core) return false;
     const float radius = node.solid->core->innerradius;
     const btTransform& start = node.body->stepend;
     const btVector3 ahead = node.body->getLinearVelocity() * seconds;
