@@ -82,6 +82,26 @@ public:
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
 
+    /// How two move that push each other. While they do that often, their speeds stay out of memory.
+    struct Motion
+    {
+        float GetSpeed(const Row& row) const
+        {
+            return Sum(row.way * (linear[0] - linear[1]) + (row.arms[0] * angular[0] + row.arms[1] * angular[1]));
+        }
+
+        void Push(const Row& row, float impulse)
+        {
+            linear[0] += row.way * (lightness[0] * impulse);
+            linear[1] -= row.way * (lightness[1] * impulse);
+            angular[0] += row.turns[0] * impulse;
+            angular[1] += row.turns[1] * impulse;
+        }
+
+        std::array<Lanes, 2> linear, angular;
+        std::array<float, 2> lightness;
+    };
+
     void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
@@ -106,11 +126,22 @@ public:
                    row.arms[0] * row.turns[0] + row.arms[1] * row.turns[1]);
     }
 
-    float GetSpeed(const Pair& bodies, const Row& row) const
+    Motion GetMotion(const Pair& bodies) const
     {
         const State &a = states[bodies[0]], &b = states[bodies[1]];
-        return Sum(row.way * (a.linear - b.linear) + (row.arms[0] * a.angular + row.arms[1] * b.angular));
+        return { { a.linear, b.linear }, { a.angular, b.angular }, { a.lightness, b.lightness } };
     }
+
+    void SetMotion(const Pair& bodies, const Motion& motion)
+    {
+        for (const int side : { 0, 1 })
+        {
+            states[bodies[side]].linear = motion.linear[side];
+            states[bodies[side]].angular = motion.angular[side];
+        }
+    }
+
+    float GetSpeed(const Pair& bodies, const Row& row) const { return GetMotion(bodies).GetSpeed(row); }
 
     /// By the forces of a substep.
     float GetGain(const Pair& bodies, const Row& row) const
@@ -134,11 +165,9 @@ public:
 
     void Push(const Pair& bodies, const Row& row, float impulse)
     {
-        State &a = states[bodies[0]], &b = states[bodies[1]];
-        a.linear += row.way * (a.lightness * impulse);
-        b.linear -= row.way * (b.lightness * impulse);
-        a.angular += row.turns[0] * impulse;
-        b.angular += row.turns[1] * impulse;
+        Motion motion = GetMotion(bodies);
+        motion.Push(row, impulse);
+        SetMotion(bodies, motion);
     }
 
     void Load(const Pair& pair, float impulse)
