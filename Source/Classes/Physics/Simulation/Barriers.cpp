@@ -70,7 +70,8 @@ void BarrierFinder::HoldBack()
 {
     btTransform& end = node.body->stepend;
     const btVector3 way = end.getOrigin() - start.getOrigin();
-    const bool simple = world.GetGrounds().empty() && node.solid->parts.size() == 1 && !node.layout && !node.sunk;
+    const bool simple =
+        world.GetGrounds().empty() && node.solid->parts.size() == 1 && !node.HasLayout() && !node.body->sunk;
     if (simple && way.length() <= SLIGHT_WAY * node.solid->core->innerradius) return;
 
     const TestedNode tested(&node);
@@ -88,8 +89,8 @@ void BarrierFinder::HoldBack()
     node.body->setLinearVelocity({ 0, 0, 0 });
 }
 
-/// What is held gains no speed by its weight. Where it spins fast, contacts do not see to that: the corner that they have
-/// found is on its way up.
+/// What is held gains no speed by its weight. Where it spins fast, contacts do not see to that: the corner that they
+/// have found is on its way up.
 void BarrierFinder::TakeWeight(const btVector3& held) const
 {
     if (held.fuzzyZero()) return;
@@ -108,7 +109,7 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
         const btVector3 middle = node.solid->frame.invXform(part->place(part->center));
         const btVector3 from = start(middle), way = end(middle) - from;
         FindGround(from, way, part->innerradius);
-        if (node.sunk || way.length() > SLIGHT_WAY * part->innerradius) FindObstacle(*part, from, way);
+        if (node.body->sunk || way.length() > SLIGHT_WAY * part->innerradius) FindObstacle(*part, from, way);
     }
     return first ? std::optional(Stop{ 0, -first->back * first->depth }) : std::nullopt;
 }

@@ -31,6 +31,7 @@ struct Body : btRigidBody
     float strain = 0;                                      // of its joints, in the last substep
     int pairs = 0;                                         // that the broad phase has it in
     bool wasawake = false;                                 // in the last step
+    bool sunk = false;                                     // in this step, deep into something
 };
 
 inline Body& BodyOf(const btBroadphaseProxy* proxy)

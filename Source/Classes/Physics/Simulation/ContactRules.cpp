@@ -178,7 +178,8 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         {
             const Part* const core = node->solid->core; // a terrain has none, and yields where it squeezes something
             const bool issunk = core && contact.m_distance1 < -SLIGHT_WAY * core->innerradius;
-            if (issunk && node->IsDynamic()) node->sunk = true; // its short ways may add up to one through the ground
+            if (issunk && node->IsDynamic())
+                node->body->sunk = true; // its short ways may add up to one through the ground
         }
         const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
         if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));

@@ -257,10 +257,8 @@ void DynamicsWorld::StartBodies(float seconds)
 {
     const auto start = [&](Body& body)
     {
-        PhysicsNode& node = NodeOf(&body);
-        node.sunk = false;
-        body.applyCentralForce(ToBullet(node.GetGravity() / body.getInvMass() + node.force));
-        body.applyTorque(ToBullet(node.torque));
+        body.sunk = false;
+        NodeOf(&body).ApplyForces();
         body.applyDamping(seconds);
         body.stepend = body.getWorldTransform();
         body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());

@@ -163,9 +163,7 @@ void Movers::RiseWith(const PhysicsNode& ground)
         if (!height || *height < lowest) continue;
         const float most = node->IsCharacter() ? 0 : node->solid->radius; // above it, or who is set on a new hill falls
         pose.t.y += std::clamp<btScalar>(*height - *before, 0, *height - lowest + most);
-        const BodyMotion known = node->known;
-        node->SetMatrix(pose, node->scale);
-        node->known = known;
+        node->ShiftTo(pose);
     }
 }
 
@@ -205,7 +203,7 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
     if (!node.IsDynamic() && motion.Carries()) // its riders are still where it was
         node.body->SetSpeeds(velocity + spin.cross(way), spin);
     else if (!node.IsDynamic())
-        node.body->SetSpeeds(ToBullet(node.known.velocity), ToBullet(node.known.omega));
+        node.ResumeSpeeds();
     node.body->acceleration = motion.Carries() ? ToBullet(motion.GetAcceleration()) : btVector3(0, 0, 0);
     if (!moves) moved.motion.reset();
     return halts;

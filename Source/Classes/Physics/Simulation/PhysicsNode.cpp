@@ -141,6 +141,13 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     if (wakes) WakeNeighbours();
 }
 
+void PhysicsNode::ShiftTo(const Mat4& pose)
+{
+    const BodyMotion before = known;
+    SetMatrix(pose, scale);
+    known = before;
+}
+
 void PhysicsNode::NoteMove()
 {
     for (PhysicsJoint* joint : joints) joint->NoteMove(*this, PhysicsJoint::PUT);
@@ -148,10 +155,8 @@ void PhysicsNode::NoteMove()
 
 void PhysicsNode::ComeAlong(const btTransform& place, bool firm)
 {
-    const BodyMotion before = known;
-    SetMatrix(ToMat4(place), scale);
+    ShiftTo(ToMat4(place));
     PlaceBody(place);
-    known = before;
     for (PhysicsJoint* joint : joints)
         if (firm) joint->NoteMove(*this, PhysicsJoint::FIRM);
     if (!IsDynamic()) world->AddMovedNode(*this); // else the step does it
@@ -198,7 +203,7 @@ bool PhysicsNode::IsJoinedTo(const PhysicsNode& other) const
     std::vector<const PhysicsNode*> group{ this };
     for (size_t n = 0; n < group.size(); ++n)
         for (const PhysicsJoint* joint : group[n]->joints)
-            for (const PhysicsNode* node : joint->nodes)
+            for (const PhysicsNode* node : joint->GetNodes())
             {
                 if (node == &other) return true;
                 if (node && node->mass > 0 && std::ranges::find(group, node) == group.end()) group.push_back(node);
@@ -257,11 +262,28 @@ bool PhysicsNode::TremblesAlong()
     return body->Stays(place, SLIGHT_WAY + 4 * FLT_EPSILON * place.getOrigin().length(), SLIGHT_TURN) && FindBearer();
 }
 
+void PhysicsNode::ApplyForces()
+{
+    body->applyCentralForce(ToBullet(GetGravity() / body->getInvMass() + force));
+    body->applyTorque(ToBullet(torque));
+}
+
+void PhysicsNode::ResumeSpeeds()
+{
+    body->SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
+}
+
+PhysicsBodyDescription PhysicsNode::Describe()
+{
+    const BodyMotion motion{ matrix, GetVelocity(), GetOmega() };
+    return { motion, entity, std::exchange(known, motion), GetAirborne(), GetCrouched() };
+}
+
 bool PhysicsNode::EndStep()
 {
     force = torque = {};
     placed = false;
-    for (PhysicsJoint* joint : joints) joint->moved = true;
+    for (PhysicsJoint* joint : joints) joint->EndStep();
     const Mat4 pose = ToMat4(GetPose());
     if (IsUsablePose(pose) && IsUsable(GetVelocity()) && IsUsable(GetOmega()) &&
         body->getActivationState() != DISABLE_SIMULATION)
@@ -402,7 +424,7 @@ void PhysicsNode::SetHidden(bool value)
     if (IsDynamic()) // it is shown at rest, or with the speed that it has been given since
     {
         world->dynamics->movers.Forget(*this);
-        body->SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
+        ResumeSpeeds();
     }
     WakeNeighbours();
 }

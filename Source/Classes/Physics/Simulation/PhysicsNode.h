@@ -44,8 +44,7 @@ struct Obstacle
 ///     ...
 ///     manager->Post(std::move(node), &PhysicsNode::DestroyBody);
 ///
-/// The maker may write the public members until the first command. Vectors are global, angular velocities are radians
-/// a second. A command with a value that is not finite is ignored.
+/// Vectors are global, angular velocities are radians a second. A command with a value that is not finite is ignored.
 ///
 /// A body has its place in double precision. Everybody else sees that rounded, which is by half a millimetre at 10,000
 /// units from the origin, and means it by what he sees.
@@ -111,7 +110,14 @@ public:
     btTransform GetPose() const;                           ///< where its body has it just now
     btTransform GetPlace() const;                          ///< that `matrix` stands for
     btVector3 GetExactPoint(const Vec3& point) const;      ///< that is meant by one who sees `matrix`
+    const btTransform& GetStart() const;                   ///< of its body, before this step or who moved it since
+    void PlaceBody(const btTransform& pose);               ///< and nothing else
+    void ShiftTo(const Mat4& pose);                        ///< as `SetMatrix`; the main thread will be told
     void PushAt(const Vec3& push, const btVector3& point); ///< as `AddPointForce`
+    void ApplyForces();                                    ///< its weight, and what it was given for this step
+    void ResumeSpeeds();                                   ///< that the main thread knows
+    PhysicsBodyDescription Describe();                     ///< for the main thread, which knows of that then
+    bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
     /// Leads back to where it was before this step, if somebody has moved it. What comes to a point from far away has
     /// met nothing on its way: it was put there. That does not hold for a door that turns at once.
@@ -133,6 +139,10 @@ public:
     virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
     std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
+    bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
+    bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it
+    bool IsRound() const;
+    bool HasLayout() const { return layout.has_value(); } ///< of its mass, other than its shape's
 
     /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.
     int GetResponse(const PhysicsNode& other) const { return hidden ? 0 : GetResponseTo(other); }
@@ -141,6 +151,7 @@ public:
     /// What a character meets of this node within a box: its own shape, unless it stands for many things.
     virtual void CollectObstacles(const Aabb& box, const PhysicsNode& character, std::vector<Obstacle>& obstacles);
 
+    // The maker may write these until the first command.
     std::shared_ptr<PhysicsWorld> world;
     std::weak_ptr<Entity> entity;
     Mat4 matrix; // neither scales nor mirrors
@@ -155,7 +166,13 @@ public:
     bool sweptcollision = false;
     bool recordcollisions = false;
     bool hidden = false;
-    bool carries = false; ///< a character that may rest, and then looks for no ground
+
+    // What the parts of a step work on. Only the source files of `Simulation` know these types.
+    std::shared_ptr<const Solid> solid; // the shape at this node's scale; set while there is a body
+    std::unique_ptr<Body> body;
+    std::unique_ptr<Moved> moved;      // by somebody, now or of late
+    std::vector<PhysicsJoint*> joints; // they leave before the body does
+    bool carries = false;              // a character that may rest, and then looks for no ground
 
 protected:
     void NoteMove(); ///< before somebody puts it elsewhere
@@ -166,22 +183,11 @@ protected:
     virtual std::optional<int> DecideResponse(int) const { return std::nullopt; }
 
     virtual void UpdateMass();
-    void PlaceBody(const btTransform& pose);
 
     std::shared_ptr<PhysicsShape> shape;
-    std::shared_ptr<const Solid> solid; // the shape at this node's scale; set while there is a body
-    std::unique_ptr<Body> body;
     BodyMotion known; // to the main thread: what it has set or was told last
 
 private:
-    friend class BarrierFinder;
-    friend class CollisionReports;
-    friend class ContactRules;
-    friend class DynamicsWorld;
-    friend class Movers;
-    friend class PhysicsJoint;
-    friend class PhysicsWorld;
-
     struct MassLayout
     {
         Vec3 center, moments;
@@ -191,22 +197,14 @@ private:
     void Weigh(float value, const std::optional<MassLayout>& wanted);
     void Push(const Vec3& push, const Vec3& turn);
     bool GoesAlongWith(const PhysicsNode& other) const;
-    bool IsFastTo(const PhysicsNode& other) const;   ///< by a joint that has that one follow wherever this one goes
-    bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
-    bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it
-    const btTransform& GetStart() const;             ///< of its body, before that, or else before the last step
-    bool IsRound() const;
+    bool IsFastTo(const PhysicsNode& other) const; ///< by a joint that has that one follow wherever this one goes
     bool TremblesAlong();
-    bool EndStep(); ///< false when the body has left the range of numbers, and was put back
 
     std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
-    int forceround = 0;           // of the world, when they were given
-    bool sunk = false;            // in this step, deep into something
-    bool placed = true;           // since the last step
-    std::unique_ptr<Moved> moved; // by somebody, now or of late
+    int forceround = 0; // of the world, when they were given
+    bool placed = true; // since the last step
     std::weak_ptr<PhysicsNode> bearer;
-    std::vector<PhysicsJoint*> joints; // they leave before the body does
     Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 

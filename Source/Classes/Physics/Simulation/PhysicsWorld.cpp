@@ -76,9 +76,7 @@ void PhysicsWorld::RaiseSpeed(size_t collision, float speed)
 
 void PhysicsWorld::AddMovedNode(PhysicsNode& node)
 {
-    const BodyMotion motion{ node.matrix, node.GetVelocity(), node.GetOmega() };
-    result->bodies.push_back(
-        { motion, node.entity, std::exchange(node.known, motion), node.GetAirborne(), node.GetCrouched() });
+    result->bodies.push_back(node.Describe());
     TakeRidersTo(node.GetPose(), node);
 }
 
@@ -103,8 +101,7 @@ void PhysicsWorld::BringJoined(float widestgap)
 void PhysicsWorld::DescribeJoints()
 {
     for (const std::shared_ptr<PhysicsJoint>& joint : joints)
-        if (joint->moved && joint->kind != PhysicsJoint::PLANE)
-            result->joints.push_back({ joint->joint, joint->GetOffset() });
+        if (joint->TellsOffset()) result->joints.push_back({ joint->joint, joint->GetOffset() });
 }
 
 std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(int iterations, int substeps, int, int frequency)

@@ -48,25 +48,21 @@ public:
     void TakeRidersTo(const btTransform& pose, PhysicsNode& platform); ///< players that rest on it
     void BringJoined(float widestgap);                                 ///< to what somebody has put elsewhere
 
-    bool enabled = true; // written before the first command. Without it there are no bodies and no results
-
-private:
-    friend class DynamicsWorld;
-    friend class PhysicsJoint;
-    friend class PhysicsNode;
-    friend class PhysicsPlayer;
-
-    void WakeAll();
-    void DescribeJoints();
-
     std::unique_ptr<DynamicsWorld> dynamics;
     std::vector<PhysicsPlayer*> players;               // they leave with their bodies
     std::vector<std::shared_ptr<PhysicsJoint>> joints; // owned, so that none dies on another thread while it holds
+    int forceround = 0;                                // see `DropForces`
+
+    bool enabled = true; // written before the first command. Without it there are no bodies and no results
+
+private:
+    void WakeAll();
+    void DescribeJoints();
+
     Vec3 gravity{ 0, -9.81f, 0 };
     std::map<std::pair<int, int>, int> responses; // by the smaller type, then the larger
     std::shared_ptr<PhysicsThreadResult> result;  // of the step that is under way or comes next
     bool recordstats = false;
-    int forceround = 0;
 };
 
 }
