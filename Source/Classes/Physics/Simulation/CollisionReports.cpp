@@ -1,6 +1,7 @@
 #include "Physics/Simulation/CollisionReports.h"
 
 #include "Physics/Simulation/Body.h"
+#include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Physics/Simulation/SolidQueries.h"
@@ -39,7 +40,7 @@ void CollisionReports::Tell(const PhysicsNode& a, const PhysicsNode& b, const bt
         if (same != told.end()) return owner.RaiseSpeed(same->record, speed);
         if (speed < SLOWEST_HIT) return;
     }
-    const int attribute = b.solid->hastriangles ? contact.m_index1 : -1;
+    const int attribute = b.solid->hastriangles ? contact.*ATTRIBUTE : -1;
     told.push_back({ places, normal, owner.AddCollision(a, b, ToVec3(point), ToVec3(normal), speed, attribute) });
 }
 

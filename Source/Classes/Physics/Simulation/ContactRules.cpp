@@ -1,6 +1,7 @@
 #include "Physics/Simulation/ContactRules.h"
 
 #include "Physics/Simulation/Barriers.h"
+#include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/PhysicsPlayer.h"
 #include "Physics/Simulation/SolidQueries.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 
 namespace Corvane::Physics
 {
@@ -59,7 +61,7 @@ bool Jam(const Push& a, const Push& b)
 }
 
 /// How deep the softer of two can be pressed. Small things are thinner.
-float GetGive(const PhysicsNode& a, const PhysicsNode& b)
+float GetSoftDepth(const PhysicsNode& a, const PhysicsNode& b)
 {
     float radius = USUAL_RADIUS;
     for (const PhysicsNode* node : { &a, &b })
@@ -69,11 +71,49 @@ float GetGive(const PhysicsNode& a, const PhysicsNode& b)
     return give > SLIGHTEST_GIVE ? give : 0;
 }
 
-/// With what force a character pushes something: heavy things go as fast as light ones, but a strong motor holds them.
-float GetPush(const PhysicsNode& character, const PhysicsNode& thing)
+/// Whether something comes at a character, rather than that at it. Both may ride on something.
+bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
+{
+    const btVector3 ride = ToBullet(character.GetRide()), own = character.body->getLinearVelocity() - ride;
+    return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
+}
+
+bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character)
+{
+    const btManifoldPoint& contact = manifold.getContactPoint(0);
+    const btVector3 way = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
+    return Strikes(ToBullet(thing.GetPointVelocity(contact.m_positionWorldOnB)), way, character);
+}
+
+/// With what force a character pushes something at each contact: heavy things go as fast as light ones, but a strong
+/// motor holds them. Nothing where none does.
+std::optional<float> FindPush(const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
 {
     constexpr float FOR_THINGS = 200, FOR_ITSELF = 50; // for each unit of mass
-    return FOR_THINGS * thing.GetMass() + FOR_ITSELF * character.GetMass();
+    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+    if (!character->IsCharacter() || manifold.getNumContacts() == 0) return std::nullopt;
+    if (Strikes(manifold, *thing, *character)) return std::nullopt;
+    if (!character->GivesWay()) return INFINITY;
+    return (FOR_THINGS * thing->GetMass() + FOR_ITSELF * character->GetMass()) / manifold.getNumContacts();
+}
+
+/// What a character stands on or steps onto. Its body never yields, and would pin that down.
+bool IsUnderfoot(const btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b)
+{
+    const auto treads = [&](const PhysicsNode& character, const PhysicsNode& thing, float side)
+    {
+        return character.IsCharacter() &&
+               (contact.m_normalWorldOnB.y() * side > 0.7f ||
+                character.StepsOnto({ *thing.solid, thing.GetPose() }, contact.m_positionWorldOnB));
+    };
+    return treads(a, b, 1) || treads(b, a, -1);
+}
+
+/// The short ways of what is deep in something may add up to one through the ground.
+void NoteSunk(const PhysicsNode& node, const btManifoldPoint& contact)
+{
+    const Part* const core = node.solid->core; // a terrain has none, and yields where it squeezes something
+    if (core && node.IsDynamic() && contact.getDistance() < -SLIGHT_WAY * core->innerradius) node.body->sunk = true;
 }
 
 /// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
@@ -154,56 +194,35 @@ void ContactRules::Prepare(float seconds)
 void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
 {
     PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
-    const btRigidBody &first = *a.body, &second = *b.body;
-    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
-    const float towardcharacter = a.IsCharacter() ? 1 : b.IsCharacter() ? -1 : 0;
-    const auto stepson = [](const PhysicsNode& character, const PhysicsNode& other, const btVector3& point) {
-        return character.IsCharacter() && character.StepsOnto({ *other.solid, other.GetPose() }, point);
-    };
-    const float give = GetGive(a, b);
-    const int count = manifold.getNumContacts();
-    for (int n = count - 1; n >= 0; --n)
+    const float softdepth = GetSoftDepth(a, b);
+    const std::optional<float> push = FindPush(manifold, a, b);
+    for (int n = manifold.getNumContacts() - 1; n >= 0; --n)
     {
         btManifoldPoint& contact = manifold.getContactPoint(n);
-        const btVector3& point = contact.m_positionWorldOnB;
-        if (towardcharacter != 0 &&
-            (contact.m_normalWorldOnB.y() * towardcharacter > 0.7f || stepson(a, b, point) || stepson(b, a, point)))
+        if (IsUnderfoot(contact, a, b))
         {
-            manifold.removeContactPoint(n); // a character's body never yields, so it would pin down what it stands on
+            manifold.removeContactPoint(n);
             continue;
         }
+        const btVector3& point = contact.m_positionWorldOnB;
         const btVector3 velocity = ToBullet(a.GetPointVelocity(point) - b.GetPointVelocity(point));
-        const float approach = -velocity.dot(contact.m_normalWorldOnB);
-        for (PhysicsNode* node : { &a, &b })
-        {
-            const Part* const core = node->solid->core; // a terrain has none, and yields where it squeezes something
-            const bool issunk = core && contact.m_distance1 < -SLIGHT_WAY * core->innerradius;
-            if (issunk && node->IsDynamic())
-                node->body->sunk = true; // its short ways may add up to one through the ground
-        }
-        const bool touches = contact.m_distance1 <= std::max(approach * seconds, TOUCH_GAP);
-        if (touches && (a.recordcollisions || b.recordcollisions)) reports.Tell(a, b, contact, std::max(approach, 0.f));
+        NoteSunk(a, contact);
+        NoteSunk(b, contact);
+        Report(a, b, contact, -velocity.dot(contact.m_normalWorldOnB), seconds);
         SetMaterial(contact, a, b, velocity);
-        contact.m_contactCFM = give;
-        const bool pushes = character->IsCharacter() && !Strikes(manifold, *thing, *character);
-        if (pushes) contact.m_combinedRestitution = 0; // it does not kick a crate
-        contact.m_contactMotion2 = pushes && character->GivesWay() ? GetPush(*character, *thing) / count : INFINITY;
-        LeadRound(contact, first, second, seconds);
+        if (push) contact.m_combinedRestitution = 0; // it does not kick a crate
+        contact.*SOFT_DEPTH = softdepth;
+        contact.*MOST_LOAD = push.value_or(INFINITY);
+        LeadRound(contact, *a.body, *b.body, seconds);
     }
 }
 
-bool ContactRules::Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character)
+void ContactRules::Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach,
+                          float seconds)
 {
-    const btManifoldPoint& contact = manifold.getContactPoint(0);
-    const btVector3 way = contact.m_normalWorldOnB * (manifold.getBody0() == character.body.get() ? 1.f : -1.f);
-    return Strikes(ToBullet(thing.GetPointVelocity(contact.m_positionWorldOnB)), way, character);
-}
-
-/// Whether something comes at a character, rather than that at it. Both may ride on something.
-bool ContactRules::Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
-{
-    const btVector3 ride = ToBullet(character.GetRide()), own = character.body->getLinearVelocity() - ride;
-    return std::abs(way.y()) < 0.7f && (velocity - ride).dot(way) > std::max<btScalar>(-own.dot(way), SLOWEST_STRIKE);
+    if (!a.recordcollisions && !b.recordcollisions) return;
+    if (contact.getDistance() <= std::max(approach * seconds, TOUCH_GAP))
+        reports.Tell(a, b, contact, std::max(approach, 0.f));
 }
 
 void ContactRules::Lend(btRigidBody& body, float weight, btRigidBody* footing)
@@ -341,7 +360,7 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
     for (int n = 0; n < manifold.getNumContacts(); ++n)
     {
         const btManifoldPoint& contact = manifold.getContactPoint(n);
-        grip += contact.m_appliedImpulse * std::min<btScalar>(contact.m_combinedFriction, 1);
+        grip += contact.*LOAD * std::min<btScalar>(contact.m_combinedFriction, 1);
     }
     grip *= seconds;
     const btVector3 axis = turn.normalized();
@@ -361,8 +380,8 @@ void ContactRules::Finish(float seconds)
         if (a.IsRound() || b.IsRound()) ResistRolling(manifold, seconds); // a crate on a ball would rock for ever
         if (!a.recordcollisions && !b.recordcollisions) return;
         for (int n = 0; n < manifold.getNumContacts(); ++n) // hits that another one in this step has led to
-            if (const btManifoldPoint& contact = manifold.getContactPoint(n); contact.m_contactMotion1 > SLOWEST_HIT)
-                reports.Tell(a, b, contact, contact.m_contactMotion1);
+            if (const btManifoldPoint& contact = manifold.getContactPoint(n); contact.*HIT_SPEED > SLOWEST_HIT)
+                reports.Tell(a, b, contact, contact.*HIT_SPEED);
     };
     ForEachManifold(finish);
     for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower);

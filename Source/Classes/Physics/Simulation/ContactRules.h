@@ -32,12 +32,12 @@ private:
         btRigidBody* footing; // that gets its push back
     };
 
-    static bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
-    static bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character);
     template<class Visit>
     void ForEachManifold(Visit visit);
     template<class Visit>
     void ForEachFirmTouch(Visit visit);
+    void Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach,
+                float seconds);
     void Lend(btRigidBody& body, float weight, btRigidBody* footing = nullptr);
     void LetYield(const PhysicsNode& character, const PhysicsNode& thing, bool strikes);
     void LetCharactersYield();

@@ -1,6 +1,7 @@
 #include "Physics/Simulation/SurfaceContacts.h"
 
 #include "Physics/Simulation/BoxTouches.h"
+#include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/SolidQueries.h"
 #include "Physics/Simulation/SurfaceTouches.h"
@@ -82,9 +83,7 @@ void Inherit(std::vector<btManifoldPoint>& contacts, const btManifoldPoint& old,
         if (distance < nearest) heir = &contact, nearest = distance;
     }
     if (!heir) return;
-    heir->m_appliedImpulse += old.m_appliedImpulse;
-    heir->m_appliedImpulseLateral1 += old.m_appliedImpulseLateral1;
-    heir->m_appliedImpulseLateral2 += old.m_appliedImpulseLateral2;
+    for (const auto force : FORCES) heir->*force += old.*force;
 }
 
 using PlacedPart = std::pair<const Part*, btTransform>;
@@ -205,8 +204,8 @@ public:
                                                              b.getWorldTransform().invXform(onb), normal, touch.gap);
             contact.m_positionWorldOnA = ona;
             contact.m_positionWorldOnB = onb;
-            contact.m_index0 = convex.m_index;
-            contact.m_index1 = touch.attribute;
+            contact.*PART = convex.m_index;
+            contact.*ATTRIBUTE = touch.attribute;
         }
         for (btPersistentManifold* manifold : manifolds)
         {
@@ -438,9 +437,7 @@ public:
         btSphereSphereCollisionAlgorithm::processCollision(a, b, info, result);
         if (manifold.getNumContacts() == 0) return;
         btManifoldPoint& contact = manifold.getContactPoint(0);
-        contact.m_appliedImpulse = last.m_appliedImpulse;
-        contact.m_appliedImpulseLateral1 = last.m_appliedImpulseLateral1;
-        contact.m_appliedImpulseLateral2 = last.m_appliedImpulseLateral2;
+        for (const auto force : FORCES) contact.*force = last.*force;
     }
 };
 

@@ -15,9 +15,6 @@ namespace Corvane::Physics
 /// What lies flush and does not yield is one surface, however many things it is made of. So each contact is found with
 /// a look at what else is there: the ends of pieces behind their neighbours' tops count for nothing, and no seam has an
 /// edge.
-///
-/// In such contacts the surface is the second body. `m_index0` is the part of the first one that touches it, and
-/// `m_index1` the attribute of the face.
 void UseSurfaceContacts(btCollisionDispatcher& dispatcher);
 
 }
