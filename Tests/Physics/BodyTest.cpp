@@ -1292,6 +1292,32 @@ TEST(Bodies, CansStandOnEachOther)
     }
 }
 
+TEST(Bodies, PucksAndCansBounceOffPillarsWithoutTipping)
+{
+    const auto bounce = [](const std::shared_ptr<Collider>& pillar, float height, float speed, int phase)
+    {
+        Simulation simulation;
+        simulation.AddFloor()->SetFriction(0, 0);
+        const Body fixed = simulation.Add(pillar, 0, { 0, 0.5f, 0 }, { 0, 45, 0 });
+        const Vec3 place(0, height / 2, -0.6f - speed * phase / 600);
+        const Body can = simulation.Add(CreateCylinderCollider(0.05f, height), 1, place);
+        for (const Body& body : { fixed, can }) body->SetFriction(0, 0), body->SetElasticity(0.9f);
+        can->SetVelocity(0, 0, speed);
+        const auto look = [&] { EXPECT_LT(can->GetPosition().y, height / 2 + 0.002f) << speed << ", " << phase; };
+        simulation.Pass(0.5f, look);
+        EXPECT_LT(can->GetVelocity().z, -0.8f * speed) << speed << ", " << phase;
+        EXPECT_NEAR(can->GetVelocity().x, 0, 0.02f * speed) << speed << ", " << phase;
+    };
+    for (const float speed : { 2.f, 6.f, 15.f })
+    {
+        for (int phase = 0; phase < 10; ++phase)
+        {
+            bounce(CreateCylinderCollider(0.2f, 1), 0.03f, speed, phase);
+            bounce(CreateBoxCollider(0.2f, 1, 0.2f), 0.1f, speed, phase);
+        }
+    }
+}
+
 /// What never quite rests costs several times as much until it sleeps.
 TEST(Bodies, CansAreStillAsSoonAsTheyStand)
 {

@@ -303,7 +303,8 @@ private:
 };
 
 /// Between round things Bullet finds one point in a step, which is too few for cans. One that stands on another touches
-/// it where the rim of one is over the end of the other, and one beside it along a line.
+/// it where the rim of one is over the end of the other, and one beside it along a line. What stands on a fixed one may
+/// stand on others as well, which are one ground with it.
 class CanAlgorithm : public SurfaceAlgorithm
 {
 public:
@@ -321,7 +322,8 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
                           const btDispatcherInfo& info, btManifoldResult* result) override
     {
-        if (!touched && AreApart(*a, *b, std::max(GetReach(*a), GetReach(*b)))) return;
+        const float speed = GetRelativeVelocity(*a->getCollisionObject(), *b->getCollisionObject()).length();
+        if (!touched && AreApart(*a, *b, std::max({ GetReach(*a), GetReach(*b), speed * LONGEST_TIME }))) return;
         Meet(a, b, info, result);
         btManifoldArray all;
         getAllContactManifolds(all);
@@ -377,8 +379,10 @@ private:
         if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
         const float side = center.y() > 0 ? 1 : -1, gap = std::abs(center.y()) - half.y() - otherhalf.y();
         const float overlap = half.x() + otherhalf.x() - std::hypot(center.x(), center.z());
-        if (overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y()))
-            return FindSideTouches(getsize(a), getsize(b), center, axis, GetReach(a), touches);
+        const bool beside = overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y());
+        const bool fixed = a.getCollisionObject()->isStaticObject() || b.getCollisionObject()->isStaticObject();
+        if (fixed && (!beside || -gap < LOW_STEP)) return false;
+        if (beside) return FindSideTouches(getsize(a), getsize(b), center, axis, GetReach(a), touches);
 
         const btVector3 up = axis * (axis.y() > 0 ? -side : side); // of the other's end, toward the first
         const btVector3 end = center + up * otherhalf.y();
@@ -459,21 +463,16 @@ struct SurfaceAlgorithmFactory : btCollisionAlgorithmCreateFunc
                                                    const btCollisionObjectWrapper* b) override
     {
         const btCollisionShape &first = *a->getCollisionShape(), &second = *b->getCollisionShape();
-        if (RateSurface(*a) == 0 && RateSurface(*b) == 0)
-        {
-            btCollisionAlgorithm* const others =
-                static_cast<btCollisionDispatcher*>(info.m_dispatcher1)
-                    ->getCollisionConfiguration()
-                    ->getCollisionAlgorithmCreateFunc(first.getShapeType(), second.getShapeType())
-                    ->CreateCollisionAlgorithm(info, a, b);
-            const bool cans =
-                first.getShapeType() == CYLINDER_SHAPE_PROXYTYPE && second.getShapeType() == CYLINDER_SHAPE_PROXYTYPE;
-            if (!cans) return others;
-            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(CanAlgorithm)))
-                CanAlgorithm(info, *others);
-        }
+        btCollisionAlgorithm* const usual =
+            RateSurface(*a) == 0 && RateSurface(*b) == 0
+                ? static_cast<btCollisionDispatcher*>(info.m_dispatcher1)
+                      ->getCollisionConfiguration()
+                      ->getCollisionAlgorithmCreateFunc(first.getShapeType(), second.getShapeType())
+                      ->CreateCollisionAlgorithm(info, a, b)
+                : new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(SurfaceAlgorithm))) SurfaceAlgorithm(info);
+        if (!IsCylinder(first) || !IsCylinder(second)) return usual;
         static_assert(sizeof(CanAlgorithm) <= sizeof(btConvexConcaveCollisionAlgorithm), "it must fit the pool");
-        return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(SurfaceAlgorithm))) SurfaceAlgorithm(info);
+        return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(CanAlgorithm))) CanAlgorithm(info, *usual);
     }
 };
 

@@ -178,8 +178,8 @@ private:
         return std::ranges::any_of(faces, joins) || FindOther(point, point, joins);
     }
 
-    /// Returns whether any of the underside lies over the face.
-    bool AddUnderside(const Face& face, const btVector3& up, float leastgap)
+    /// Returns whether any of the underside lies over the face. The margin is how far that may be off.
+    bool AddUnderside(const Face& face, const btVector3& up, float leastgap, float margin = SEAM_WIDTH / 10)
     {
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
@@ -190,7 +190,7 @@ private:
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
             const btVector3 inward = face.GetInward(edge, up);
-            side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
+            side = side.Clip(face.corners[edge] - inward * margin, inward);
         }
         for (size_t n = 0; n < side.count; ++n)
         {
@@ -323,7 +323,8 @@ private:
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
-        const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
+        const bool rests = flat ? AddUnderside(face, face.normal, height)
+                                : AddUnderside(face, up, gap, SEAM_WIDTH); // a can's side hangs on that normal
         if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
