@@ -3,10 +3,8 @@
 #include "Physics/Simulation/Body.h"
 
 #include <algorithm>
-#include <climits>
 #include <functional>
 #include <ranges>
-#include <set>
 #include <tuple>
 #include <utility>
 
@@ -16,9 +14,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr size_t MOST_NEIGHBOURS = 5;         // that are solved at once. The rest of a net comes after them
-constexpr size_t MOST_JOINTS_OF_A_THING = 32; // whose blows are one: that costs the more the larger it is
-constexpr float CLOSING_RATE = 35;            // of a gap, in a second
+constexpr float CLOSING_RATE = 35; // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
 // The joints of a net follow a load late. With all of what they last bore, that would keep it ringing.
@@ -84,148 +80,7 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         else
             left.push_back({ { constraint }, pair, constraint->stiffness });
     }
-    if (!left.empty()) left = AddGroup(std::move(left));
-    isnet = !left.empty();
-    while (!left.empty()) left = AddGroup(std::move(left));
-    homes.assign(bodies.size(), groups.size());
-    for (size_t n = groups.size(); n-- > 0;)
-        for (const Link& link : GetGroup(n))
-            for (const int body : link.bodies)
-                if (bodies[body].lightness > 0) homes[body] = n; // the first, where it has several
-
-    std::vector<int> things(groups.size(), INT_MAX); // each goes by its first body
-    const auto isthing = [&](size_t body)
-    { return homes[body] < groups.size() && GetGroup(homes[body]).size() <= MOST_JOINTS_OF_A_THING; };
-    for (size_t body = 0; body < homes.size(); ++body)
-        if (isthing(body)) things[homes[body]] = std::min(things[homes[body]], bodies[body].thing);
-    for (size_t body = 0; body < homes.size(); ++body)
-        if (isthing(body)) bodies[body].thing = things[homes[body]];
-}
-
-/// Those with the fewest neighbours go first. So a chain is solved from its ends, and its matrix stays sparse. Returns
-/// the joints that have too many. Those of one body are all neighbours, so a wheel with many spokes becomes a hub that
-/// stands between them; the knots of a net do not, as they would cost more the larger it is.
-std::vector<JointSolver::Link> JointSolver::AddGroup(std::vector<Link> left)
-{
-    using List = std::vector<size_t>;
-    std::vector<List> tied(bodies.size());
-    for (size_t n = 0; n < left.size(); ++n)
-    {
-        left[n].direct = { true, true };
-        for (const int body : left[n].bodies)
-            if (bodies[body].lightness > 0) tied[body].push_back(n);
-    }
-    List hubs(bodies.size());
-    for (int body = 0; body < static_cast<int>(bodies.size()); ++body)
-    {
-        if (tied[body].size() <= MOST_NEIGHBOURS) continue;
-        const auto getside = [&](size_t n) { return left[n].bodies[0] == body ? 0 : 1; };
-        std::set<int> others; // that lead on
-        for (const size_t n : tied[body])
-            if (const int other = left[n].bodies[1 - getside(n)]; tied[other].size() > MOST_NEIGHBOURS)
-                others.insert(other);
-        if (others.size() > 2) continue;
-        for (const size_t n : tied[body]) left[n].direct[getside(n)] = false;
-        hubs[body] = left.size();
-        left.push_back({ {}, { body, body }, {}, { true, false } });
-    }
-
-    std::vector<List> neighbours(left.size());
-    const auto join = [&](size_t n, const List& others)
-    {
-        List& list = neighbours[n];
-        list.reserve(2 * MOST_NEIGHBOURS);
-        for (const size_t other : others)
-            if (other != n && std::ranges::find(list, other) == list.end()) list.push_back(other);
-    };
-    std::set<std::pair<size_t, size_t>> queue; // with the counts of their neighbours
-    for (size_t n = 0; n < left.size(); ++n)
-    {
-        for (const int side : { 0, 1 })
-        {
-            const int body = left[n].bodies[side];
-            if (left[n].direct[side])
-                join(n, tied[body]);
-            else
-                join(n, { hubs[body] });
-        }
-        queue.emplace(neighbours[n].size(), n);
-    }
-
-    std::vector<Link> rest;
-    constexpr size_t NOWHERE = SIZE_MAX;
-    List places(left.size(), NOWHERE);
-    const size_t first = links.size();
-    while (!queue.empty())
-    {
-        const auto isjoint = [&](const auto& entry) { return !left[entry.second].IsHub(); };
-        const auto last = std::find_if(queue.rbegin(), queue.rend(), isjoint);
-        const bool fits = queue.begin()->first <= MOST_NEIGHBOURS || last == queue.rend();
-        const auto next = fits ? queue.begin() : std::prev(last.base());
-        const size_t n = next->second;
-        queue.erase(next);
-        for (const size_t other : neighbours[n])
-        {
-            const size_t before = neighbours[other].size();
-            std::erase(neighbours[other], n);
-            if (fits) join(other, neighbours[n]);
-            if (neighbours[other].size() == before) continue;
-            auto entry = queue.extract({ before, other });
-            entry.value().first = neighbours[other].size();
-            queue.insert(std::move(entry));
-        }
-        if (!fits)
-        {
-            rest.push_back(left[n]);
-            continue;
-        }
-        places[n] = links.size();
-        links.push_back(left[n]);
-        links.back().later.reserve(neighbours[n].size());
-        for (const size_t other : neighbours[n]) links.back().later.push_back({ other });
-    }
-    for (Link& link : std::span(links).subspan(first))
-    {
-        std::erase_if(link.later, [&](const Neighbour& later) { return places[later.link] == NOWHERE; });
-        for (Neighbour& later : link.later)
-        {
-            for (const int side : { 0, 1 })
-                for (const int otherside : { 0, 1 })
-                    if (link.bodies[side] == left[later.link].bodies[otherside] &&
-                        (link.direct[side] || left[later.link].direct[otherside]) &&
-                        bodies[link.bodies[side]].lightness > 0)
-                        later.sides[side] = otherside;
-            later.link = places[later.link];
-        }
-        std::ranges::sort(link.later, {}, &Neighbour::link);
-    }
-    Split(first);
-    return rest;
-}
-
-/// Joints that have nothing to do with each other, such as those of two dolls in a heap, are groups of their own.
-void JointSolver::Split(size_t first)
-{
-    const size_t count = links.size() - first;
-    std::vector<size_t> roots(count), order(count), places(count); // a root is the last joint that others lead to
-    for (size_t n = count; n-- > 0;)
-    {
-        const std::vector<Neighbour>& later = links[first + n].later;
-        roots[n] = later.empty() ? n : roots[later[0].link - first];
-        order[n] = n;
-    }
-    std::ranges::stable_sort(order, {}, [&](size_t n) { return roots[n]; });
-    std::vector<Link> sorted;
-    sorted.reserve(count);
-    for (const size_t n : order)
-    {
-        places[n] = first + sorted.size();
-        sorted.push_back(std::move(links[first + n]));
-        if (sorted.size() == count || roots[order[sorted.size()]] != roots[n]) groups.push_back(first + sorted.size());
-    }
-    for (Link& link : sorted)
-        for (Neighbour& later : link.later) later.link = places[later.link - first];
-    std::ranges::move(sorted, links.begin() + first);
+    MakeGroups(std::move(left));
 }
 
 void JointSolver::Measure()
@@ -599,23 +454,6 @@ void JointSolver::WarmStart()
         for (const Part& part : GetParts(link)) Add(push, part.row, part.impulse);
         bodies.Push(link.bodies, push, 1);
     }
-}
-
-std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
-{
-    const size_t first = n > 0 ? groups[n - 1] : 0;
-    return std::span(links).subspan(first, groups[n] - first);
-}
-
-/// Those that two bodies belong to.
-std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(const SolverBodies::Pair& pair)
-{
-    std::vector<std::span<Link>> found;
-    const auto gethome = [&](int body) { return size_t(body) < homes.size() ? homes[body] : groups.size(); };
-    const size_t home = gethome(pair[0]), other = gethome(pair[1]);
-    if (home < groups.size()) found.push_back(GetGroup(home));
-    if (other < groups.size() && other != home) found.push_back(GetGroup(other));
-    return found;
 }
 
 /// The impulses by which joints hold against others.

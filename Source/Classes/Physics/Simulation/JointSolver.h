@@ -102,10 +102,15 @@ private:
         size_t line; // the column with the same parts
     };
 
+    // Which joints are solved at once, and in which order: JointGroups.cpp.
+    struct Web;
+    void MakeGroups(std::vector<Link> left);
     std::vector<Link> AddGroup(std::vector<Link> left);
     void Split(size_t first);
+    void FindThings();
     std::span<Link> GetGroup(size_t n);
     std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
+
     void Resist(std::span<const Link> group, std::span<const Impulse> impulses);
     void Strike(std::span<const Link> group);
     bool Correct(std::span<const std::span<Link>> those);
