@@ -177,7 +177,6 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
 {
     const float radius = part.innerradius;
     const btTransform pose = start * node.solid->frame.inverse();
-    std::optional<Solid> middle, span;
     btVector3 low, high;
     part.shape->getAabb(pose * part.place, low, high);
     low.setMin(low + way);
@@ -197,13 +196,9 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
             const float room = radius / 2 + own.dot(normal) * (1 - hit.time) - hit.depth;
             Offer(other, own, normal, hit.time, room, radius);
         };
-        if (!middle)
-        {
-            middle = BuildSphere(radius / 2);
-            if (node.joints.empty() || !holds) span = BuildSpan(part);
-        }
-        for (const Contact& hit : sweep({ *middle, Translation(from) })) offer(hit);
-        if (!span) return;
+        const auto& [middle, span] = part.GetKernel();
+        for (const Contact& hit : sweep({ middle, Translation(from) })) offer(hit);
+        if (!span || (holds && !node.joints.empty())) return;
         for (const Contact& hit : sweep({ *span, pose })) offer(hit);
     };
     for (const PhysicsNode* other : world.FindNodes(low, high)) meet(*other);

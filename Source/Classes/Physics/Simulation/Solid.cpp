@@ -311,6 +311,21 @@ Solid BuildSphere(float radius)
     return Solid({ BuildPrimitive({ COLLIDER_SPHERE, Vec3(2 * radius), {} }) });
 }
 
+namespace
+{
+
+/// Bullet counts their margin twice, and would find all that the part itself touches in their box.
+struct Balls : btMultiSphereShape
+{
+    using btMultiSphereShape::btMultiSphereShape;
+
+    void getAabb(const btTransform& place, btVector3& low, btVector3& high) const override
+    {
+        getNonvirtualAabb(place, low, high, 0);
+    }
+};
+
+/// From one end of a convex part to the other, with round edges. Nothing of a compact one, which has no ends.
 std::optional<Solid> BuildSpan(const Part& part)
 {
     const auto& shape = static_cast<const btConvexShape&>(*part.shape);
@@ -330,10 +345,18 @@ std::optional<Solid> BuildSpan(const Part& part)
     if (balls.size() == 1) return std::nullopt;
     const std::vector<btScalar> radii(balls.size(), radius / 2);
     auto span = std::make_shared<Part>();
-    span->shape = std::make_unique<btMultiSphereShape>(balls.data(), radii.data(), static_cast<int>(balls.size()));
+    span->shape = std::make_unique<Balls>(balls.data(), radii.data(), static_cast<int>(balls.size()));
     span->shape->setMargin(radius / 2);
     span->place = part.place;
     return Solid({ span });
+}
+
+}
+
+const Kernel& Part::GetKernel() const
+{
+    std::call_once(haskernel, [&] { kernel.reset(new Kernel{ BuildSphere(innerradius / 2), BuildSpan(*this) }); });
+    return *kernel;
 }
 
 Solid::Solid(Parts list) : parts(std::move(list))

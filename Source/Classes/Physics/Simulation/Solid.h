@@ -3,6 +3,7 @@
 #include "Physics/Simulation/Bullet.h"
 #include "Physics/Simulation/PhysicsShape.h"
 
+#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -11,6 +12,7 @@ namespace Corvane::Physics
 {
 
 class PhysicsNode;
+struct Kernel;
 
 /// One convex shape, or one surface of triangles.
 struct Part
@@ -40,6 +42,12 @@ struct Part
         if (unscaled) return unscaled->GetAttribute(triangle);
         return polygons.empty() ? triangle : polygons[triangle];
     }
+
+    const Kernel& GetKernel() const; ///< of a convex shape; it is built when it is first needed
+
+private:
+    mutable std::once_flag haskernel;
+    mutable std::shared_ptr<const Kernel> kernel;
 };
 
 /// A shape at one scale, as Bullet needs it. It never changes, so bodies and queries of all threads share it. For the
@@ -94,9 +102,12 @@ private:
 Solid::Parts BuildParts(PhysicsShape& shape, const Vec3& scale);
 Solid BuildSphere(float radius);
 
-/// From one end of a convex part to the other, without half of its inner radius all around and with round edges.
-/// Nothing of a compact one, which has no ends.
-std::optional<Solid> BuildSpan(const Part& part);
+/// A convex part without half of its inner radius all around.
+struct Kernel
+{
+    Solid middle;              // a ball about the origin
+    std::optional<Solid> span; // from one end to the other; a compact one has none
+};
 
 /// While one lives, a `TriangleSource` that is asked on this thread learns that it is tested against that node.
 class TestedNode

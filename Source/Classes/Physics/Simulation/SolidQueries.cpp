@@ -129,8 +129,16 @@ void ForEachPiece(const Placed& placed, const Swath& swath, Visit visit)
 {
     const auto visitpart = [&](const Part& part, const btTransform& place)
     {
-        if (part.shape->isConvex()) return visit(Piece{ static_cast<const btConvexShape&>(*part.shape), part, place });
         const Swath local = swath.Into(place);
+        if (part.shape->isConvex())
+        {
+            btVector3 low, high, partlow, parthigh;
+            local.GetBounds(low, high);
+            part.shape->getAabb(btTransform::getIdentity(), partlow, parthigh); // a slope fills only half of its box
+            if (TestAabbAgainstAabb2(low, high, partlow, parthigh))
+                visit(Piece{ static_cast<const btConvexShape&>(*part.shape), part, place });
+            return;
+        }
         TriangleVisitor visitor(part, place, local, visit);
         if ((part.triangles || part.unscaled) && local.from.distance2(local.to) > local.reach.length2())
             VisitAlong(part, local, visitor);
