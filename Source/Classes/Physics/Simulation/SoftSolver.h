@@ -77,7 +77,6 @@ private:
         float most;                  // that it bears in a substep
         float startgap = 0, gap = 0; // at the start of the step, and now
         Aim aim{};
-        float friction = 0;
         float slack = 0;             // an overlap that pushes nobody out
         bool springs = false;        // as something soft, that is not pressed in all the way
         float inertia = 0;           // of the load
@@ -129,7 +128,6 @@ private:
     static float FindPush(Touch& touch, const Motion& motion);
     static void Press(Touch& touch, Motion& motion);
     void PressTogether(std::span<Touch> face, Motion& motion);
-    void FindFriction(Touch& touch) const;
     static void Rub(Touch& touch, Motion& motion);
     template<bool closes>
     void Pass();
