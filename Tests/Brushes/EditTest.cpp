@@ -346,6 +346,9 @@ TEST(Pick, ARadiusDoesNotGrowWithTheBrush)
         EXPECT_EQ(brush->Pick(Vec3(x, 20, 0), Vec3(x, -20, 0), pick, 0.5f), gap < 0.5f);
         EXPECT_EQ(brush->IntersectsPoint(Vec3(x, 0, 0), 0.5f), gap < 0.5f);
     }
+
+    brush->SetScale(10, 3, 0.2f); // a wall
+    for (const float x : { 5.4f, 5.6f }) EXPECT_EQ(brush->Pick(Vec3(x, 0, -20), Vec3(x, 0, 20), pick, 0.5f), x < 5.5f);
 }
 
 TEST(Pick, ANearerKidWinsAndAFilterMayThrow)

@@ -202,6 +202,11 @@ TEST_F(Queries, ASphereKeepsItsRadiusAgainstAScaledCollider)
     PickInfo pick;
     EXPECT_TRUE(e->Pick(Vec3(5.4f, 20, 0), Vec3(5.4f, -20, 0), pick, 0.5f));
     EXPECT_FALSE(e->Pick(Vec3(5.7f, 20, 0), Vec3(5.7f, -20, 0), pick, 0.5f));
+
+    e->SetScale(10, 3, 0.2f); // a wall
+    EXPECT_TRUE(e->Pick(Vec3(0, 0, -20), Vec3(0, 0, 20), pick, 0.5f));
+    EXPECT_NEAR(pick.position.z, -0.6f, 0.01f);
+    EXPECT_FALSE(e->Pick(Vec3(5.7f, 0, -20), Vec3(5.7f, 0, 20), pick, 0.5f));
 }
 
 TEST_F(Queries, AFilterMayTearTheHierarchyDown)

@@ -1,6 +1,7 @@
 // What a brush meets, and picks.
 
 #include "Brushes/Brush.h"
+#include "Entities/ColliderPick.h"
 #include "Math/Geometry/Triangle.h"
 #include "Math/Math.h"
 #include "Math/Transform.h"
@@ -142,18 +143,10 @@ bool Brush::PickFaces(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
         for (const auto& face : faces) polygons.push_back(ToPolygon(*face, *hull));
         pickcollider = CreateMeshCollider(polygons, true);
     }
-    const Mat4 inverse = matrix.Inverse();
-    PickInfo hit;
-    if (!pickcollider || !pickcollider->Pick(inverse * p0, inverse * p1, TransformRadius(radius, matrix), hit))
-        return false;
-
-    hit.normal = TransformSurfaceNormal(hit.normal, matrix);
-    hit.position = matrix * hit.position;
-    hit.success = true;
-    hit.entity = GetSelf();
-    hit.matrix = matrix;
-    if (hit.primitive >= 0 && hit.primitive < CountFaces()) hit.face = faces[hit.primitive];
-    pick = std::move(hit);
+    if (!pickcollider || !PickPlacedCollider(pickcollider, matrix, p0, p1, radius, pick)) return false;
+    pick.entity = GetSelf();
+    pick.matrix = matrix;
+    if (pick.primitive >= 0 && pick.primitive < CountFaces()) pick.face = faces[pick.primitive];
     return true;
 }
 

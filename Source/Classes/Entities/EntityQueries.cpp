@@ -1,7 +1,7 @@
+#include "Entities/ColliderPick.h"
 #include "Entities/Entity.h"
 #include "Graphics/Materials/Material.h"
 #include "Math/Math.h"
-#include "Math/Transform.h"
 #include "Models/Mesh.h"
 #include "Models/Model.h"
 #include "Physics/Collider.h"
@@ -115,19 +115,8 @@ bool Entity::PickColliderAndKids(const Vec3& p0, const Vec3& p1, PickInfo& pick,
 
 bool Entity::PickCollider(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius)
 {
-    const Mat4 inverse = matrix.Inverse();
-    if (!IsFinite(inverse)) return false;
-
-    // A sphere stays one only under an even scale. Else it keeps its size on at least one axis.
-    const Vec3 size = matrix.GetScale();
-    const float stretch = std::clamp(1.0f, std::min({ size.x, size.y, size.z }), std::max({ size.x, size.y, size.z }));
-    PickInfo local;
-    if (!collider->Pick(inverse * p0, inverse * p1, radius / stretch, local)) return false;
-
-    local.position = p0 + (p1 - p0) * local.distance;
-    local.normal = TransformSurfaceNormal(local.normal, matrix);
-    local.entity = GetSelf();
-    pick = std::move(local); // nothing stays of an earlier hit
+    if (!PickPlacedCollider(collider, matrix, p0, p1, radius, pick)) return false;
+    pick.entity = GetSelf();
     return true;
 }
 
