@@ -1552,6 +1552,34 @@ TEST(Bodies, WhatIsJammedBetweenOneAndItsChildDrivesNeither)
     }
 }
 
+TEST(Bodies, WhatHangsOnThemShootsNothingAway)
+{
+    for (const int frequency : { 30, 60 })
+        for (const float mass : { 10, 50 })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            simulation.Add(CreateBoxCollider(3, 0.1f, 2), mass, { 0, 0.05f, 0 });
+            const Body table = simulation.Add(CreateBoxCollider(1.4f, 0.06f, 0.8f), 30, { 0, 0.83f, 0 });
+            for (const float x : { -0.62f, 0.62f })
+                for (const float z : { -0.32f, 0.32f })
+                    simulation.Add(CreateBoxCollider(0.06f, 0.7f, 0.06f), 0, { x, 0.45f, z })->SetParent(table);
+            for (const float way : { -1.f, 1.f }) // each has a hook behind the other one
+            {
+                const Body hooked = simulation.Add(CreateBoxCollider(0.6f, 0.4f, 0.6f), 20, { 9, 0.2f, way * 0.4f });
+                hooked->SetFriction(0, 0);
+                simulation.Add(CreateBoxCollider(0.1f, 0.4f, 0.5f), 0, { 8.66f, 0.2f, way * -0.4f })->SetParent(hooked);
+            }
+            float fastest = 0;
+            const auto measure = [&]
+            {
+                for (const Body& body : simulation.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+            };
+            simulation.Pass(5, measure);
+            EXPECT_LT(fastest, 10) << mass << " at " << frequency;
+        }
+}
+
 TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
 {
     constexpr float MASS = 0.02f, OTHER_MASS = 0.4f;

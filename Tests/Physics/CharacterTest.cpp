@@ -1291,6 +1291,23 @@ TEST(Character, PushesACrateOutOfItsRow)
             }
 }
 
+TEST(Character, PushesACratePastOthersAtAWall)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 10.f, 150.f })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            simulation.Add(CreateBoxCollider(0.2f, 3, 4), 0, { 3.5f, 1.5f, 2.41f });
+            for (const float x : { 0.6f, 1.4f, 2.2f, 3.f })
+                simulation.Add(CreateBoxCollider(Vec3(0.8f)), mass, { x, 0.4f, 0.81f });
+            const auto crate = simulation.Add(CreateBoxCollider(Vec3(0.8f)), mass, { 0, 0.4f, 0 });
+            simulation.AddPlayer({ -1.5f, 0, 0 })->SetInput(90, 2);
+            simulation.Pass(4);
+            EXPECT_NEAR(crate->GetPosition().x, 7.2f, 0.5f) << mass << " at " << frequency;
+        }
+}
+
 TEST(Character, GivesWayToAStrongDoorUpToTheWall)
 {
     for (const int frequency : { 20, 30, 60, 120 })

@@ -1,6 +1,7 @@
 #include "Physics/Simulation/ContactRules.h"
 
 #include "Physics/Simulation/Barriers.h"
+#include "Physics/Simulation/Body.h"
 #include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/DynamicsWorld.h"
 #include "Physics/Simulation/PhysicsPlayer.h"
@@ -8,8 +9,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <optional>
+#include <span>
+#include <unordered_set>
 
 namespace Corvane::Physics
 {
@@ -33,30 +35,107 @@ bool IsPusher(const PhysicsNode& node)
     return !node.IsDynamic() && (walks || node.GetStepsAhead() > 0);
 }
 
-/// How hard something that does not yield presses an island one way.
+constexpr float ALONG = 0.5f; // the cosine of two pushes that go the same way
+
+/// Where one body presses on another one.
 struct Push
 {
-    const PhysicsNode* pusher; // none for all that stands still
-    btVector3 way;
-    float depth = -1, speed = 0;
+    btVector3 GetWay() const { return contact->m_normalWorldOnB * side; }
+    const btVector3& GetPoint() const { return contact->m_positionWorldOnB; }
+    float GetDepth() const { return -contact->getDistance(); }
+
+    btRigidBody *by, *on;
+    const btManifoldPoint* contact;
+    btScalar side; // 1 for the second body
 };
 
-constexpr float AGAINST = -0.5f; // the cosine of two such ways
-
-/// A wagon's walls touch what stands between them, too, and keep their distance.
-bool Squeeze(const Push& a, const Push& b)
+auto FindPushes(std::span<const Push> pushes, btRigidBody* by)
 {
-    constexpr float SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f;
-    return a.way.dot(b.way) < AGAINST && (a.depth + b.depth > SQUEEZED_DEPTH || a.speed + b.speed > SLOWEST_SQUEEZE);
+    return std::ranges::equal_range(pushes, by, {}, &Push::by);
 }
 
-/// A character that stands before a wall would hold up what it has carried there, between both. What it passes, such as
-/// the crates beside the one that it pushes, does not hold it up.
-bool Jam(const Push& a, const Push& b)
+/// A pusher and all that it presses that way, or any way for none, directly or through others. What joints hold
+/// together is pressed together.
+std::vector<btRigidBody*> FindPressed(std::span<const Push> pushes, btRigidBody* pusher, const btVector3& way)
 {
-    constexpr float SLOWEST_PASS = 0.1f;
-    return a.pusher->IsCharacter() && a.way.dot(b.way) < AGAINST &&
-           ToBullet(a.pusher->GetVelocity()).cross(a.way).length() < SLOWEST_PASS;
+    std::vector<btRigidBody*> pressed{ pusher };
+    std::unordered_set<const btRigidBody*> known{ pusher };
+    const auto press = [&](btRigidBody& body)
+    {
+        if (body.getInvMass() > 0 && known.insert(&body).second) pressed.push_back(&body);
+    };
+    for (size_t n = 0; n < pressed.size(); ++n)
+    {
+        for (const Push& push : FindPushes(pushes, pressed[n]))
+            if (push.GetWay().dot(way) >= ALONG * way.length2()) press(*push.on);
+        for (int k = 0; k < pressed[n]->getNumConstraintRefs(); ++k)
+        {
+            btTypedConstraint& joint = *pressed[n]->getConstraintRef(k);
+            press(joint.getRigidBodyA());
+            press(joint.getRigidBodyB());
+        }
+    }
+    return pressed;
+}
+
+/// Whether a pusher comes closer to something firm that holds up what it presses, or has pressed that deep into both. A
+/// wagon's walls touch what stands between them, too, and keep their distance. So does a character that stands before a
+/// wall, but it would hold up what it has carried there.
+bool ClosesIn(const PhysicsNode& pusher, float depth, const Push& last, const btVector3& way)
+{
+    constexpr float SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f, SLOWEST_WALK = 0.1f;
+    const Vec3 velocity = pusher.GetPointVelocity(last.GetPoint()) - NodeOf(last.on).GetPointVelocity(last.GetPoint());
+    return depth + last.GetDepth() > SQUEEZED_DEPTH || velocity.Dot(ToVec3(way)) > SLOWEST_SQUEEZE ||
+           (pusher.IsCharacter() && velocity.Length() < SLOWEST_WALK);
+}
+
+/// Whether what a pusher presses one way cannot get away, as something firm is behind it, or behind others that it
+/// presses in turn.
+bool Squeezes(std::span<const Push> pushes, btRigidBody* pusher, const btVector3& way)
+{
+    float depth = 0;
+    for (btRigidBody* pressed : FindPressed(pushes, pusher, way))
+        for (const Push& push : FindPushes(pushes, pressed))
+        {
+            if (push.GetWay().dot(way) < ALONG || push.on == pusher) continue;
+            if (pressed == pusher) depth = std::max(depth, push.GetDepth());
+            if (push.on->getInvMass() == 0 && ClosesIn(NodeOf(pusher), depth, push, way)) return true;
+        }
+    return false;
+}
+
+/// Those in which a pusher presses things, but for what is much alike.
+std::vector<btVector3> FindWays(std::span<const Push> pushes, btRigidBody* pusher)
+{
+    constexpr float ALIKE = 0.9f;
+    std::vector<btVector3> ways;
+    for (const Push& push : FindPushes(pushes, pusher))
+        if (std::ranges::none_of(ways, [&](const btVector3& way) { return way.dot(push.GetWay()) > ALIKE; }))
+            ways.push_back(push.GetWay());
+    return ways;
+}
+
+/// What takes a pusher along, and can be pushed itself: the body that it hangs or stands on.
+Body* FindFooting(const PhysicsNode& pusher)
+{
+    const std::shared_ptr<PhysicsNode> bearer = pusher.FindBearer();
+    const PhysicsNode* const footing = bearer ? bearer.get() : pusher.GetFooting();
+    return footing && footing->IsDynamic() ? footing->body.get() : nullptr;
+}
+
+/// Whether a pusher presses something that presses on its footing in turn. A character only pushes ahead: what it
+/// pushes about on a wagon stands there, too.
+bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
+{
+    const PhysicsNode& node = NodeOf(pusher);
+    const btRigidBody* const footing = FindFooting(node);
+    const auto reaches = [&](const btVector3& way)
+    {
+        const std::vector<btRigidBody*> pressed = FindPressed(pushes, pusher, way);
+        return std::ranges::find(pressed, footing) != pressed.end();
+    };
+    if (!footing) return false;
+    return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
 }
 
 /// How deep the softer of two can be pressed. Small things are thinner.
@@ -219,98 +298,75 @@ void ContactRules::Report(const PhysicsNode& a, const PhysicsNode& b, const btMa
         reports.Tell(a, b, contact, std::max(approach, 0.f));
 }
 
-void ContactRules::Lend(btRigidBody& body, float weight, btRigidBody* footing)
+void ContactRules::Lend(Body& body, float weight, Body* footing, const btVector3& grip)
 {
-    if (body.getInvMass() > 0) return; // it has one already
-    borrowers.push_back(
-        { &body, body.getWorldTransform(), body.getLinearVelocity(), body.getAngularVelocity(), footing });
+    if (body.getInvMass() > 0) return;                                  // it has one already
+    const btTransform& place = body.stepend = body.getWorldTransform(); // where it stays if all falls asleep now
+    borrowers.push_back({ &body, place, body.getLinearVelocity(), body.getAngularVelocity(), footing, grip });
     body.setMassProps(weight, { 0, 0, 0 });
 }
 
-/// Shows where something that does not yield touches something that does.
-template<class Visit>
-void ContactRules::ForEachFirmTouch(Visit visit)
-{
-    const auto show = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
-    {
-        for (int n = 0; n < manifold.getNumContacts() && a.IsDynamic() != b.IsDynamic(); ++n)
-        {
-            const btManifoldPoint& contact = manifold.getContactPoint(n);
-            a.IsDynamic() ? visit(b, a, contact.m_normalWorldOnB, contact)
-                          : visit(a, b, -contact.m_normalWorldOnB, contact);
-        }
-    };
-    ForEachManifold(show);
-}
-
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
-/// than what it presses, and a character with its own weight. It goes on all the same, and gets into that for a while.
-/// What hangs on a body has the weight of that, which gets the push back: nothing between the two drives both.
+/// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. What hangs
+/// on a body yields as that would at this point, and hands the push on to it, as a character does who pushes a wall of
+/// his wagon: nobody drives what takes him along.
 void ContactRules::LetPushersYield()
 {
-    constexpr float ALIKE = 0.9f;
-    std::map<const PhysicsNode*, float> pushers; // with the heaviest that each touches
-    std::map<int, std::vector<Push>> islands;    // that they press
-    const auto find = [&](const PhysicsNode& firm, const PhysicsNode& pushed, const btVector3&, const auto&)
+    std::vector<Push> pushes;
+    std::vector<btRigidBody*> pushers;
+    const auto note = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
-        if (!IsPusher(firm)) return;
-        islands[pushed.body->getIslandTag()];
-        pushers[&firm] = std::max(pushers[&firm], pushed.mass);
-    };
-    const auto note = [&](const PhysicsNode& firm, const PhysicsNode& pushed, const btVector3& way, const auto& touch)
-    {
-        const auto island = islands.find(pushed.body->getIslandTag());
-        if (island == islands.end()) return;
-        const PhysicsNode* const pusher = IsPusher(firm) ? &firm : nullptr;
-        std::vector<Push>& pushes = island->second;
-        auto push = std::ranges::find_if(pushes, [&](const Push& other)
-                                         { return other.pusher == pusher && other.way.dot(way) > ALIKE; });
-        if (push == pushes.end()) push = pushes.insert(push, { pusher, way });
-        push->depth = std::max(push->depth, -float(touch.getDistance()));
-        push->speed = std::max(push->speed, firm.GetPointVelocity(touch.m_positionWorldOnB).Dot(ToVec3(way)));
-    };
-    ForEachFirmTouch(find);
-    if (!islands.empty()) ForEachFirmTouch(note);
-    const auto yield = [&](auto meets, auto getweight)
-    {
-        for (const auto& [tag, pushes] : islands)
-            for (const Push& push : pushes)
+        for (const auto& [by, on, side] : { std::tuple(&a, &b, -1.0), { &b, &a, 1 } })
+        {
+            const std::shared_ptr<PhysicsNode> bearer = by->FindBearer();
+            for (int n = 0; n < manifold.getNumContacts(); ++n)
             {
-                if (!push.pusher) continue;
-                const std::shared_ptr<PhysicsNode> bearer = push.pusher->FindBearer();
-                const bool isbetween = bearer && bearer->body->getIslandTag() == tag;
-                if (!isbetween && std::ranges::none_of(pushes, [&](const Push& other) { return meets(push, other); }))
-                    continue;
-                if (bearer)
-                    Lend(*push.pusher->body, bearer->mass, bearer->body.get());
-                else
-                    Lend(*push.pusher->body, getweight(*push.pusher, pushers[push.pusher]));
+                const btManifoldPoint* const contact = &manifold.getContactPoint(n);
+                pushes.push_back({ by->body.get(), on->body.get(), contact, side });
+                if (bearer) pushes.push_back({ bearer->body.get(), on->body.get(), contact, side });
             }
+            if (IsPusher(*by) && std::ranges::find(pushers, by->body.get()) == pushers.end())
+                pushers.push_back(by->body.get());
+        }
     };
-    yield(Squeeze,
-          [](const PhysicsNode& pusher, float pressed) { return pusher.IsCharacter() ? pusher.mass : pressed; });
-    yield(Jam, [](const PhysicsNode& pusher, float pressed) { return std::min(pusher.mass, pressed); });
+    ForEachManifold(note);
+    std::ranges::stable_sort(pushes, {}, &Push::by);
+    std::vector<std::pair<btRigidBody*, Body*>> yielding; // with what gets their push back
+    for (btRigidBody* pusher : pushers)
+    {
+        const auto squeezes = [&](const btVector3& way) { return Squeezes(pushes, pusher, way); };
+        if (PressesItsFooting(pushes, pusher))
+            yielding.emplace_back(pusher, FindFooting(NodeOf(pusher)));
+        else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
+            yielding.emplace_back(pusher, NodeOf(pusher).IsCharacter() ? nullptr : FindFooting(NodeOf(pusher)));
+    }
+    for (const auto& [pusher, footing] : yielding)
+    {
+        const PhysicsNode& node = NodeOf(pusher);
+        const auto own = FindPushes(pushes, pusher);
+        float heaviest = 0, lightest = node.mass > 0 ? node.mass : INFINITY;
+        btVector3 middle(0, 0, 0);
+        for (const Push& push : own)
+        {
+            heaviest = std::max(heaviest, NodeOf(push.on).mass);
+            middle += push.GetPoint() / own.size();
+            if (footing)
+                lightest =
+                    std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
+        }
+        Lend(*node.body, footing ? lightest : std::min(lightest, heaviest), footing, middle);
+    }
 }
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
-/// weight, though, and takes it along. What joints hold to its footing it pushes off from that, which gets the push
-/// back: nobody drives a wagon by its wall.
-void ContactRules::LetYield(const PhysicsNode& character, const PhysicsNode& thing, bool strikes)
-{
-    const PhysicsNode* const footing = character.GetFooting();
-    const bool rides = footing && footing->IsDynamic() && thing.IsJoinedTo(*footing);
-    if (!(strikes ? character.GivesWay() : rides)) return;
-    const float firmness = rides ? std::min(2 * thing.mass, footing->mass) : INFINITY;
-    Lend(*character.body, std::min(character.mass, firmness), rides ? footing->body.get() : nullptr);
-}
-
+/// weight, though, and takes it along.
 void ContactRules::LetCharactersYield()
 {
     const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
-        if (character->IsCharacter() && thing->IsDynamic())
-            LetYield(*character, *thing, Strikes(manifold, *thing, *character));
+        if (character->GivesWay() && thing->IsDynamic() && Strikes(manifold, *thing, *character))
+            Lend(*character->body, character->mass);
     };
     ForEachManifold(meet);
 }
@@ -318,18 +374,23 @@ void ContactRules::LetCharactersYield()
 void ContactRules::LetYield(const PhysicsNode& a, const PhysicsNode& b)
 {
     const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
-    if (!character->IsCharacter() || !thing->IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
+    if (!character->GivesWay() || !thing->IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
-    LetYield(*character, *thing, Strikes(velocity, way.normalized(), *character));
+    if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);
 }
 
-void ContactRules::TakeBack(const Borrower& borrower)
+void ContactRules::TakeBack(const Borrower& borrower, float seconds)
 {
-    btRigidBody& body = *borrower.body;
+    Body &body = *borrower.body, *footing = borrower.footing;
     PhysicsNode& node = NodeOf(&body);
     btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
     if (node.IsCharacter()) way.setY(0);
-    if (borrower.footing) borrower.footing->applyCentralImpulse(way / body.getInvMass());
+    if (footing) footing->applyImpulse(way / body.getInvMass(), borrower.grip - footing->getCenterOfMassPosition());
+    if (footing && !node.IsCharacter()) // what gets it out of something gives it no speed
+    {
+        const btVector3 shift = body.stepend.getOrigin() - borrower.place.getOrigin() - velocity * seconds;
+        footing->stepend.getOrigin() += shift * (footing->getInvMass() / body.getInvMass());
+    }
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
         velocity += way; // for the rest of the step, or it would be struck once more
@@ -378,7 +439,7 @@ void ContactRules::Finish(float seconds)
                 reports.Tell(a, b, contact, contact.*HIT_SPEED);
     };
     ForEachManifold(finish);
-    for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower);
+    for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower, seconds);
 }
 
 }

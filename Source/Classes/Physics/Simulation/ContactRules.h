@@ -9,6 +9,7 @@ namespace Corvane::Physics
 
 class CollisionReports;
 class PhysicsNode;
+struct Body;
 
 /// Which bodies push each other, and what their contacts are made of.
 class ContactRules
@@ -26,23 +27,21 @@ public:
 private:
     struct Borrower
     {
-        btRigidBody* body;
+        Body* body;
         btTransform place;
         btVector3 velocity, spin;
-        btRigidBody* footing; // that gets its push back
+        Body* footing;  // that gets its push back
+        btVector3 grip; // where it does
     };
 
     template<class Visit>
     void ForEachManifold(Visit visit);
-    template<class Visit>
-    void ForEachFirmTouch(Visit visit);
     void Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach,
                 float seconds);
-    void Lend(btRigidBody& body, float weight, btRigidBody* footing = nullptr);
-    void LetYield(const PhysicsNode& character, const PhysicsNode& thing, bool strikes);
+    void Lend(Body& body, float weight, Body* footing = nullptr, const btVector3& grip = { 0, 0, 0 });
     void LetCharactersYield();
     void LetPushersYield();
-    static void TakeBack(const Borrower& borrower);
+    static void TakeBack(const Borrower& borrower, float seconds);
     static void ResistRolling(const btPersistentManifold& manifold, float seconds);
 
     btDispatcher& dispatcher;
