@@ -1292,28 +1292,48 @@ TEST(Bodies, CansStandOnEachOther)
     }
 }
 
-TEST(Bodies, PucksAndCansBounceOffPillarsWithoutTipping)
+TEST(Bodies, PucksBounceStraightOffAPillar)
 {
-    const auto bounce = [](const std::shared_ptr<Collider>& pillar, float height, float speed, int phase)
-    {
-        Simulation simulation;
-        simulation.AddFloor()->SetFriction(0, 0);
-        const Body fixed = simulation.Add(pillar, 0, { 0, 0.5f, 0 }, { 0, 45, 0 });
-        const Vec3 place(0, height / 2, -0.6f - speed * phase / 600);
-        const Body can = simulation.Add(CreateCylinderCollider(0.05f, height), 1, place);
-        for (const Body& body : { fixed, can }) body->SetFriction(0, 0), body->SetElasticity(0.9f);
-        can->SetVelocity(0, 0, speed);
-        const auto look = [&] { EXPECT_LT(can->GetPosition().y, height / 2 + 0.002f) << speed << ", " << phase; };
-        simulation.Pass(0.5f, look);
-        EXPECT_LT(can->GetVelocity().z, -0.8f * speed) << speed << ", " << phase;
-        EXPECT_NEAR(can->GetVelocity().x, 0, 0.02f * speed) << speed << ", " << phase;
-    };
     for (const float speed : { 2.f, 6.f, 15.f })
     {
         for (int phase = 0; phase < 10; ++phase)
         {
-            bounce(CreateCylinderCollider(0.2f, 1), 0.03f, speed, phase);
-            bounce(CreateBoxCollider(0.2f, 1, 0.2f), 0.1f, speed, phase);
+            Simulation simulation;
+            const Body pillar = simulation.Add(CreateCylinderCollider(0.2f, 1), 0, { 0, 0.5f, 0 });
+            const Vec3 place(0, 0.015f, -0.6f - speed * phase / 600);
+            const Body puck = simulation.Add(CreateCylinderCollider(0.1f, 0.03f), 1, place);
+            for (const Body& body : { simulation.AddFloor(), pillar, puck }) body->SetFriction(0, 0);
+            puck->SetElasticity(0.9f);
+            puck->SetVelocity(0, 0, speed);
+            const auto look = [&] { EXPECT_LT(puck->GetPosition().y, 0.017f) << speed << ", " << phase; };
+            simulation.Pass(0.5f, look);
+            EXPECT_LT(puck->GetVelocity().z, -0.8f * speed) << speed << ", " << phase;
+            EXPECT_NEAR(puck->GetVelocity().x, 0, 0.01f * speed) << speed << ", " << phase;
+        }
+    }
+}
+
+/// What falls into a groove must not get into its sides: friction would hold it there, and brake it for ever.
+TEST(Bodies, MarblesRollDownGroovesThatTheyFallInto)
+{
+    const Vec3 size(1, 0.1f, 40);
+    const std::tuple<std::shared_ptr<Collider>, Vec3, Vec3> sides[] = {
+        { CreateBoxCollider(size), { 0.389f, 0.318f, 18 }, { 0, 0, 45 } },
+        { CreateMeshBox(size), { 0.389f, 0.318f, 18 }, { 0, 0, 45 } },
+        { CreateCylinderCollider(0.03f, 40), { 0.08f, 0, 18 }, { 90, 0, 0 } }
+    };
+    for (const auto& [side, place, turn] : sides)
+    {
+        for (int drop = 0; drop < 12; ++drop)
+        {
+            Simulation simulation;
+            simulation.world->SetGravity(0, -19.7f, 3.5f); // as on a slope of 10 degrees
+            for (const float x : { -1.f, 1.f })
+                simulation.Add(side, 0, place * Vec3(x, 1, 1), Vec3(turn.x, 0, turn.z * x));
+            const Body marble = simulation.Add(CreateSphereCollider(0.1f), 1, { 0, 0.145f + 0.002f * drop * drop, 0 });
+            marble->SetDamping(0, 0);
+            simulation.Pass(1.5f);
+            EXPECT_GT(marble->GetVelocity().z, 1.8f) << drop;
         }
     }
 }

@@ -514,11 +514,13 @@ SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const
     return { a, b };
 }
 
+/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good.
 inline bool SoftSolver::Meets(const Touch& touch, float time) const
 {
+    constexpr float MORE = 1.001f;
     const SolverBodies::State &a = bodies[touch.bodies[0]], &b = bodies[touch.bodies[1]];
     const float speed = bodies.GetSpeed(touch.bodies, touch.load) + Sum(touch.load.way * (a.gain - b.gain)) / 2;
-    return speed < -SLOWEST_BOUNCE && touch.gap + speed * time < 0;
+    return speed < -SLOWEST_BOUNCE && touch.gap + speed * time * MORE < 0;
 }
 
 /// Once its bodies have turned, they give way otherwise.

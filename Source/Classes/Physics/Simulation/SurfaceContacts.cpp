@@ -108,6 +108,13 @@ btVector3 GetRelativeVelocity(const btCollisionObject& a, const btCollisionObjec
     return btRigidBody::upcast(&a)->getLinearVelocity() - btRigidBody::upcast(&b)->getLinearVelocity();
 }
 
+/// What forces add to a body's way in a step.
+btVector3 GetFall(const btCollisionObject& object)
+{
+    const btRigidBody& body = *btRigidBody::upcast(&object);
+    return body.getTotalForce() * body.getInvMass() * LONGEST_TIME * LONGEST_TIME;
+}
+
 /// How far a corner gets by turning. Those of a thin card would fall through the floor in turn.
 float GetTurningWay(const btCollisionObject& a, const btCollisionObject& b, const btCollisionShape& shape)
 {
@@ -173,7 +180,8 @@ public:
         const bool areboxes = AreBoxes(*convex, *surface);
         const float turn = areboxes ? GetTurningWay(a, b, shape) : 0;
         const float reach = std::max({ GetCommonWay(a, b, info.m_timeStep), turn, usual });
-        const btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
+        btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
+        if (FaceFinder::IsBall(shape)) way += GetFall(a); // or one that drops a little gets into a groove
         const Bearing bearing(place, surface->getWorldTransform());
         std::vector<Touch> touches;
         if (areboxes && (alone || !ReachesOver(*convex, *surface)))
@@ -181,7 +189,7 @@ public:
         else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
         {
             touches = MeetSurface(shape, *surface->getCollisionShape(), bearing, way * place.getBasis(),
-                                  *GetSurroundings(*convex, b, reach, alone), reach, alone);
+                                  *GetSurroundings(*convex, b, reach, way, alone), reach, alone);
             Thin(touches, usual);
         }
         touched = !touches.empty();
@@ -258,18 +266,20 @@ protected:
 private:
     /// What the shape may touch. Pieces that lie flush are to it as one, so it looks at them all but once.
     std::shared_ptr<const Surroundings> GetSurroundings(const btCollisionObjectWrapper& convex,
-                                                        const btCollisionObject& other, float reach, bool alone) const
+                                                        const btCollisionObject& other, float reach,
+                                                        const btVector3& way, bool alone) const
     {
         auto& dispatcher = *static_cast<DynamicsParts::Dispatcher*>(m_dispatcher);
-        if (alone) return FindSurroundings(*dispatcher.world, convex, other, reach);
+        if (alone) return FindSurroundings(*dispatcher.world, convex, other, reach, way);
         auto& known = dispatcher.surroundings[{ convex.getCollisionObject(), convex.getCollisionShape() }];
-        if (!known) known = FindSurroundings(*dispatcher.world, convex, other, reach);
+        if (!known) known = FindSurroundings(*dispatcher.world, convex, other, reach, way);
         return known;
     }
 
     static std::shared_ptr<const Surroundings> FindSurroundings(DynamicsWorld& world,
                                                                 const btCollisionObjectWrapper& convex,
-                                                                const btCollisionObject& other, float reach)
+                                                                const btCollisionObject& other, float reach,
+                                                                const btVector3& way)
     {
         btVector3 low, high;
         const btTransform& place = convex.getWorldTransform();
@@ -277,7 +287,7 @@ private:
         shape.getAabb(place, low, high);
         const btVector3 margin(reach, reach, reach);
         const auto surroundings = std::make_shared<Surroundings>();
-        FaceFinder finder(shape, reach);
+        FaceFinder finder(shape, reach, way * place.getBasis());
         std::vector<PlacedPart> parts =
             world.FindParts(*convex.getCollisionObject(), other, low - margin, high + margin);
         if (parts.size() < 2) return surroundings; // there is nothing beside it

@@ -47,6 +47,8 @@ std::vector<Face> FaceFinder::FindFaces(const Part& target, const Bearing& beari
 {
     btVector3 from, to;
     shape.getAabb(bearing.place.inverse(), from, to);
+    from.setMin(from + ahead * bearing.place.getBasis());
+    to.setMax(to + ahead * bearing.place.getBasis());
     return FindFaces(target, bearing, from, to, reach);
 }
 
@@ -89,7 +91,7 @@ void FaceFinder::processTriangle(btVector3* corners, int, int index)
         if (solid) return; // it looks away
         face.Turn();
     }
-    if (face.GetHeight(GetLowest(face.normal)) <= reach) found.push_back(face);
+    if (IsInReach(face)) found.push_back(face);
 }
 
 }

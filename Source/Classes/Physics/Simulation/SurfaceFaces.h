@@ -123,8 +123,14 @@ struct Outline
 class FaceFinder : btTriangleCallback
 {
 public:
-    /// `reach` is the widest gap that counts.
-    FaceFinder(const btConvexShape& shape, float reach) : shape(shape), reach(reach) {}
+    /// `reach` is the widest gap that counts. A ball also finds what it meets on its way in this step: it would get
+    /// into that, and be jammed in a groove. Other shapes may turn before.
+    FaceFinder(const btConvexShape& shape, float reach, const btVector3& way)
+        : shape(shape), reach(reach), ahead(IsBall(shape) ? way : btVector3(0, 0, 0))
+    {
+    }
+
+    static bool IsBall(const btConvexShape& shape) { return shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE; }
 
     std::vector<Face> FindFaces(const Part& target, const Bearing& bearing);
 
@@ -138,8 +144,14 @@ public:
     }
 
 protected:
+    bool IsInReach(const Face& face) const
+    {
+        return face.GetHeight(GetLowest(face.normal)) <= std::max<btScalar>(reach, -ahead.dot(face.normal));
+    }
+
     const btConvexShape& shape;
     const float reach;
+    const btVector3 ahead;
 
 private:
     void processTriangle(btVector3* corners, int, int index) override;

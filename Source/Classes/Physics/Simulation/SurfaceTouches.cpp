@@ -31,9 +31,9 @@ class TouchFinder : FaceFinder
 public:
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
                 const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
-        : FaceFinder(shape, reach), part(GetPart(surface)), bearing(bearing), way(way), surroundings(surroundings),
-          own(surroundings.FindPiece(part, bearing.place.getOrigin())), others(surroundings.GetOthers(own)),
-          lone(others[0].empty() && others[1].empty())
+        : FaceFinder(shape, reach, alone ? btVector3(0, 0, 0) : way), part(GetPart(surface)), bearing(bearing),
+          way(way), surroundings(surroundings), own(surroundings.FindPiece(part, bearing.place.getOrigin())),
+          others(surroundings.GetOthers(own)), lone(others[0].empty() && others[1].empty())
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave())
@@ -178,19 +178,21 @@ private:
         return std::ranges::any_of(faces, joins) || FindOther(point, point, joins);
     }
 
-    /// Returns whether any of the underside lies over the face. The margin is how far that may be off.
-    bool AddUnderside(const Face& face, const btVector3& up, float leastgap, float margin = SEAM_WIDTH / 10)
+    /// The widest gap that the shape closes in this step, or that counts anyway.
+    float GetFarthest(const btVector3& up) const { return std::max<btScalar>(reach, -way.dot(up)); }
+
+    /// Returns whether any of the underside lies over the face.
+    bool AddUnderside(const Face& face, const btVector3& up, float leastgap)
     {
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
         const Outline whole = GetUnderside(up);
-        const float widest =
-            std::max<btScalar>(reach, -way.dot(up)); // else all of its way would go into a turn about one corner
+        const float widest = GetFarthest(up); // else all of its way would go into a turn about one corner
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
             const btVector3 inward = face.GetInward(edge, up);
-            side = side.Clip(face.corners[edge] - inward * margin, inward);
+            side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
         }
         for (size_t n = 0; n < side.count; ++n)
         {
@@ -323,8 +325,7 @@ private:
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
-        const bool rests = flat ? AddUnderside(face, face.normal, height)
-                                : AddUnderside(face, up, gap, SEAM_WIDTH); // a can's side hangs on that normal
+        const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
         if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
@@ -340,7 +341,7 @@ private:
             const Face face(corners, bearing, -1);
             if (!(face.normal.length2() > 0)) continue;
             faces.push_back(face);
-            if (face.GetHeight(GetLowest(face.normal)) > reach) return std::nullopt;
+            if (!IsInReach(face)) return std::nullopt;
         }
         const auto getclearance = [&](const Face& face)
         { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.GetHeight(GetLowest(face.normal)); };
@@ -398,8 +399,23 @@ private:
         for (const Face& face : faces) AddUnderside(face, normal, -nearest->depth);
     }
 
+    /// A ball beside a cylinder touches it at one point. Many of its faces are nearly as close, and would brake what
+    /// rolls along it.
+    bool MeetBall()
+    {
+        const btVector3 half = static_cast<const btCylinderShape&>(*part.shape).getHalfExtentsWithMargin();
+        const btVector3 axis = bearing.place.getBasis().getColumn(1), &middle = bearing.place.getOrigin();
+        const btVector3 out = axis * middle.dot(axis) - middle; // from the axis to the ball
+        const float distance = out.length(), gap = distance - half.x() - shape.getMargin();
+        if (!IsBall(shape) || std::abs(middle.dot(axis)) > half.y() || distance < half.x()) return false;
+        const btVector3 up = out / distance;
+        if (gap <= GetFarthest(up)) touches.push_back({ -up * shape.getMargin(), up, gap, -1 });
+        return true;
+    }
+
     void MeetCylinder()
     {
+        if (MeetBall()) return;
         MeetTriangles();
         if (!faces.empty()) return;
         const std::optional<Contact> nearest =
