@@ -431,6 +431,26 @@ TEST(Character, StandsWhereTwoCliffsHoldIt)
         EXPECT_TRUE(Near(course.Where(), place, 0.01f));
         EXPECT_TRUE(Near(place, { 0, 1.5f, 0.3f }, 0.2f));
     }
+
+    for (const float slope : { 60.f, 70.f }) // of the left one; the other is less steep, or as steep
+        for (const float x : { -0.5f, 0.1f, 0.5f })
+        {
+            Simulation simulation(30);
+            simulation.Add(CreateBoxCollider(10, 1, 10, 5, -0.5f), 0, {}, { 0, 0, 120 - slope });
+            simulation.Add(CreateBoxCollider(10, 1, 10, -5, -0.5f), 0, {}, { 0, 0, -slope });
+            simulation.AddPlayer({ x, 4, 0 });
+            EXPECT_TRUE(simulation.FallsAsleep(5)) << slope << " " << x;
+        }
+}
+
+TEST(Character, StepsOntoKerbsWithRoundEdges)
+{
+    constexpr float HEIGHT = 0.3f, RADIUS = 0.12f;
+    Course course;
+    course.AddBlock({ 6, HEIGHT, 20 }, { 5 + RADIUS, HEIGHT / 2, 0 });
+    course.Add(CreateCylinderCollider(RADIUS, 20), 0, { 2 + RADIUS, HEIGHT - RADIUS, 0 }, { 90, 0, 0 });
+    course.Walk(1, 3);
+    EXPECT_NEAR(course.Where().y, HEIGHT, 0.01f);
 }
 
 TEST(Character, StartsBrakesAndRests)

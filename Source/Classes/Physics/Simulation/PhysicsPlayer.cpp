@@ -570,7 +570,6 @@ std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) co
 /// Stands on the highest floor that the feet reach, unless that leaves no room for the head. Cliffs push it off.
 void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
 {
-    Vec3 last;
     float hold = 0; // the height that it does not sink below
     for (int turn = 0; turn < MOST_TURNS; ++turn)
     {
@@ -591,7 +590,6 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
         const Vec3 away = FlatDirection(normal.Dot(face) > 0.99f ? face : position - point); // else it is on an edge
         const float depth = point.y - (floor ? floor->contact.point.y : position.y);
         ReportPush(*cliff, away);
-        last = position;
         hold = std::min(point.y, before.y);
         // What it has fallen into the cliff is taken back straight off the face, so that it glides down.
         const float rise = floor ? 0 : std::clamp(before.y - position.y, 0.f, depth) * face.y * face.y;
@@ -600,8 +598,7 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
         glides = !floor;
         Walk(away * std::min((depth - rise) * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
     }
-    position = (last + position) / 2; // it is wedged in
-    position.y = std::max(position.y, hold);
+    position.y = std::max(position.y, hold); // it is wedged in
 }
 
 /// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then.

@@ -363,15 +363,15 @@ private:
     {
         const btVector3 lowest = GetLowest(side.normal);
         const float height = side.GetHeight(lowest);
-        bool over = false, rests = false;
+        bool over = false;
         for (const Face& face : faces)
         {
             if (face.normal.dot(side.normal) < FACE_COSINE) continue;
-            rests |= AddUnderside(face, face.normal, height);
+            AddUnderside(face, face.normal, height);
             over |= face.LiesUnder(lowest, -SEAM_WIDTH);
         }
         if (over && !Stands(side.normal)) touches.push_back({ lowest, side.normal, height, -1 });
-        return over || (rests && height > -SEAM_WIDTH);
+        return over;
     }
 
     /// Most things lie on a side of it. Beyond its border, what is met alone takes the shortest way out: that is quick,
