@@ -68,7 +68,7 @@ std::vector<btRigidBody*> FindPressed(std::span<const Push> pushes, btRigidBody*
     {
         for (const Push& push : FindPushes(pushes, pressed[n]))
             if (push.GetWay().dot(way) >= ALONG * way.length2()) press(*push.on);
-        for (int k = 0; k < pressed[n]->getNumConstraintRefs(); ++k)
+        for (int k = 0; k < pressed[n]->getNumConstraintRefs() && n > 0; ++k)
         {
             btTypedConstraint& joint = *pressed[n]->getConstraintRef(k);
             press(joint.getRigidBodyA());
