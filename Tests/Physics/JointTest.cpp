@@ -250,9 +250,13 @@ TEST_F(Joints, AHeavyCrateRamsADoorOpenThatAWeakMotorHolds)
 TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
 {
     const auto crate = CreateBoxCollider(Vec3(0.7f)), ball = CreateSphereCollider(0.35f);
-    for (const auto& [collider, force] : { std::pair(crate, 1e5f), { crate, 3e5f }, { crate, 1e6f }, { ball, 1e6f } })
+    for (const auto& [collider, mass, force] : { std::tuple(crate, 5.f, 1e5f),
+                                                 { crate, 5, 3e5f },
+                                                 { crate, 5, 1e6f },
+                                                 { ball, 5, 1e6f },
+                                                 { crate, 0.5f, 1e6f } })
     {
-        Add(collider, 5, { 0, 0.35f, 0 });
+        const Body thing = Add(collider, mass, { 0, 0.35f, 0 });
         std::vector<Body> doors;
         std::vector<std::shared_ptr<Joint>> rails;
         for (const float side : { -1.f, 1.f })
@@ -265,7 +269,8 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
         }
         AddFloor();
         Pass(3);
-        EXPECT_GT(doors[1]->GetPosition().x - doors[0]->GetPosition().x - 1, 0.4f) << force;
+        EXPECT_GT(doors[1]->GetPosition().x - doors[0]->GetPosition().x - 1, 0.4f) << mass << " kg, " << force;
+        EXPECT_TRUE(Near(thing->GetPosition(), { 0, 0.35f, 0 }, 0.1f)) << mass << " kg, " << force;
         bodies.clear();
     }
 }

@@ -84,6 +84,7 @@ private:
         float slide = 0;             // the inverse of the largest that it gives way
         float fastest = 0;           // out of an overlap
         float hit = 0;               // the speed at which the two have met there
+        bool isloose = false;        // the lighter one hangs on no joint, and others have motors
         bool pressed = false;        // with the others of its face
     };
 
@@ -123,11 +124,15 @@ private:
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
     void WarmStart();
+    float GetHardest() const { return 2 * pressure * length; } ///< only what never yields presses more
+    bool IsSqueezed(const Touch& touch) const { return touch.isloose && touch.impulse < GetHardest(); }
     template<bool closes>
     void FindAim(Touch& touch);
     static float FindPush(Touch& touch, const Motion& motion);
     static void Press(Touch& touch, Motion& motion);
     void PressTogether(std::span<Touch> face, Motion& motion);
+    template<bool closes>
+    void PressOn();
     static void Rub(Touch& touch, Motion& motion);
     template<bool closes>
     void Pass();
@@ -158,6 +163,7 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
+    bool drives = false;   // there are motors or springs
     bool bothways = false; // what rolls or slides by itself keeps straight: its touches are gone through forth and back
     bool backward = false; // the way that the last pass went
 };
