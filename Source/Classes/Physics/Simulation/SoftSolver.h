@@ -77,6 +77,7 @@ private:
         float most;                  // that it bears in a substep
         float startgap = 0, gap = 0; // at the start of the step, and now
         Aim aim{};
+        float friction = 0;
         float slack = 0;             // an overlap that pushes nobody out
         bool springs = false;        // as something soft, that is not pressed in all the way
         float inertia = 0;           // of the load
@@ -133,6 +134,7 @@ private:
     void PressTogether(std::span<Touch> face, Motion& motion);
     template<bool closes>
     void PressOn();
+    static void FindFriction(Touch& touch, const Motion& motion);
     static void Rub(Touch& touch, Motion& motion);
     template<bool closes>
     void Pass();
