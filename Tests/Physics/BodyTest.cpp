@@ -1238,6 +1238,26 @@ TEST(Bodies, BoardsComeToRestHoweverManyLieOnEachOther)
     }
 }
 
+/// If its roof met one wall after the other, it would throw them over.
+TEST(Bodies, AHouseOfLooseWallsThatFallsStaysWhole)
+{
+    for (const float height : { 2.6f, 3.f, 4.f, 5.f })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        for (const float side : { -1.4f, 1.4f })
+        {
+            simulation.Add(CreateBoxCollider(0.2f, 2, 3), 60, { side, height + 1, 0 });
+            simulation.Add(CreateBoxCollider(2.58f, 2, 0.2f), 50, { 0, height + 1, side });
+        }
+        simulation.Add(CreateBoxCollider(3.2f, 0.15f, 3.2f), 80, { 0, height + 2.08f, 0 });
+        for (const auto& body : simulation.bodies) body->SetElasticity(0.4f);
+        simulation.Pass(4);
+        EXPECT_NEAR(simulation.bodies.back()->GetPosition().y, 2.08f, 0.02f) << height;
+    }
+}
+
 TEST(Bodies, PalletsLieOnEachOther)
 {
     std::vector<std::shared_ptr<Collider>> parts;
