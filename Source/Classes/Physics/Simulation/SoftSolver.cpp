@@ -394,6 +394,12 @@ void SoftSolver::Soften(Touch& touch, float depth) const
     touch.softness = Softness(slackest / room, std::min(1 / room, CONTACT_DAMPING), length);
 }
 
+inline bool SoftSolver::IsCrushed(const Touch& touch) const
+{
+    const float lightness = std::max(bodies[touch.bodies[0]].lightness, bodies[touch.bodies[1]].lightness);
+    return IsSqueezed(touch) && touch.impulse * lightness > CRUSHING_LOAD * length;
+}
+
 template<bool closes>
 inline void SoftSolver::FindAim(Touch& touch)
 {
@@ -405,7 +411,7 @@ inline void SoftSolver::FindAim(Touch& touch)
     {
         touch.aim = { std::min(-rate * (touch.gap + touch.slack), touch.fastest), touch.inertia * mass, decay };
         const float fastest = rate * DEEPEST_SQUEEZE; // that it gives way
-        if (!touch.springs && IsSqueezed(touch) && touch.impulse * decay > fastest * touch.aim.mass)
+        if (!touch.springs && IsCrushed(touch) && touch.impulse * decay > fastest * touch.aim.mass)
             touch.aim = { touch.aim.speed - fastest, touch.inertia };
     }
     else
@@ -462,12 +468,7 @@ void SoftSolver::PressTogether(std::span<Touch> face, Motion& motion)
 template<bool closes>
 void SoftSolver::PressOn()
 {
-    const auto iscrushing = [&](const Touch& touch)
-    {
-        const float lightness = std::max(bodies[touch.bodies[0]].lightness, bodies[touch.bodies[1]].lightness);
-        return IsSqueezed(touch) && touch.impulse * lightness > CRUSHING_LOAD * length;
-    };
-    if (std::ranges::none_of(touches, iscrushing)) return;
+    if (std::ranges::none_of(touches, [&](const Touch& touch) { return IsCrushed(touch); })) return;
 
     std::vector<std::array<Lanes, 2>> pushes(bodies.size()); // that each body gets by all of them, and turns
     float missing = 0, mobility = 0, most = INFINITY;

@@ -129,6 +129,7 @@ private:
     void WarmStart();
     float GetHardest() const { return 2 * pressure * length; } ///< only what never yields presses more
     bool IsSqueezed(const Touch& touch) const { return touch.isloose && touch.impulse < GetHardest(); }
+    bool IsCrushed(const Touch& touch) const;
     template<bool closes>
     void FindAim(Touch& touch);
     static float FindPush(Touch& touch, const Motion& motion);
