@@ -406,10 +406,17 @@ private:
         const btVector3 half = static_cast<const btCylinderShape&>(*part.shape).getHalfExtentsWithMargin();
         const btVector3 axis = bearing.place.getBasis().getColumn(1), &middle = bearing.place.getOrigin();
         const btVector3 out = axis * middle.dot(axis) - middle; // from the axis to the ball
-        const float distance = out.length(), gap = distance - half.x() - shape.getMargin();
+        const float distance = out.length(), least = half.x() + shape.getMargin();
         if (!IsBall(shape) || std::abs(middle.dot(axis)) > half.y() || distance < half.x()) return false;
-        const btVector3 up = out / distance;
-        if (gap <= GetFarthest(up)) touches.push_back({ -up * shape.getMargin(), up, gap, -1 });
+        const btVector3 across = way - axis * way.dot(axis);
+        const btScalar closing = -across.dot(out), fast = across.length2(), apart = distance * distance - least * least;
+        btScalar time = 0; // when they meet, or are closest
+        if (closing > 0 && apart > 0)
+            time = std::min<btScalar>(
+                (closing - std::sqrt(std::max<btScalar>(closing * closing - fast * apart, 0))) / fast, 1);
+        const btVector3 there = out + across * time, up = there.normalized();
+        if (there.length() - least <= reach)
+            touches.push_back({ -up * shape.getMargin(), up, float(out.dot(up)) - least, -1 });
         return true;
     }
 
