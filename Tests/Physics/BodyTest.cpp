@@ -1333,6 +1333,32 @@ TEST(Bodies, PucksBounceStraightOffAPillar)
     }
 }
 
+TEST(Bodies, BallsBounceOffAPillarWhereTheyTouchIt)
+{
+    constexpr float SPEED = 12, RADIUS = 0.3f, REACH = 0.5f;
+    for (const float aside : { 0.2f, 0.45f, 0.51f })
+    {
+        for (int phase = 0; phase < 10; ++phase)
+        {
+            Simulation simulation;
+            simulation.world->SetGravity(0, 0, 0);
+            const Body pillar = simulation.Add(CreateCylinderCollider(RADIUS, 2), 0, {});
+            const Body ball =
+                simulation.Add(CreateSphereCollider(REACH - RADIUS), 1, { aside, 0, -1 - SPEED * phase / 600 });
+            for (const Body& body : { pillar, ball })
+            {
+                body->SetFriction(0, 0);
+                body->SetElasticity(1);
+            }
+            ball->SetVelocity(0, 0, SPEED);
+            simulation.Pass(0.5f);
+            const float x = std::min(aside / REACH, 1.f), z = -std::sqrt(1 - x * x); // the way out of the pillar
+            const Vec3 bounced = Vec3(-2 * z * x, 0, 1 - 2 * z * z) * SPEED;
+            EXPECT_TRUE(Near(ball->GetVelocity(), bounced, 0.1f)) << aside << ", " << phase;
+        }
+    }
+}
+
 /// What falls into a groove must not get into its sides: friction would hold it there, and brake it for ever.
 TEST(Bodies, MarblesRollDownGroovesThatTheyFallInto)
 {

@@ -275,6 +275,36 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
     }
 }
 
+TEST_F(Joints, DrivenWheelsShootNoStonesAway)
+{
+    const Body car = Add(CreateBoxCollider(1.6f, 0.5f, 3.6f), 1000, { 0, 0.8f, 0 });
+    std::vector<std::shared_ptr<Joint>> axles;
+    for (const float side : { -1.f, 1.f })
+    {
+        for (const float end : { -1.2f, 1.2f })
+        {
+            const Body wheel = Add(CreateCylinderCollider(0.4f, 0.25f), 20, { side, 0.4f, end });
+            wheel->SetRotation(0, 0, 90);
+            axles.push_back(CreateHingeJoint(wheel->GetPosition(), { 1, 0, 0 }, car, wheel));
+            axles.back()->SetMaxTorque(300);
+            axles.back()->SetMotorSpeed(360);
+            axles.back()->SetPose(1e7f);
+        }
+    }
+    std::vector<Body> stones;
+    for (int n = 0; n < 10; ++n)
+        stones.push_back(Add(CreateBoxCollider(0.15f, 0.08f, 0.15f), 0.01f, { n % 2 * 2 - 1.f, 0.04f, 2 + 0.3f * n }));
+    AddFloor();
+    float fastest = 0;
+    const auto look = [&]
+    {
+        for (const Body& stone : stones) fastest = std::max(fastest, stone->GetVelocity().Length());
+    };
+    Pass(3, look);
+    EXPECT_GT(car->GetPosition().z, 3);
+    EXPECT_LT(fastest, 10);
+}
+
 TEST_F(Joints, AStrongMotorTurnsAHeavyGearByALightOne)
 {
     std::vector<std::shared_ptr<Joint>> joints;

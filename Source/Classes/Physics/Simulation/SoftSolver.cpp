@@ -31,6 +31,7 @@ constexpr size_t FEW_PAIRS = 12;
 
 // What a strong motor squeezes is dented no deeper than this, and bears this as an acceleration, or more.
 constexpr float DEEPEST_SQUEEZE = 0.01f, CRUSHING_LOAD = 5000;
+constexpr float STRONG_DRIVE = 10; // times the weight of the heaviest thing: a car's wheels just roll over stones
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
 
@@ -105,8 +106,7 @@ void SoftSolver::BeginStep(int iterations)
 void SoftSolver::Solve(const Island& island, float seconds)
 {
     pressure = GetStrength(island.joints);
-    drives = pressure > 0;
-    const bool stiffens = island.joints.empty() || (drives && island.manifolds.size() <= FEW_PAIRS);
+    const bool stiffens = island.joints.empty() || (pressure > 0 && island.manifolds.size() <= FEW_PAIRS);
     const int substeps =
         CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
     length = seconds / substeps;
@@ -115,6 +115,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
     float heaviest = 0;
     for (const btCollisionObject* object : island.objects)
         heaviest = std::max(heaviest, float(static_cast<const Body*>(object)->getTotalForce().length()));
+    drives = pressure > STRONG_DRIVE * heaviest;
     pressure += heaviest;
     weight = island.joints.empty() ? heaviest : 0;
     bodies.Start(seconds, length);

@@ -87,7 +87,7 @@ private:
         float slide = 0;             // the inverse of the largest that it gives way
         float fastest = 0;           // out of an overlap
         float hit = 0;               // the speed at which the two have met there
-        bool isloose = false;        // the lighter one hangs on no joint, and others have motors
+        bool isloose = false;        // the lighter one hangs on no joint, and others have strong motors
         bool pressed = false;        // with the others of its face
     };
 
@@ -169,7 +169,7 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
-    bool drives = false;   // there are motors or springs
+    bool drives = false;   // there are strong motors or springs
     bool bothways = false; // what rolls or slides by itself keeps straight: its touches are gone through forth and back
     bool backward = false; // the way that the last pass went
 };
