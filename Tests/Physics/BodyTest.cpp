@@ -1669,23 +1669,24 @@ TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
 TEST(Bodies, SweptBatsHitABallWhereverTheStepsFall)
 {
     constexpr float SPIN = 50;
-    for (int start = 0; start < 20; ++start)
-    {
-        Simulation field;
-        field.world->SetGravity(0, 0, 0);
-        const float angle = (100 + start) * RADIANS;
-        const Body bat = field.Add(CreateBoxCollider(0.2f, 0.2f, 0.1f), 2,
-                                   { 0, -1.35f * std::cos(angle), -1.35f * std::sin(angle) }, { 100.f + start, 0, 0 });
-        const Body ball = field.Add(CreateSphereCollider(0.1f), 0.1f, { 0, -1.4f, 0.1f });
-        bat->SetSweptCollision(true);
-        const auto joint = CreateHingeJoint({}, { 1, 0, 0 }, nullptr, bat);
-        joint->SetMotorSpeed(SPIN / RADIANS);
-        joint->SetMaxTorque(50000);
-        joint->SetPose(-1e7f);
-        float fastest = 0;
-        field.Pass(0.2f, [&] { fastest = std::max(fastest, ball->GetVelocity().Length()); });
-        EXPECT_GT(fastest, SPIN) << start;
-    }
+    for (const float radius : { 0.1f, 0.03f })
+        for (int start = 0; start < 20; ++start)
+        {
+            Simulation field;
+            field.world->SetGravity(0, 0, 0);
+            const float angle = (100 + start) * RADIANS;
+            const Vec3 place(0, -1.35f * std::cos(angle), -1.35f * std::sin(angle));
+            const Body bat = field.Add(CreateBoxCollider(0.2f, 0.2f, 0.1f), 2, place, { 100.f + start, 0, 0 });
+            const Body ball = field.Add(CreateSphereCollider(radius), 0.1f, { 0, radius - 1.45f, 0.1f });
+            bat->SetSweptCollision(true);
+            const auto joint = CreateHingeJoint({}, { 1, 0, 0 }, nullptr, bat);
+            joint->SetMotorSpeed(SPIN / RADIANS);
+            joint->SetMaxTorque(50000);
+            joint->SetPose(-1e7f);
+            float fastest = 0;
+            field.Pass(0.2f, [&] { fastest = std::max(fastest, ball->GetVelocity().z); });
+            EXPECT_GT(fastest, SPIN) << radius << " " << start;
+        }
 }
 
 TEST(Bodies, WhatIsThrownAtAThinWallPushesNothingBehindIt)

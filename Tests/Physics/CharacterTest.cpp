@@ -1149,18 +1149,28 @@ TEST(Character, ThrowsFromWhereItStands)
     for (const int frequency : RATES)
         for (const float speed : { 0, 4 })
             for (const bool shoves : { false, true })
-            {
-                Course course(BOXES, frequency);
-                course.Walk(1, speed);
-                const Vec3 place = course.Where() + Vec3(0, 1.5f, 0);
-                const auto stone = course.Add(CreateBoxCollider(0.2f, 0.2f, 0.2f), 2, place);
-                if (shoves)
-                    stone->AddForce(2 * 15 * frequency, 0, 0);
-                else
-                    stone->SetVelocity(15, 0, 0);
-                course.Pass(0.3f);
-                EXPECT_NEAR(stone->GetPosition().x - place.x, 4.5f, 1) << frequency << " " << speed << " " << shoves;
-            }
+                for (const float held : { 0.f, 0.5f })
+                {
+                    Course course(BOXES, frequency);
+                    course.Walk(1, speed);
+                    const auto find = [&](float ahead) { return course.Where() + Vec3(ahead, 1.5f, 0); };
+                    const auto stone = course.Add(CreateBoxCollider(0.2f, 0.2f, 0.2f), 2, find(held > 0 ? 0.7f : 0));
+                    const auto hold = [&]
+                    {
+                        stone->SetPosition(find(0.7f));
+                        stone->SetVelocity(0, 0, 0);
+                    };
+                    course.Pass(held, hold);
+                    const Vec3 place = find(0);
+                    stone->SetPosition(place);
+                    if (shoves)
+                        stone->AddForce(2 * 15 * frequency, 0, 0);
+                    else
+                        stone->SetVelocity(15, 0, 0);
+                    course.Pass(0.3f);
+                    EXPECT_NEAR(stone->GetPosition().x - place.x, 4.5f, 1)
+                        << frequency << " " << speed << " " << shoves << " " << held;
+                }
 }
 
 TEST(Character, YieldsToWhatAScriptLeadsInEachStep)

@@ -211,9 +211,15 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
 
 void Movers::Arrive()
 {
+    constexpr float MEMORY = 0.9f; // for a step. What meets something is slower in every other one
     const auto isdone = [this](PhysicsNode* node)
     {
-        if (std::exchange(node->moved->now, false)) world.updateSingleAabb(node->body.get());
+        node->moved->pace *= MEMORY;
+        if (std::exchange(node->moved->now, false))
+        {
+            node->moved->pace = std::max(node->moved->pace, node->GetVelocity().Length());
+            world.updateSingleAabb(node->body.get());
+        }
         node->moved->sped = false;
         if (node->moved->motion) return false;
         node->moved = nullptr;

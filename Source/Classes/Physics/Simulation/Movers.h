@@ -19,6 +19,7 @@ struct Moved
     btTransform start = btTransform::getIdentity(); // where the last step has left it
     bool now = false;                               // it has been moved since
     bool sped = false;                              // and somebody has given it a speed
+    float pace = 0;                                 // at which it was led of late
     std::optional<PlatformMotion> motion;           // of one that is not only pushed
     std::optional<btScalar> ground;                 // its height below, which is about to change
 };

@@ -521,13 +521,13 @@ Vec3 PhysicsNode::GetPointVelocity(const btVector3& point) const
     return body ? ToVec3(body->getVelocityInLocalPoint(point - body->getCenterOfMassPosition())) : Vec3();
 }
 
-/// What a script leads in each step is put close to where it has come.
+/// What a script leads in each step was about as fast before.
 bool PhysicsNode::FliesOff(float seconds) const
 {
-    constexpr float SLOWEST = 1, CLOSE = 1;
+    constexpr float SLOWEST = 1, LED_SHARE = 0.7f;
     if (!IsDynamic() || !placed) return false;
     const Vec3 speed = GetVelocity() + force / mass * seconds;
-    const bool isled = body->wasawake && body->stepend.getOrigin().distance(body->getCenterOfMassPosition()) < CLOSE;
+    const bool isled = moved && moved->pace > LED_SHARE * speed.Length();
     return !isled && std::hypot(speed.x, speed.z) > SLOWEST;
 }
 

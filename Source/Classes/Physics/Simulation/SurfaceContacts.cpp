@@ -3,6 +3,7 @@
 #include "Physics/Simulation/BoxTouches.h"
 #include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/SolidQueries.h"
 #include "Physics/Simulation/SurfaceTouches.h"
 
@@ -188,8 +189,10 @@ public:
             touches = MeetBox(shape, *surface->getCollisionShape(), bearing.place, way * place.getBasis(), reach);
         else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
         {
+            // What is not swept may be through.
+            const bool enters = !touched && (NodeOf(&a).sweptcollision || NodeOf(&b).sweptcollision);
             touches = MeetSurface(shape, *surface->getCollisionShape(), bearing, way * place.getBasis(),
-                                  *GetSurroundings(*convex, b, reach, way, alone), reach, alone);
+                                  *GetSurroundings(*convex, b, reach, way, alone), reach, alone, enters);
             Thin(touches, usual);
         }
         touched = !touches.empty();

@@ -30,10 +30,10 @@ class TouchFinder : FaceFinder
 {
 public:
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
-                const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
+                const btVector3& way, const Surroundings& surroundings, float reach, bool alone, bool enters)
         : FaceFinder(shape, reach, alone ? btVector3(0, 0, 0) : way), part(GetPart(surface)), bearing(bearing),
           way(way), surroundings(surroundings), own(surroundings.FindPiece(part, bearing.place.getOrigin())),
-          others(surroundings.GetOthers(own)), lone(others[0].empty() && others[1].empty())
+          others(surroundings.GetOthers(own)), lone(others[0].empty() && others[1].empty()), enters(enters)
     {
         shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave())
@@ -343,8 +343,11 @@ private:
             faces.push_back(face);
             if (!IsInReach(face)) return std::nullopt;
         }
+        const auto getheight = [&](const Face& face) { return face.GetHeight(GetLowest(face.normal)); };
+        const auto isdeep = [&](const Face& face) { return getheight(face) < -GetPart(shape).innerradius / 2; };
+        const btVector3 entry = enters && std::ranges::all_of(faces, isdeep) ? way : btVector3(0, 0, 0);
         const auto getclearance = [&](const Face& face)
-        { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.GetHeight(GetLowest(face.normal)); };
+        { return face.hidden || face.away ? -BT_LARGE_FLOAT : getheight(face) - entry.dot(face.normal); };
         std::optional<Face> inmost;
         while (true)
         {
@@ -475,6 +478,7 @@ private:
     const Surroundings::Piece* const own;
     const std::array<std::span<const Face>, 2> others; // the faces of what is beside it
     const bool lone;                                   // there are none
+    const bool enters;
     btVector3 shapelow, shapehigh;
     std::vector<Face> faces;
     bool searches = false;           // for those around a seam
@@ -487,9 +491,10 @@ private:
 }
 
 std::vector<Touch> MeetSurface(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
-                               const btVector3& way, const Surroundings& surroundings, float reach, bool alone)
+                               const btVector3& way, const Surroundings& surroundings, float reach, bool alone,
+                               bool enters)
 {
-    return TouchFinder(shape, surface, bearing, way, surroundings, reach, alone).touches;
+    return TouchFinder(shape, surface, bearing, way, surroundings, reach, alone, enters).touches;
 }
 
 }

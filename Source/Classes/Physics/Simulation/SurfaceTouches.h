@@ -19,8 +19,10 @@ struct Touch
 
 /// Where a shape touches the triangles of a surface, or the sides of a solid that serves as one. `bearing` is that of
 /// the surface, `way` that of the shape against it in a 60th of a second. One that is met `alone` has nothing beside it
-/// that counts. For the source files of `Physics` only.
+/// that counts. One that `enters` just now goes out where it has come in, which may not be the shortest way. For the
+/// source files of `Physics` only.
 std::vector<Touch> MeetSurface(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
-                               const btVector3& way, const Surroundings& surroundings, float reach, bool alone);
+                               const btVector3& way, const Surroundings& surroundings, float reach, bool alone,
+                               bool enters);
 
 }
