@@ -1646,6 +1646,19 @@ TEST(Bodies, WhatHangsOnThemShootsNothingAway)
         }
 }
 
+TEST(Bodies, WhatLeansOnTheirChildrenFallsAsleep)
+{
+    for (const float mass : { 1, 3, 10 })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const Body box = simulation.Add(CreateBoxCollider(2, 0.2f, 2), 100, { 0, 0.1f, 0 });
+        simulation.Add(CreateBoxCollider(0.1f, 1, 2), 0, { -1, 0.6f, 0 })->SetParent(box);
+        simulation.Add(CreateBoxCollider(0.1f, 1.4f, 0.6f), mass, { -0.5f, 0.9f, 0 }, { 0, 0, 20 });
+        EXPECT_TRUE(simulation.FallsAsleep()) << mass;
+    }
+}
+
 TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
 {
     constexpr float MASS = 0.02f, OTHER_MASS = 0.4f;

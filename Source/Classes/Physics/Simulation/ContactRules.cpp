@@ -123,18 +123,27 @@ Body* FindFooting(const PhysicsNode& pusher)
     return footing && footing->IsDynamic() ? footing->body.get() : nullptr;
 }
 
+/// What hangs on such a body holds firm: the push would get back to it one step late, and what leans there would never
+/// sleep. A cart would roll away.
+bool RestsOnGround(std::span<const Push> pushes, btRigidBody* body)
+{
+    constexpr float SHORTEST_REST = 0.1f;
+    return body->getDeactivationTime() > SHORTEST_REST &&
+           std::ranges::any_of(FindPushes(pushes, body), [](const Push& push) { return push.on->getInvMass() == 0; });
+}
+
 /// Whether a pusher presses something that presses on its footing in turn. A character only pushes ahead: what it
 /// pushes about on a wagon stands there, too.
 bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
     const PhysicsNode& node = NodeOf(pusher);
-    const btRigidBody* const footing = FindFooting(node);
+    btRigidBody* const footing = FindFooting(node);
     const auto reaches = [&](const btVector3& way)
     {
         const std::vector<btRigidBody*> pressed = FindPressed(pushes, pusher, way);
         return std::ranges::find(pressed, footing) != pressed.end();
     };
-    if (!footing) return false;
+    if (!footing || (!node.IsCharacter() && RestsOnGround(pushes, footing))) return false;
     return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
 }
 
