@@ -1766,22 +1766,23 @@ TEST(Bodies, BallsBounceOffACrateWhereverTheStepsFall)
     }
 }
 
-TEST(Bodies, FastWheelsBounceOffAKerbWhereverTheStepsFall)
+TEST(Bodies, WhatRollsBouncesOffAKerbWhereverTheStepsFall)
 {
-    constexpr float SPEED = 20;
-    for (int start = 0; start < 10; ++start)
-    {
-        Simulation road;
-        road.AddFloor();
-        road.Add(CreateBoxCollider(6, 0.2f, 0.6f), 0, { 0, 0, 5 });
-        const auto wheel =
-            road.Add(CreateCylinderCollider(0.4f, 0.25f), 20, { 0, 0.4f, start * 0.1f * SPEED / 60 }, { 0, 0, 90 });
-        wheel->SetVelocity(0, 0, SPEED);
-        wheel->SetAngularVelocity(SPEED / 0.4f, 0, 0);
-        float highest = 0;
-        road.Pass(1.5f, [&] { highest = std::max(highest, wheel->GetPosition().y); });
-        EXPECT_NEAR(highest, 6, 1) << start;
-    }
+    const auto wheel = CreateCylinderCollider(0.4f, 0.25f), ball = CreateSphereCollider(0.4f);
+    for (const auto& [collider, speed, height] :
+         { std::tuple(wheel, 8.f, 1.4f), { wheel, 20.f, 6.6f }, { ball, 8.f, 1.37f } })
+        for (int start = 0; start < 10; ++start)
+        {
+            Simulation road;
+            road.AddFloor();
+            road.Add(CreateBoxCollider(6, 0.2f, 0.6f), 0, { 0, 0, 5 });
+            const auto roller = road.Add(collider, 20, { 0, 0.4f, start * 0.1f * speed / 60 }, { 0, 0, 90 });
+            roller->SetVelocity(0, 0, speed);
+            roller->SetAngularVelocity(speed / 0.4f, 0, 0);
+            float highest = 0;
+            road.Pass(1.5f, [&] { highest = std::max(highest, roller->GetPosition().y); });
+            EXPECT_NEAR(highest, height, 0.03f * height) << start << " at " << speed;
+        }
 }
 
 TEST(Bodies, WheelsStayInFrontOfTheWallThatACarHits)
