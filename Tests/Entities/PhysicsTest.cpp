@@ -207,6 +207,24 @@ TEST_F(Queries, ASphereKeepsItsRadiusAgainstAScaledCollider)
     EXPECT_TRUE(e->Pick(Vec3(0, 0, -20), Vec3(0, 0, 20), pick, 0.5f));
     EXPECT_NEAR(pick.position.z, -0.6f, 0.01f);
     EXPECT_FALSE(e->Pick(Vec3(5.7f, 0, -20), Vec3(5.7f, 0, 20), pick, 0.5f));
+
+    // A thin sphere meets what a scale deforms where a ray does.
+    const auto parent = Make();
+    parent->SetScale(3, 1, 1);
+    const auto sheared = MakeSolid(Vec3()), ball = MakeSolid(Vec3()), turned = MakeSolid(Vec3());
+    sheared->SetParent(parent);
+    sheared->SetRotation(0, 45, 0);
+    ball->SetCollider(CreateSphereCollider(0.5f));
+    ball->SetScale(4, 1, 2);
+    turned->SetCollider(CreateBoxCollider(Vec3(4, 1, 1), Vec3(), Vec3(0, 90, 0)));
+    turned->SetScale(1, 1, 4);
+    for (const auto& solid : { sheared, ball, turned })
+    {
+        PickInfo ray;
+        ASSERT_TRUE(solid->Pick(Vec3(0.3f, 0.2f, -12), Vec3(0.3f, 0.2f, 12), ray));
+        ASSERT_TRUE(solid->Pick(Vec3(0.3f, 0.2f, -12), Vec3(0.3f, 0.2f, 12), pick, 0.001f));
+        EXPECT_NEAR(pick.position.z, ray.position.z, 0.05f);
+    }
 }
 
 TEST_F(Queries, AFilterMayTearTheHierarchyDown)

@@ -5,16 +5,43 @@
 #include "Math/Transform.h"
 #include "Physics/Collider.h"
 
+#include <algorithm>
+
 namespace Corvane
 {
 
 namespace
 {
 
-bool CastRay(const Collider& collider, const Mat4& matrix, const Vec3& p0, const Vec3& p1, PickInfo& hit)
+/// Whether `Collide` knows its form at an uneven scale: it leaves round parts round and turned boxes square.
+bool KeepsForm(const Collider& collider)
+{
+    switch (collider.kind)
+    {
+    case COLLIDER_BOX: return collider.rotation == Vec3();
+    case COLLIDER_CONVEXHULL:
+    case COLLIDER_MESH: return true;
+    case COLLIDER_COMPOUND: return std::ranges::all_of(collider.parts, [](const auto& p) { return KeepsForm(*p); });
+    default: return false;
+    }
+}
+
+bool IsSkewed(const Mat4& matrix)
+{
+    constexpr float NOISE = 0.001f;
+    const Vec3 i = matrix.i.xyz().Normalize(), j = matrix.j.xyz().Normalize(), k = matrix.k.xyz().Normalize();
+    return std::max({ std::abs(i.Dot(j)), std::abs(j.Dot(k)), std::abs(k.Dot(i)) }) > NOISE;
+}
+
+/// In the collider's own space. A sphere stays one only under an even scale; else it keeps its size on at least one
+/// axis.
+bool CastInside(const Collider& collider, const Mat4& matrix, const Vec3& p0, const Vec3& p1, float radius,
+                PickInfo& hit)
 {
     const Mat4 inverse = matrix.Inverse();
-    if (!collider.Pick(inverse * p0, inverse * p1, 0, hit)) return false;
+    const Vec3 size = matrix.GetScale();
+    const float stretch = std::clamp(1.0f, std::min({ size.x, size.y, size.z }), std::max({ size.x, size.y, size.z }));
+    if (!collider.Pick(inverse * p0, inverse * p1, radius / stretch, hit)) return false;
     hit.normal = TransformSurfaceNormal(hit.normal, matrix);
     return true;
 }
@@ -39,7 +66,9 @@ bool PickPlacedCollider(const std::shared_ptr<Collider>& collider, const Mat4& m
 {
     if (!IsFinite(matrix.Inverse())) return false; // scaled flat
     PickInfo hit;
-    if (!(radius > 0 ? CastSphere(collider, matrix, p0, p1, radius, hit) : CastRay(*collider, matrix, p0, p1, hit)))
+    const bool inworld = radius > 0 && KeepsForm(*collider) && !IsSkewed(matrix);
+    if (!(inworld ? CastSphere(collider, matrix, p0, p1, radius, hit)
+                  : CastInside(*collider, matrix, p0, p1, radius, hit)))
         return false;
     hit.success = true;
     hit.position = p0 + (p1 - p0) * hit.distance;
