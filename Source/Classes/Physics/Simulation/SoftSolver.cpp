@@ -35,7 +35,7 @@ constexpr float STRONG_DRIVE = 10; // times the weight of the heaviest thing: a 
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
 
-constexpr size_t FEW_FACES = 48;
+constexpr size_t FEW_FACES = 24;
 constexpr float SLOWEST_RETURN = 0.5f, FASTEST_RETURN = 4; // out of a deep overlap
 constexpr float SLOWEST_BOUNCE = 0.5f;
 
@@ -106,6 +106,7 @@ void SoftSolver::BeginStep(int iterations)
 void SoftSolver::Solve(const Island& island, float seconds)
 {
     pressure = GetStrength(island.joints);
+    kept = island.joints.empty() || pressure > 0 ? 1 : KEPT_SHARE; // high towers and motors need all of it
     const bool stiffens = island.joints.empty() || (pressure > 0 && island.manifolds.size() <= FEW_PAIRS);
     const int substeps =
         CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
@@ -141,7 +142,9 @@ void SoftSolver::Solve(const Island& island, float seconds)
     }
     lasting = touches.size();
     GroupTouches();
-    bothways = faces.size() <= FEW_FACES && (island.objects.size() == 1 || !island.joints.empty());
+    const auto haslegs = [](const btCollisionObject* object) { return object->getCollisionShape()->isCompound(); };
+    bothways = faces.size() <= FEW_FACES && (island.objects.size() == 1 || !island.joints.empty() ||
+                                             std::ranges::any_of(island.objects, haslegs));
     for (size_t n = 0; n < lasting; ++n) AddRollers(n);
 
     bool rests = bodies.Rest();
@@ -381,6 +384,8 @@ void SoftSolver::WarmStart()
         {
             FindFriction(touch, motion);
             if (!touch.Bears()) continue;
+            if (kept < 1)
+                for (float* impulse : { &touch.impulse, &touch.pull, &touch.drag }) *impulse *= kept;
             motion.Push(touch.load, touch.impulse);
             motion.Push(touch.along, touch.pull);
             motion.Push(touch.across, touch.drag);
@@ -475,7 +480,6 @@ inline void SoftSolver::PressTogether(std::span<Touch> face, Motion& motion)
 
 /// Where a strong motor squeezes light things, all that press them do so harder, or less, in the proportions in which
 /// they do already. One by one they would take thousands of passes to hand its force on.
-template<bool closes>
 void SoftSolver::PressOn()
 {
     if (std::ranges::none_of(touches, [&](const Touch& touch) { return IsCrushed(touch); })) return;
@@ -497,7 +501,6 @@ void SoftSolver::PressOn()
         add(touch.load, touch.impulse);
         add(touch.along, touch.pull);
         add(touch.across, touch.drag);
-        FindAim<closes>(touch);
         const Motion motion = bodies.GetMotion(touch.bodies);
         missing += touch.impulse * FindLack(touch, motion) - touch.pull * motion.GetSpeed(touch.along) -
                    touch.drag * motion.GetSpeed(touch.across);
@@ -561,10 +564,10 @@ template<bool closes>
 void SoftSolver::Pass()
 {
     joints.Solve<closes>();
-    if (drives) PressOn<closes>();
+    for (Touch& touch : touches) FindAim<closes>(touch);
+    if (drives) PressOn();
     const auto solve = [&](std::span<Touch> face, auto&& corners)
     {
-        for (Touch& touch : face) FindAim<closes>(touch);
         Motion motion = bodies.GetMotion(face[0].bodies);
         if (face.size() > 1) PressTogether(face, motion);
         for (Touch& touch : corners)

@@ -141,7 +141,6 @@ private:
     static float FindLack(Touch& touch, const Motion& motion);
     static float Press(Touch& touch, Motion& motion);
     void PressTogether(std::span<Touch> face, Motion& motion);
-    template<bool closes>
     void PressOn();
     static Slip GetSlip(const Touch& touch, const Motion& motion);
     static void FindFriction(Touch& touch, const Motion& motion);
@@ -176,8 +175,10 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
+    float kept = 1;        // of what touches have borne in the last substep
     bool drives = false;   // there are strong motors or springs
-    bool bothways = false; // what rolls or slides by itself keeps straight: its touches are gone through forth and back
+    bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
+                           // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went
 };
 
