@@ -93,7 +93,7 @@ private:
         float slide = 0;             // the inverse of the largest that it gives way
         float fastest = 0;           // out of an overlap
         float hit = 0;               // the speed at which the two have met there
-        bool isloose = false;        // the lighter one hangs on no joint, and others have strong motors
+        int lighter = 0;             // of its bodies
         bool pressed = false;        // with the others of its face
     };
 
@@ -133,8 +133,8 @@ private:
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
     void WarmStart();
-    float GetHardest() const { return 2 * pressure * length; } ///< only what never yields presses more
-    bool IsSqueezed(const Touch& touch) const { return touch.isloose && touch.impulse < GetHardest(); }
+    float GetHardest() const { return 2 * pressure * length; }
+    bool IsSqueezed(const Touch& touch) const;
     bool IsCrushed(const Touch& touch) const;
     template<bool closes>
     void FindAim(Touch& touch);
@@ -176,7 +176,7 @@ private:
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
     float kept = 1;        // of what touches have borne in the last substep
-    bool drives = false;   // there are strong motors or springs
+    bool crushes = false;  // there are strong motors or springs
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
                            // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went

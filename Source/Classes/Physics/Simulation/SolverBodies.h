@@ -82,6 +82,7 @@ public:
         bool shown = false;               // to Bullet, in each substep
         bool spins = false;               // so that its inertia is another in each
         bool struck = false;              // by a blow that is being solved
+        bool crowded = false;             // by something about as heavy
 
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
     };
