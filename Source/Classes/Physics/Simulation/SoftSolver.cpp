@@ -143,8 +143,8 @@ void SoftSolver::Solve(const Island& island, float seconds)
     lasting = touches.size();
     GroupTouches();
     const auto haslegs = [](const btCollisionObject* object) { return object->getCollisionShape()->isCompound(); };
-    bothways = faces.size() <= FEW_FACES && (island.objects.size() == 1 || !island.joints.empty() ||
-                                             std::ranges::any_of(island.objects, haslegs));
+    bothways = faces.size() <= FEW_FACES &&
+               (island.objects.size() == 1 || !island.joints.empty() || std::ranges::any_of(island.objects, haslegs));
     for (size_t n = 0; n < lasting; ++n) AddRollers(n);
 
     bool rests = bodies.Rest();
