@@ -202,18 +202,15 @@ std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
     return std::span(links).subspan(first, groups[n] - first);
 }
 
-/// Those that the bodies of some pairs belong to.
-std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(Pairs pairs)
+/// Those that two bodies belong to.
+std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(const SolverBodies::Pair& pair)
 {
-    std::vector<size_t> found;
-    for (const SolverBodies::Pair& pair : pairs)
-        for (const int body : pair)
-            if (size_t(body) < homes.size() && homes[body] < groups.size()) found.push_back(homes[body]);
-    std::ranges::sort(found);
-    found.erase(std::ranges::unique(found).begin(), found.end());
-    std::vector<std::span<Link>> those;
-    for (const size_t n : found) those.push_back(GetGroup(n));
-    return those;
+    std::vector<std::span<Link>> found;
+    const auto gethome = [&](int body) { return size_t(body) < homes.size() ? homes[body] : groups.size(); };
+    const size_t home = gethome(pair[0]), other = gethome(pair[1]);
+    if (home < groups.size()) found.push_back(GetGroup(home));
+    if (other < groups.size() && other != home) found.push_back(GetGroup(other));
+    return found;
 }
 
 }

@@ -477,7 +477,7 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
     const Impulse one{ pair, &row, 1 };
     const auto isstruck = [&](int body) { return bodies[body].struck; };
     const auto concerns = [&](const Link& link) { return std::ranges::any_of(link.bodies, isstruck); };
-    for (const std::span<Link> group : FindGroups(std::span(&pair, 1)))
+    for (const std::span<Link> group : FindGroups(pair))
     {
         const std::span<Link> those(std::ranges::find_if(group, concerns), group.end()); // no matter what others bear
         Resist(those, std::span(&one, 1));
@@ -506,9 +506,9 @@ void JointSolver::Push(const Answer& answer, float impulse)
     }
 }
 
-void JointSolver::Bear(Pairs pairs, std::span<const Impulse> impulses)
+void JointSolver::Bear(std::span<const Impulse> impulses)
 {
-    for (const std::span<Link> group : FindGroups(pairs))
+    for (const std::span<Link> group : FindGroups(impulses[0].bodies))
     {
         Resist(group, impulses);
         Strike(group);
@@ -527,9 +527,9 @@ void JointSolver::Strike(std::span<const Link> group)
         }
 }
 
-bool JointSolver::Correct(Pairs pairs)
+bool JointSolver::Correct(const SolverBodies::Pair& pair)
 {
-    return Correct(FindGroups(pairs));
+    return Correct(FindGroups(pair));
 }
 
 /// Where a blow takes more than a motor's strength, pulls at a limit, or leads to another one.
@@ -568,9 +568,9 @@ bool JointSolver::Correct(std::span<const std::span<Link>> those)
     return iswrong;
 }
 
-void JointSolver::Settle(Pairs pairs)
+void JointSolver::Settle(const SolverBodies::Pair& pair)
 {
-    for (const std::span<Link> group : FindGroups(pairs)) Settle(group);
+    for (const std::span<Link> group : FindGroups(pair)) Settle(group);
 }
 
 void JointSolver::StopAtLimits()

@@ -48,12 +48,10 @@ public:
         const Row* row;
         float impulse;
     };
-
-    using Pairs = std::span<const SolverBodies::Pair>;
-    void Bear(Pairs pairs, std::span<const Impulse> impulses); ///< all joints of their things, without their answers
-    bool Correct(Pairs pairs); ///< takes back all pushes where other motors and limits bear them
-    void Settle(Pairs pairs);  ///< takes back the speed at which blows have its joints part
-    void StopAtLimits();       ///< what reaches them hard, with all that holds to it
+    void Bear(std::span<const Impulse> impulses); ///< all joints of two things, when their answers are taken back
+    bool Correct(const SolverBodies::Pair& pair); ///< takes back all pushes where other motors and limits bear them
+    void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
+    void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
 
     /// Once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
@@ -111,7 +109,7 @@ private:
     void Split(size_t first);
     void FindThings();
     std::span<Link> GetGroup(size_t n);
-    std::vector<std::span<Link>> FindGroups(Pairs pairs);
+    std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
 
     void Resist(std::span<const Link> group, std::span<const Impulse> impulses);
     void Strike(std::span<const Link> group);

@@ -71,8 +71,6 @@ private:
             return bodies == other.bodies && Sum(load.way * other.load.way) > 0.99f;
         }
 
-        bool IsAlong(const Touch& other) const { return std::abs(Sum(load.way * other.load.way)) > 0.99f; }
-
         Row load, along, across;
         Pair bodies;
         std::array<float, 2> frictions; // at rest, and sliding
@@ -148,7 +146,6 @@ private:
     template<bool closes>
     void Pass();
     void Bounce();
-    std::vector<size_t> JoinMeetings(std::span<std::span<Touch>> those) const;
     Pair GetThings(const Pair& pair) const;
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
@@ -157,10 +154,10 @@ private:
     void StrikeTogether(std::span<const Blow> blows);
     void Rub(const Blow& blow);
     void TakeBack(Touch& touch);
-    void Bear(std::span<const Pair> pairs, std::span<const Blow> blows);
+    void Bear(std::span<const Blow> blows);
     float GetSpeed(const Blow& blow) const { return bodies.GetSpeed(blow.touch->bodies, blow.touch->load); }
     void Rebound(std::span<const Blow> blows);
-    void Bounce(std::span<const std::span<Touch>> meetings);
+    bool Bounce(std::span<Touch> pair);
     void Remember(std::span<const Touch> those) const;
 
     SolverBodies bodies;

@@ -288,12 +288,6 @@ std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea
                     static_cast<float>(-nearest.m_distance) };
 }
 
-std::optional<Contact> FindFirstTouch(const btConvexShape& a, const btVector3& way, const btConvexShape& b)
-{
-    const btTransform& rest = btTransform::getIdentity();
-    return FindFirstTouch({ a, rest, rest.getOrigin(), { way } }, { b, rest, rest.getOrigin(), {} });
-}
-
 std::vector<Contact> FindContacts(const Placed& a, const Placed& b, size_t limit)
 {
     std::vector<Contact> contacts;

@@ -40,9 +40,6 @@ struct Contact
 std::optional<Contact> Measure(const btConvexShape& a, const btTransform& placea, const btConvexShape& b,
                                const btTransform& placeb);
 
-/// Where a convex shape comes to touch another one on its way. Both are in the same space.
-std::optional<Contact> FindFirstTouch(const btConvexShape& a, const btVector3& way, const btConvexShape& b);
-
 /// One for each two convex parts or triangles that overlap; the deepest first.
 std::vector<Contact> FindContacts(const Placed& a, const Placed& b, size_t limit);
 

@@ -181,27 +181,25 @@ private:
     /// The widest gap that the shape closes in this step, or that counts anyway.
     float GetFarthest(const btVector3& up) const { return std::max<btScalar>(reach, -way.dot(up)); }
 
-    /// Returns whether any of the underside lies over the face once the shape has gone a way.
-    bool AddUnderside(const Face& face, const btVector3& up, float leastgap, const btVector3& gone = { 0, 0, 0 })
+    /// Returns whether any of the underside lies over the face.
+    bool AddUnderside(const Face& face, const btVector3& up, float leastgap)
     {
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
-        Outline whole = GetUnderside(up);
-        for (btVector3& point : std::span(whole.corners).first(whole.count)) point += gone;
-        const float margin = slant > FACE_COSINE ? SEAM_WIDTH / 10 : SEAM_WIDTH; // a wheel's line hangs on that normal
+        const Outline whole = GetUnderside(up);
         const float widest = GetFarthest(up); // else all of its way would go into a turn about one corner
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
             const btVector3 inward = face.GetInward(edge, up);
-            side = side.Clip(face.corners[edge] - inward * margin, inward);
+            side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
         }
         for (size_t n = 0; n < side.count; ++n)
         {
             const btVector3& point = side.corners[n];
-            const float gap = std::max(face.GetHeight(point) / slant, leastgap) - gone.dot(up);
+            const float gap = face.GetHeight(point) / slant;
             if (gap > widest) continue;
-            const Touch touch{ point - gone, up, gap, face.attribute };
+            const Touch touch{ point, up, std::max(gap, leastgap), face.attribute };
             if (whole.Has(point) || !GoesOn(face, point))
                 touches.push_back(touch);
             else
@@ -310,17 +308,8 @@ private:
 
         btTriangleShape triangle(face.corners[0], face.corners[1], face.corners[2]);
         triangle.setMargin(0);
-        std::optional<Contact> nearest =
+        const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), triangle, btTransform::getIdentity());
-        btVector3 gone(0, 0, 0); // until they meet
-        if (nearest && -nearest->depth > reach)
-        {
-            // A wheel would get into a kerb first, and how high it bounces would hang on the steps. A crate may turn.
-            if (shape.isPolyhedral()) return;
-            nearest = FindFirstTouch(shape, way, triangle);
-            if (!nearest) return;
-            gone = way * nearest->time;
-        }
         // What is deep inside may be nearer to the other side, but it must not get there. A board that lies across the
         // upper edge leans to neither side.
         const float lean = nearest ? nearest->normal.Dot(ToVec3(face.normal)) : 0;
@@ -336,10 +325,9 @@ private:
         if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
-        const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap, gone);
+        const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
         if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
-            touches.push_back(
-                { point - normal * nearest->depth - gone, up, float(gap - gone.dot(up)), face.attribute });
+            touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
 
     /// The face of the skin over which the shape is highest, of those that it could touch. None when it is out of
