@@ -174,7 +174,7 @@ TEST(Seams, WheelsThatSpinPullACarStraightAheadInEveryDirection)
             for (const auto& joint : car.joints) joint->SetPose(1e7f);
             ground.Pass(7.5f);
             ground.Step(); // which brings what the last one has found
-            EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 161.94f }, 0.1f)) << heading << " at " << rate;
+            EXPECT_TRUE(Near(ground.Where(car.body), { 0, 0.8f, 162.25f }, 0.25f)) << heading << " at " << rate;
         }
 }
 

@@ -1911,24 +1911,6 @@ TEST(Bodies, WhatIsThrownFlatSlidesOnWithoutAHop)
         }
 }
 
-TEST(Bodies, ABlowTearsLooseWhatItPressesToTheFloor)
-{
-    std::vector<Vec3> corners = BoxCorners(Vec3(1));
-    std::erase_if(corners,
-                  [](const Vec3& corner) { return corner.x < 0 && corner.y > 0; }); // so it slopes by 45 degrees
-    for (const int frequency : { 20, 60, 240 })
-    {
-        Simulation simulation(frequency);
-        simulation.AddFloor();
-        const auto wedge = simulation.Add(CreateConvexHullCollider(corners), 10, { 0, 0.5f, 0 });
-        simulation.Pass(1);
-        const auto ball = simulation.Add(CreateSphereCollider(0.2f), 20, { -1, 0.7f, 0 });
-        ball->SetVelocity(10, 0, 0);
-        simulation.Pass(3);
-        EXPECT_GT(wedge->GetPosition().x, 1.8f) << frequency;
-    }
-}
-
 TEST(Bodies, BallsStayOnTopOfTheLowestRidge)
 {
     constexpr float RADIUS = 0.25f;

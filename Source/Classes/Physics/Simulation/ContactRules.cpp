@@ -19,6 +19,7 @@ namespace Corvane::Physics
 namespace
 {
 
+constexpr float SLIDING_SPEED = 0.2f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
@@ -203,10 +204,15 @@ void NoteSunk(const PhysicsNode& node, const btManifoldPoint& contact)
     if (core && node.IsDynamic() && contact.getDistance() < -SLIGHT_WAY * core->innerradius) node.body->sunk = true;
 }
 
-void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b)
+/// Gives a contact the materials of its two nodes. `velocity` is that of the first against the second.
+void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b, const btVector3& velocity)
 {
-    contact.*STATIC_FRICTION = std::max(std::min(a.staticfriction, b.staticfriction), 0.f);
-    contact.*SLIDING_FRICTION = std::max(std::min(a.kineticfriction, b.kineticfriction), 0.f);
+    const float approach = -velocity.dot(contact.m_normalWorldOnB);
+    const float staticfriction = std::min(a.staticfriction, b.staticfriction);
+    const bool slides = velocity.length2() - approach * approach > SLIDING_SPEED * SLIDING_SPEED;
+    const float friction = slides ? std::min(a.kineticfriction, b.kineticfriction) : staticfriction;
+    contact.m_combinedFriction = std::max(friction, 0.f);
+
     contact.m_combinedRestitution = std::max(a.elasticity, b.elasticity);
 }
 
@@ -291,7 +297,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         NoteSunk(a, contact);
         NoteSunk(b, contact);
         Report(a, b, contact, -velocity.dot(contact.m_normalWorldOnB), seconds);
-        SetMaterial(contact, a, b);
+        SetMaterial(contact, a, b, velocity);
         if (push) contact.m_combinedRestitution = 0; // it does not kick a crate
         contact.*SOFT_DEPTH = softdepth;
         contact.*MOST_LOAD = push.value_or(INFINITY);
@@ -424,7 +430,7 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
     for (int n = 0; n < manifold.getNumContacts(); ++n)
     {
         const btManifoldPoint& contact = manifold.getContactPoint(n);
-        grip += contact.*LOAD * std::min<btScalar>(contact.*STATIC_FRICTION, 1);
+        grip += contact.*LOAD * std::min<btScalar>(contact.m_combinedFriction, 1);
     }
     grip *= seconds;
     const btVector3 axis = turn.normalized();

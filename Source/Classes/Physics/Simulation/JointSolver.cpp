@@ -17,6 +17,9 @@ namespace
 constexpr float CLOSING_RATE = 35; // of a gap, in a second
 constexpr float FASTEST_CLOSING = 4;
 
+// The joints of a net follow a load late. With all of what they last bore, that would keep it ringing.
+constexpr float KEPT_SHARE = 0.98f;
+
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 1.6e-4f;

@@ -49,10 +49,6 @@ inline Lanes Multiply(const std::array<Lanes, 3>& matrix, const Lanes& v)
 
 struct Body;
 
-/// Where a load passes through many, one pass in a substep follows it late. If each started with all of what it last
-/// bore, it would push back behind their sway, and keep it going for ever.
-constexpr float KEPT_SHARE = 0.98f;
-
 /// One way in which two bodies push each other, or hold. The second goes against it.
 struct Row
 {
