@@ -1238,6 +1238,27 @@ TEST(Bodies, BoardsComeToRestHoweverManyLieOnEachOther)
     }
 }
 
+/// They would sway on their thin legs for ever.
+TEST(Bodies, StackedTablesComeToRest)
+{
+    const float across = 0.62f, along = 0.32f;
+    std::vector<std::shared_ptr<Collider>> parts{ CreateBoxCollider(1.4f, 0.06f, 0.8f) };
+    for (const Vec3 leg :
+         { Vec3(across, 0, along), { across, 0, -along }, { -across, 0, along }, { -across, 0, -along } })
+        parts.push_back(CreateBoxCollider(0.06f, 0.7f, 0.06f, leg.x, -0.38f, leg.z));
+    const auto table = CreateCompoundCollider(parts);
+    for (const int frequency : { 20, 30, 60, 120 })
+        for (const int count : { 5, 7 })
+        {
+            Simulation simulation(frequency);
+            simulation.world->SetGravity(CreateWorld()->GetGravity());
+            simulation.AddFloor();
+            for (int n = 0; n < count; ++n) simulation.Add(table, 30, { 0, 0.73f + n * 0.79f, 0 });
+            for (const auto& body : simulation.bodies) body->SetElasticity(0.4f);
+            EXPECT_TRUE(simulation.FallsAsleep(6)) << count << " at " << frequency;
+        }
+}
+
 TEST(Bodies, PalletsLieOnEachOther)
 {
     std::vector<std::shared_ptr<Collider>> parts;
