@@ -1785,6 +1785,23 @@ TEST(Bodies, FastWheelsBounceOffAKerbWhereverTheStepsFall)
     }
 }
 
+TEST(Bodies, WheelsRollOverWhatIsAlmostLevelHoweverNarrowTheyAre)
+{
+    constexpr float SPEED = 20, RADIUS = 0.35f, STEP = 0.005f;
+    for (const float width : { 0.1f, 0.2f, 0.4f })
+        for (int start = 0; start < 5; ++start)
+        {
+            Simulation road;
+            road.AddFloor();
+            road.Add(CreateBoxCollider(6, STEP, 0.6f), 0, { 0, STEP / 2, 5 });
+            const Vec3 place(0, RADIUS, start * 0.2f * SPEED / 60);
+            const Body wheel = road.Add(CreateCylinderCollider(RADIUS, width), 10, place, { 0, 0, 90 });
+            wheel->SetVelocity(0, 0, SPEED);
+            wheel->SetAngularVelocity(SPEED / RADIUS, 0, 0);
+            road.Pass(0.5f, [&] { EXPECT_LT(wheel->GetPosition().y, RADIUS + 2 * STEP) << width << ", " << start; });
+        }
+}
+
 TEST(Bodies, WheelsStayInFrontOfTheWallThatACarHits)
 {
     for (const int rate : { 20, 30, 60 })

@@ -26,6 +26,13 @@ constexpr float IDLE_GAP = 0.004f;     // counts as a touch, and bears nothing w
 constexpr size_t FEW_FACES = 32;       // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024;    // a part of more than these carries a shape as well
 
+/// A wheel's is its radius, however narrow it is.
+float GetSize(const btConvexShape& shape)
+{
+    const bool rolls = shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE;
+    return rolls ? static_cast<const btCylinderShape&>(shape).getRadius() : GetPart(shape).innerradius;
+}
+
 class TouchFinder : FaceFinder
 {
 public:
@@ -473,7 +480,7 @@ private:
     const Bearing bearing;
     const btVector3 way;
     const bool round = IsCylinder(shape) || shape.getShapeType() == CONE_SHAPE_PROXYTYPE;
-    const float lowstep = std::clamp(GetPart(shape).innerradius / 30, SEAM_WIDTH, LOW_STEP);
+    const float lowstep = std::clamp(GetSize(shape) / 30, SEAM_WIDTH, LOW_STEP);
     const Surroundings& surroundings;
     const Surroundings::Piece* const own;
     const std::array<std::span<const Face>, 2> others; // the faces of what is beside it
