@@ -348,7 +348,7 @@ TEST_F(Joints, AHeavyTruckDrivesOverGravel)
             motors.back()->SetPose(1e7f);
         }
     Pass(8);
-    EXPECT_GT(truck->GetPosition().z, 12);
+    EXPECT_GT(truck->GetPosition().z, 15);
 }
 
 TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)

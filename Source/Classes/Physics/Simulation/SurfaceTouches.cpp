@@ -29,8 +29,7 @@ constexpr size_t MANY_FACES = 1024;    // a part of more than these carries a sh
 /// A wheel's is its radius, however narrow it is.
 float GetSize(const btConvexShape& shape)
 {
-    const bool rolls = shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE;
-    return rolls ? static_cast<const btCylinderShape&>(shape).getRadius() : GetPart(shape).innerradius;
+    return IsCylinder(shape) ? static_cast<const btCylinderShape&>(shape).getRadius() : GetPart(shape).innerradius;
 }
 
 class TouchFinder : FaceFinder
