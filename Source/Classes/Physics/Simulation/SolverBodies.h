@@ -88,19 +88,19 @@ public:
     {
         float GetSpeed(const Row& row) const
         {
-            return Sum(row.way * (linear[0] - linear[1]) + (row.arms[0] * angular[0] + row.arms[1] * angular[1]));
+            return Sum(row.way * apart + (row.arms[0] * angular[0] + row.arms[1] * angular[1]));
         }
 
         void Push(const Row& row, float impulse)
         {
-            linear[0] += row.way * (lightness[0] * impulse);
-            linear[1] -= row.way * (lightness[1] * impulse);
+            apart += row.way * mobility * impulse;
             angular[0] += row.turns[0] * impulse;
             angular[1] += row.turns[1] * impulse;
         }
 
-        std::array<Lanes, 2> linear, angular;
-        std::array<float, 2> lightness;
+        Lanes apart; // how fast the first leaves the second
+        std::array<Lanes, 2> angular;
+        float mobility; // the speed apart that an impulse of 1 gives
     };
 
     void Start(float step, float substep); ///< without any
@@ -130,16 +130,17 @@ public:
     Motion GetMotion(const Pair& bodies) const
     {
         const State &a = states[bodies[0]], &b = states[bodies[1]];
-        return { { a.linear, b.linear }, { a.angular, b.angular }, { a.lightness, b.lightness } };
+        return { a.linear - b.linear, { a.angular, b.angular }, a.lightness + b.lightness };
     }
 
     void SetMotion(const Pair& bodies, const Motion& motion)
     {
-        for (const int side : { 0, 1 })
-        {
-            states[bodies[side]].linear = motion.linear[side];
-            states[bodies[side]].angular = motion.angular[side];
-        }
+        State &a = states[bodies[0]], &b = states[bodies[1]];
+        const Lanes change = motion.apart - (a.linear - b.linear); // the lighter one takes more of it
+        a.linear += change * (a.lightness / motion.mobility);
+        b.linear -= change * (b.lightness / motion.mobility);
+        a.angular = motion.angular[0];
+        b.angular = motion.angular[1];
     }
 
     float GetSpeed(const Pair& bodies, const Row& row) const { return GetMotion(bodies).GetSpeed(row); }
@@ -166,9 +167,11 @@ public:
 
     void Push(const Pair& bodies, const Row& row, float impulse)
     {
-        Motion motion = GetMotion(bodies);
-        motion.Push(row, impulse);
-        SetMotion(bodies, motion);
+        State &a = states[bodies[0]], &b = states[bodies[1]];
+        a.linear += row.way * (a.lightness * impulse);
+        b.linear -= row.way * (b.lightness * impulse);
+        a.angular += row.turns[0] * impulse;
+        b.angular += row.turns[1] * impulse;
     }
 
     void Load(const Pair& pair, float impulse)
