@@ -1,6 +1,7 @@
 #include "Audio/Reverb.h"
 #include "Core/GameEngine.h"
 #include "Entities/Pivot.h"
+#include "Models/Primitives.h"
 #include "Tests/Audio/Listening.h"
 #include "World/World.h"
 
@@ -137,6 +138,42 @@ TEST_F(Speakers, EveryReverbHasATailAndTheSlotsSufficeInTurn)
     for (int filter = 1; filter <= 65; filter++)
         EXPECT_EQ(choir.emplace_back(CreateSpeaker())->SetFilter(static_cast<AudioFilter>(filter)), filter <= 64);
     EXPECT_TRUE(speaker->SetFilter(AUDIOFILTER_REVERB_CAVE));
+}
+
+TEST_F(Speakers, BeyondItsRangeThereIsNoReverbEither)
+{
+    speaker->SetRange(10);
+    ASSERT_TRUE(speaker->SetFilter(AUDIOFILTER_REVERB_CAVE));
+    speaker->Play();
+    EXPECT_GT(Hear().GetLoudness(), SILENCE);
+    speaker->SetPosition(Vec3(0, 0, 10));
+    Hear(8); // the tail
+    EXPECT_LT(Hear().GetLoudness(), SILENCE);
+}
+
+TEST_F(Speakers, OnlyWhatMovesSoundsLower)
+{
+    const std::function<void(Entity&)> stops[] = {
+        [](Entity& siren) { siren.SetVelocity(Vec3()); },
+        [](Entity& siren) { siren.SetMass(0); },
+        [](Entity& siren) { siren.SetPhysicsMode(PHYSICS_DISABLED); },
+    };
+    for (const auto& stop : stops)
+    {
+        const auto siren = CreateBox(world);
+        const auto run = [&]
+        {
+            for (int i = 0; i < 3; i++) world->Update(60, 0, 1, 1);
+        };
+        siren->SetMass(1);
+        siren->SetVelocity(0, 0, 60);
+        siren->EmitSound(tone, 1000, 1, 1, true);
+        run();
+        EXPECT_LT(Hear(0.2f).hertz, 400) << &stop - stops;
+        stop(*siren);
+        run();
+        EXPECT_NEAR(Hear(0.2f).hertz, 441, 8) << &stop - stops;
+    }
 }
 
 TEST_F(Listening, AListenerMayBeChosenBeforeTheFirstSoundOpensTheDevice)

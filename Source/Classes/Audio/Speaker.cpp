@@ -178,6 +178,7 @@ void Speaker::SetRange(float value)
     {
         alSourcef(source, AL_REFERENCE_DISTANCE, 0);
         alSourcef(source, AL_ROLLOFF_FACTOR, 1);
+        alSourcef(source, AL_ROOM_ROLLOFF_FACTOR, 1); // else its reverb would be heard everywhere
         alSourcef(source, AL_MAX_DISTANCE, std::min(range, std::numeric_limits<float>::max()));
     }
     alSourcei(source, AL_SOURCE_RELATIVE, !placed);

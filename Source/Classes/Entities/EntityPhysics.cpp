@@ -1,3 +1,4 @@
+#include "Audio/Speaker.h"
 #include "Entities/Decomposition.h"
 #include "Entities/Entity.h"
 #include "Entities/EntitySpaces.h"
@@ -105,7 +106,7 @@ void Entity::SetPhysicsMode(PhysicsMode mode)
     gltfextras["physicsmode"] = static_cast<int>(mode);
     const bool newbody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_STATICBODY;
     if (newbody || mode == PHYSICS_DISABLED) ReleaseBody();
-    if (mode == PHYSICS_DISABLED) velocity = omega = Vec3();
+    if (mode == PHYSICS_DISABLED) StopBody();
     if (newbody) CreatePhysicsNode();
 }
 
@@ -189,6 +190,7 @@ void Entity::StopBody()
 {
     SetVelocity(Vec3());
     SetAngularVelocity(Vec3());
+    for (const auto& speaker : speakers) speaker->SetVelocity(Vec3());
     SyncPhysicsMatrix();
     syncstep = GetPhysicsStep(*this) + 1;
 }
