@@ -240,6 +240,17 @@ TEST(Model, NormalsStayUprightUnderUnevenScale)
     EXPECT_THAT(slope->GetPrimitiveNormal(0), IsAt(upright));
 }
 
+TEST(Model, ASphereKeepsItsRadiusAgainstAScaledModel)
+{
+    const auto wall = CreateMeshBox(nullptr);
+    wall->SetScale(10, 3, 0.2f);
+    PickInfo pick;
+    ASSERT_TRUE(wall->Pick(Vec3(5.4f, 0, -20), Vec3(5.4f, 0, 20), pick, 0.5f, true));
+    EXPECT_THAT(pick.position, IsAt(Vec3(5.4f, 0, -0.4f)));
+    EXPECT_THAT(pick.normal, IsAt(Vec3(0.8f, 0, -0.6f)));
+    EXPECT_FALSE(wall->Pick(Vec3(5.6f, 0, -20), Vec3(5.6f, 0, 20), pick, 0.5f, true));
+}
+
 TEST(Model, ClosestPicksAgreeWithAPlainLoop)
 {
     RandomValues random;

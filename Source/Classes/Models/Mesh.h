@@ -178,8 +178,8 @@ public:
     bool IsVertexCurved(int vertex, float tolerance) const;
     bool IsHardEdge(int a, int b, float tolerance) const;
 
-    // Picking, in the mesh's space.
-    bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
+    // Picking, in the mesh's space, or in the one in which a matrix places it.
+    bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest, const Mat4& matrix = Mat4());
     bool BuildCollider();
     void ClearCollider();
 

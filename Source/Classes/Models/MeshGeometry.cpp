@@ -378,10 +378,10 @@ int Mesh::FindUsablePrimitive(int number) const
     return -1;
 }
 
-bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
+bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest, const Mat4& matrix)
 {
     if (type < MESH_TRIANGLES || (!collider && !BuildCollider())) return false;
-    if (!collider->Pick(p0, p1, radius, closest, pick)) return false;
+    if (!collider->Pick(p0, p1, radius, closest, pick, matrix)) return false;
     if (type == MESH_QUADS) pick.primitive /= 2; // the collider counts triangles
     if (collidergaps) pick.primitive = FindUsablePrimitive(pick.primitive);
     pick.mesh = std::static_pointer_cast<Mesh>(Self());

@@ -234,17 +234,21 @@ void Model::UpdateBounds(int flags)
 bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
 {
     const Mat4 inverse = matrix.Inverse();
-    const Vec3 start = inverse * p0;
-    Vec3 end = inverse * p1;
-    if (!IsFinite(start) || !IsFinite(end)) return false; // scaled flat
-    const float localradius = TransformRadius(std::max(radius, 0.0f), matrix);
+    if (!IsFinite(inverse * p0) || !IsFinite(inverse * p1)) return false; // scaled flat
+
+    // A ray is quicker in the model's space. A sphere stays one, whatever the scale, only in the world's.
+    radius = std::max(radius, 0.0f);
+    const bool inworld = radius > 0;
+    const Mat4 space = inworld ? Mat4() : matrix, placement = inworld ? matrix : Mat4();
+    const Vec3 start = inworld ? p0 : inverse * p0;
+    Vec3 end = inworld ? p1 : inverse * p1;
 
     bool hit = false;
     for (const auto& mesh : lods[0]->meshes)
     {
         if (mesh->materials[0] && !mesh->materials[0]->GetPickMode()) continue;
-        if (!mesh->bounds.IntersectsLine(start, end, localradius)) continue;
-        if (!mesh->Pick(start, end, pick, localradius, closest)) continue;
+        if (!TransformAabb(mesh->bounds, placement, Mat4(), true).IntersectsLine(start, end, radius)) continue;
+        if (!mesh->Pick(start, end, pick, radius, closest, placement)) continue;
         hit = true;
         end = pick.position;
         if (!closest) break;
@@ -254,9 +258,9 @@ bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float rad
     pick.success = true;
     pick.entity = GetSelf();
     pick.matrix = matrix;
-    pick.position = matrix * pick.position;
+    pick.position = space * pick.position;
     pick.distance = p0 == p1 ? 0 : p0.DistanceToPoint(pick.position) / p0.DistanceToPoint(p1);
-    pick.normal = TransformSurfaceNormal(pick.normal, matrix);
+    pick.normal = TransformSurfaceNormal(pick.normal, space);
     pick.face.reset();
     pick.layer = -1;
     pick.cell = iVec2(-1, -1);

@@ -123,12 +123,15 @@ bool MeshCollider::Build(const std::vector<Vertex>& vertices, const std::vector<
     return true;
 }
 
-bool MeshCollider::Pick(const Vec3& from, const Vec3& to, float radius, bool closest, PickInfo& pick) const
+bool MeshCollider::Pick(const Vec3& from, const Vec3& to, float radius, bool closest, PickInfo& pick,
+                        const Mat4& matrix) const
 {
     if (!data) RuntimeError(u"MeshCollider.cpp: line 122");
     const Segment segment{ from, to - from };
     MeshColliderHit hit;
-    if (!SweepMesh(hit, segment, radius, *data, closest)) return false;
+    if (!(matrix == Mat4() ? SweepMesh(hit, segment, radius, *data, closest)
+                           : SweepMesh(hit, segment, radius, *data, matrix, closest)))
+        return false;
     pick.position = segment.At(hit.t);
     pick.normal = hit.normal;
     pick.primitive = hit.triangle;

@@ -25,8 +25,10 @@ public:
     bool Build(const std::vector<Vertex>& vertices, const std::vector<uint32_t>& indices, int primitive);
 
     /// Sweeps a sphere, or with radius 0 a point. A hit writes the sphere's centre, the normal and the triangle into
-    /// `position`, `normal` and `primitive`, and nothing else. Unless `closest`, any hit will do.
-    bool Pick(const Vec3& from, const Vec3& to, float radius, bool closest, PickInfo& pick) const;
+    /// `position`, `normal` and `primitive`, and nothing else. Unless `closest`, any hit will do. All of it is in the
+    /// space in which the matrix places the mesh.
+    bool Pick(const Vec3& from, const Vec3& to, float radius, bool closest, PickInfo& pick,
+              const Mat4& matrix = Mat4()) const;
 
     /// The triangles with their tree. With `flip`, each leaf is stored with every group of three entries reversed.
     bool Save(const std::shared_ptr<Stream>& stream, bool flip = false) const;
