@@ -218,6 +218,18 @@ TEST_F(Grounds, WhatLiesOnACornerRisesWithTheTerrain)
     }
 }
 
+TEST_F(Grounds, WhatLiesOnATerrainIsNeverInIt)
+{
+    const auto terrain = AddTerrain([](float, float) { return 0; });
+    for (size_t n = 0; n < shapes.size(); ++n) Add(shapes[n], 1, { n * 4 - 10.f, 0.6f, 0 });
+    Pass(2);
+    std::vector<float> heights;
+    for (const Body& body : bodies) heights.push_back(body->GetPosition().y);
+    for (int n = 0; n < 64 * 64; ++n) terrain->SetHeight(n % 64, n / 64, 6);
+    Pass(0.1f);
+    for (size_t n = 1; n < bodies.size(); ++n) EXPECT_NEAR(bodies[n]->GetPosition().y, heights[n] + 6, 0.05f) << n;
+}
+
 TEST_F(Grounds, WhatIsSetOnANewHillStaysThere)
 {
     const auto terrain = AddTerrain([](float x, float z) { return 20 - 0.6f * std::hypot(x, z); });

@@ -458,6 +458,19 @@ TEST(Seams, WhatFallsOnTilesGoesOnAsOnOnePiece)
     }
 }
 
+TEST(Seams, WhatIsThrownAtTilesMeetsNoneFromTheSide)
+{
+    Ground ground;
+    for (int n = 0; n < 20; ++n) ground.Lay(BOX, { 60, 1, 0.5f }, { 0, 0, n * 0.5f });
+    for (int n = 0; n < 24; ++n)
+    {
+        const auto ball = ground.Place(CreateSphereCollider(0.15f), 1, { n - 12.f, 2 + n * 0.083f, 1 + n * 0.037f });
+        ball->SetFriction(0, 0);
+        ball->SetVelocity(0, -150, 4);
+        ground.Pass(0.5f, [&] { EXPECT_NEAR(ball->GetVelocity().z, 4, 0.5f) << n; });
+    }
+}
+
 namespace
 {
 

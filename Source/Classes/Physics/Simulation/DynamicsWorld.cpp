@@ -173,10 +173,7 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
     std::vector<std::pair<const Part*, btTransform>> parts;
     const auto add = [&](const PhysicsNode& node)
     {
-        const auto addpart = [&](const Part& part, const btTransform& place)
-        {
-            if (!node.IsDynamic() || part.IsPlain()) parts.emplace_back(&part, place); // others are no surface then
-        };
+        const auto addpart = [&](const Part& part, const btTransform& place) { parts.emplace_back(&part, place); };
         const btTransform pose = node.body->getWorldTransform() * node.solid->frame.inverse();
         node.solid->ForEachPartIn(low, high, pose, addpart);
     };

@@ -15,12 +15,11 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SHORTEST_WAY = 0.03f; // of what carries. Less than that is undone by its contacts
-constexpr float SLIGHT_SHARE = 0.1f;  // and so is this, of an inner radius
-constexpr float JOINED_SHARE = 1;     // for what has joints: they would be torn, and snap back
-constexpr float SHORT_WAY = 0.1f;     // characters look farther than that
-constexpr float LIFT = 0.02f;         // off the ground, whose seams stop nobody
-constexpr float WIDEST_TURN = 0.3f;   // that is looked at as one
+constexpr float SLIGHT_SHARE = 0.1f; // of an inner radius: a push that contacts give by themselves
+constexpr float JOINED_SHARE = 1;    // for what has joints: they would be torn, and snap back
+constexpr float SHORT_WAY = 0.1f;    // characters look farther than that
+constexpr float LIFT = 0.02f;        // off the ground, whose seams stop nobody
+constexpr float WIDEST_TURN = 0.3f;  // that is looked at as one
 
 /// Bullet's own function loses slow turns to rounding.
 btVector3 GetTurn(const btMatrix3x3& from, const btMatrix3x3& to)
@@ -267,8 +266,7 @@ void Movers::ClearWay(PhysicsNode& mover)
     btBroadphaseProxy* proxy = mover.body->getBroadphaseProxy();
     const btTransform &start = mover.moved->start, &end = mover.body->getWorldTransform();
     const float length = GetLongestWay(start, end, proxy->m_aabbMin.distance(proxy->m_aabbMax) / 2);
-    const bool carries = !mover.IsDynamic() && mover.moved->motion && mover.moved->motion->Carries();
-    if (length < (carries ? SHORTEST_WAY : FLT_EPSILON) || mover.solid->parts.empty()) return;
+    if (length < FLT_EPSILON || mover.solid->parts.empty()) return;
     const std::optional<btTransform> back = mover.GetWayBack(end.getOrigin());
     if (!back) return;
 

@@ -379,14 +379,7 @@ private:
         constexpr int SAMPLES = 8;
         const auto getsize = [](const btCollisionObjectWrapper& can)
         { return static_cast<const btCylinderShape&>(*can.getCollisionShape()).getHalfExtentsWithMargin(); };
-        const auto measure = [&](const btCollisionObjectWrapper& can)
-        {
-            const auto& shape = static_cast<const btCylinderShape&>(*can.getCollisionShape());
-            const btVector3 size = getsize(can);
-            const bool rounded = shape.getMargin() > 0.9f * size.y(); // all over, so that less of its end is flat
-            return rounded ? size - btVector3(shape.getMargin(), 0, 0) : size;
-        };
-        const btVector3 half = measure(a), otherhalf = measure(b);
+        const btVector3 half = getsize(a), otherhalf = getsize(b);
         const btTransform other = a.getWorldTransform().inverseTimes(b.getWorldTransform());
         const btVector3 axis = other.getBasis().getColumn(1), &center = other.getOrigin();
         if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
@@ -395,7 +388,7 @@ private:
         const bool beside = overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y());
         const bool fixed = a.getCollisionObject()->isStaticObject() || b.getCollisionObject()->isStaticObject();
         if (fixed && (!beside || -gap < LOW_STEP)) return false;
-        if (beside) return FindSideTouches(getsize(a), getsize(b), center, axis, GetReach(a), touches);
+        if (beside) return FindSideTouches(half, otherhalf, center, axis, GetReach(a), touches);
 
         const btVector3 up = axis * (axis.y() > 0 ? -side : side); // of the other's end, toward the first
         const btVector3 end = center + up * otherhalf.y();

@@ -22,7 +22,6 @@ constexpr float FACE_COSINE = 0.999f;  // a normal that is nearer to a face's is
 constexpr float COVER_COSINE = 0.9f;   // a face hides no other that looks nearly the same way
 constexpr float EDGE_ON_COSINE = 0.1f; // from there a triangle shows no area
 constexpr float MANTLE_COSINE = 0.7f;  // a round shape that leans by more lies on its mantle
-constexpr float IDLE_GAP = 0.004f;     // counts as a touch, and bears nothing while others do
 constexpr size_t FEW_FACES = 32;       // looking at them all costs less than asking the surface
 constexpr size_t MANY_FACES = 1024;    // a part of more than these carries a shape as well
 
@@ -48,9 +47,7 @@ public:
             MeetCylinder();
         else
             MeetSkin(alone);
-        if (!touches.empty() || !covered) return;
-        covered->gap += IDLE_GAP;
-        touches.push_back(*covered);
+        if (touches.empty() && covered) touches.push_back(*covered);
     }
 
     std::vector<Touch> touches;
@@ -488,7 +485,7 @@ private:
     btVector3 shapelow, shapehigh;
     std::vector<Face> faces;
     bool searches = false;           // for those around a seam
-    std::optional<Touch> covered;    // a piece in the middle bears no load, but hears of what lies on it
+    std::optional<Touch> covered;    // a piece in the middle hears of what lies on it, too
     const Face* coverer = nullptr;   // of the last hidden point, and mostly of the next one
     const Face* carrier = nullptr;   // found last
     btVector3 carriedway{ 0, 0, 0 }; // that it was found for
