@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Physics/Simulation/Bullet.h"
+#include "Physics/Simulation/Body.h"
 
 #include <array>
 
@@ -29,5 +29,17 @@ inline constexpr auto PART = &btManifoldPoint::m_index0;      // of the first on
 inline constexpr auto ATTRIBUTE = &btManifoldPoint::m_index1; // of the surface's face
 
 inline constexpr auto SERIAL = &btPersistentManifold::m_companionIdA; // the solver needs an order
+
+/// Visits the contacts of each two that touch and do not both sleep.
+template<class Visit>
+void ForEachManifold(btDispatcher& dispatcher, Visit visit)
+{
+    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
+    {
+        btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
+        if (manifold.getNumContacts() > 0 && (manifold.getBody0()->isActive() || manifold.getBody1()->isActive()))
+            visit(manifold, NodeOf(manifold.getBody0()), NodeOf(manifold.getBody1()));
+    }
+}
 
 }

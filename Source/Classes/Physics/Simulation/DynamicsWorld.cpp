@@ -60,7 +60,7 @@ bool HasTouched(const btBroadphasePair& pair)
 
 DynamicsWorld::DynamicsWorld(PhysicsWorld& owner)
     : btDiscreteDynamicsWorld(&dispatcher, &broadphase, nullptr, &configuration), reports(owner),
-      contacts(dispatcher, reports), movers(*this), owner(owner)
+      contacts(dispatcher, reports), pushers(dispatcher), movers(*this), owner(owner)
 {
     dispatcher.world = this;
     dispatcher.setNearCallback(FilterPair);
@@ -229,8 +229,10 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
             FindContacts(length);
             calculateSimulationIslands();
             contacts.Prepare(length);
+            pushers.Yield();
             SolveIslands(length, iterations);
             contacts.Finish(length);
+            pushers.TakeBack(length);
             ForEachAwakeBody([&](Body& body) { HoldBack(*this, NodeOf(&body), length); });
             reports.DetectPassers();
             MoveBodies();
@@ -349,7 +351,7 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
     {
         if (!IsEncounter(pairs[n], seconds)) continue;
         const btCollisionObject &a = BodyOf(pairs[n].m_pProxy0), &b = BodyOf(pairs[n].m_pProxy1);
-        contacts.LetYield(NodeOf(&a), NodeOf(&b));
+        pushers.Yield(NodeOf(&a), NodeOf(&b));
         find(a, b).encounters.push_back(&pairs[n]);
     }
     solver.BeginStep(iterations);

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Physics/Simulation/Bullet.h"
+
+#include <vector>
+
+namespace Corvane::Physics
+{
+
+class PhysicsNode;
+struct Body;
+
+/// What goes its own way, whatever it meets: characters, and doors that scripts move. To the solver they have no
+/// weight. Where one is struck or would squeeze something, it yields: it borrows a weight until the solver is done.
+class Pushers
+{
+public:
+    explicit Pushers(btDispatcher& dispatcher) : dispatcher(dispatcher) {}
+
+    void Yield();                                           ///< where contacts have been found
+    void Yield(const PhysicsNode& a, const PhysicsNode& b); ///< a character, to what the solver has it meet
+    void TakeBack(float seconds);                           ///< the weights
+
+private:
+    struct Borrower
+    {
+        Body* body;
+        btTransform place;
+        btVector3 velocity, spin;
+        Body* footing;  // that gets its push back
+        btVector3 grip; // where it does
+    };
+
+    void YieldToWhatTheySqueeze();
+    void Lend(Body& body, float weight, Body* footing = nullptr, const btVector3& grip = { 0, 0, 0 });
+    static void TakeBack(const Borrower& borrower, float seconds);
+
+    btDispatcher& dispatcher;
+    std::vector<Borrower> borrowers;
+};
+
+/// Whether something comes at a character, rather than that at it. Both may ride on something.
+bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
+
+}
