@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Core/Weight.h"
 #include "Physics/Simulation/Body.h"
 #include "Physics/Simulation/BroadPhase.h"
 #include "Physics/Simulation/CollisionReports.h"
@@ -43,8 +42,14 @@ struct DynamicsParts
             surroundings; // of bodies on firm ground, in this step
     };
 
-    Core::Weight weight{ Core::Resource::MEMORY, 6 << 20 }; // of Bullet's pools, which are made at once
-    btDefaultCollisionConfiguration configuration;
+    /// Bullet makes its pools at once, which would take 7 MB and 20 ms for each world. What they cannot hold, it
+    /// allocates as it is needed.
+    struct SmallPools : btDefaultCollisionConstructionInfo
+    {
+        SmallPools() { m_defaultMaxPersistentManifoldPoolSize = m_defaultMaxCollisionAlgorithmPoolSize = 64; }
+    };
+
+    btDefaultCollisionConfiguration configuration{ SmallPools() };
     Dispatcher dispatcher{ &configuration };
     BroadPhase broadphase;
     SoftSolver solver;
