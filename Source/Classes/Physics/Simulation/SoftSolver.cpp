@@ -417,13 +417,11 @@ void SoftSolver::Soften(Touch& touch, float depth) const
     touch.softness = Softness(slackest / room, std::min(1 / room, CONTACT_DAMPING), length);
 }
 
-/// By a strong motor, which only what never yields presses harder. What hangs on joints would fly round with them, and
-/// one of a row out of it.
+/// By a strong motor. One of a row would fly out of it.
 inline bool SoftSolver::IsSqueezed(const Touch& touch) const
 {
     const SolverBodies::State& lighter = bodies[touch.lighter];
-    return crushes && !lighter.shown && !lighter.crowded && pressure * lighter.lightness < HARDEST_LOAD &&
-           touch.impulse < GetHardest();
+    return crushes && !lighter.crowded && pressure * lighter.lightness < HARDEST_LOAD;
 }
 
 inline bool SoftSolver::IsCrushed(const Touch& touch) const
@@ -443,7 +441,7 @@ inline void SoftSolver::FindAim(Touch& touch)
         touch.aim = { std::min(-rate * (touch.gap + touch.slack), touch.fastest), touch.inertia * mass,
                       yield / touch.inertia };
         const float fastest = rate * DEEPEST_SQUEEZE; // that it gives way
-        if (!touch.springs && IsCrushed(touch) && touch.impulse * touch.aim.yield > fastest)
+        if (IsCrushed(touch) && touch.impulse * touch.aim.yield > fastest)
             touch.aim = { touch.aim.speed - fastest, touch.inertia };
     }
     else
@@ -504,6 +502,7 @@ void SoftSolver::PressOn()
 {
     if (std::ranges::none_of(touches, [&](const Touch& touch) { return IsCrushed(touch); })) return;
 
+    const float hardest = 2 * pressure * length;             // only what a script moves presses more
     std::vector<std::array<Lanes, 2>> pushes(bodies.size()); // that each body gets by all of them, and turns
     float missing = 0, mobility = 0, most = INFINITY;
     for (Touch& touch : touches)
@@ -526,7 +525,7 @@ void SoftSolver::PressOn()
         missing += touch.impulse * FindLack(touch, motion) - touch.pull * motion.GetSpeed(touch.along) -
                    touch.drag * motion.GetSpeed(touch.across);
         mobility += touch.impulse * touch.impulse * touch.aim.yield;
-        most = std::min(most, std::min(touch.most, GetHardest()) / touch.impulse);
+        most = std::min(most, std::min(touch.most, hardest) / touch.impulse);
     }
     for (size_t n = 0; n < pushes.size(); ++n)
     {

@@ -132,7 +132,6 @@ private:
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
     void WarmStart();
-    float GetHardest() const { return 2 * pressure * length; }
     bool IsSqueezed(const Touch& touch) const;
     bool IsCrushed(const Touch& touch) const;
     template<bool closes>
