@@ -343,7 +343,7 @@ TEST(Bodies, FastOnesAreNoticedByThinTriggers)
                 goal->SetCollisionType(COLLISION_TRIGGER);
                 if (walled) simulation.Add(CreateBoxCollider(0.5f, 4, 4), 0, { 4.5f, 0, 0 });
                 const auto ball = simulation.Add(CreateSphereCollider(0.1f), 1, { n * 0.07f, 0, 0 });
-                ball->SetVelocity(50, 0, 0);
+                ball->SetVelocity(n % 2 ? 50 : 300, 0, 0);
                 bool noticed = false;
                 simulation.Pass(0.2f,
                                 [&]

@@ -1286,6 +1286,18 @@ TEST(Character, PressesNoCrateIntoTheWall)
                 }
 }
 
+TEST(Character, PushesCratesThatAreAsLowAsAStep)
+{
+    for (const int frequency : RATES)
+        for (const float size : { 0.2f, 0.5f })
+        {
+            Course course(BOXES, frequency);
+            const auto crate = course.Add(CreateBoxCollider(Vec3(size)), 5, { 2, size / 2, 0 });
+            course.Walk(2, 3);
+            EXPECT_GT(crate->GetPosition().x, 2.5f) << size << " at " << frequency;
+        }
+}
+
 TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
 {
     for (const int frequency : RATES)

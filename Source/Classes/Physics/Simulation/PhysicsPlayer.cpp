@@ -7,7 +7,6 @@
 #include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 #include <tuple>
 
@@ -45,14 +44,6 @@ Vec3 Flat(const Vec3& v)
 Vec3 FlatDirection(const Vec3& normal)
 {
     return Flat(normal).Length() > 0.001f ? Flat(normal).Normalize() : Vec3();
-}
-
-/// A speed that is taken from rounded places in every step would dwindle.
-Vec3 DropRounding(Vec3 way, const Vec3& place, int sums)
-{
-    for (int axis = 0; axis < 3; ++axis)
-        if (std::abs(way[axis]) <= std::abs(place[axis]) * FLT_EPSILON * sums) way[axis] = 0;
-    return way;
 }
 
 std::shared_ptr<PhysicsShape> CreateCylinder(float radius, float bottom, float top)
@@ -520,7 +511,7 @@ void PhysicsPlayer::Move(float timescale)
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
     if (jumps) airborne = true;
 
-    velocity = (motion + DropRounding(reached - startposition - motion, position, strides)) * (60 / timescale);
+    velocity = (reached - startposition) * (60 / timescale);
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
@@ -631,8 +622,7 @@ PhysicsPlayer::Ground PhysicsPlayer::FindGround() const
 {
     Ground ground;
     const Vec3 from(position.x, std::max(position.y, startposition.y) + stepheight, position.z);
-    Vec3 to = position;
-    if (follows) to.y = std::min(position.y, startposition.y) - stepheight; // a lift that took it up may have stopped
+    const Vec3 to = position - UP * (follows ? stepheight : 0);
     const auto isabove = [](const Contact& contact, const std::optional<Hit>& other)
     { return !other || contact.point.y > other->contact.point.y + TINY; };
     const auto isbelow = [&](const Obstacle& obstacle, float level) {
