@@ -803,7 +803,7 @@ TEST(Sockets, LetALoadedHammockComeToRest)
 TEST(Hinges, LetStackedTablesComeToRest)
 {
     for (const int frequency : { 30, 60, 120 })
-        for (const int count : { 3, 4, 5 })
+        for (const auto& [count, legmass] : { std::pair(3, 2.f), { 4, 2 }, { 5, 2 }, { 5, 5 }, { 6, 5 } })
         {
             Simulation simulation(frequency);
             simulation.AddFloor();
@@ -816,13 +816,13 @@ TEST(Hinges, LetStackedTablesComeToRest)
                      { Vec3(-0.7f, 0, -0.4f), { -0.7f, 0, 0.4f }, { 0.7f, 0, -0.4f }, { 0.7f, 0, 0.4f } })
                 {
                     const Vec3 foot = place + corner - UP * 0.39f;
-                    const auto leg = simulation.Add(CreateBoxCollider(0.08f, 0.7f, 0.08f), 2, foot);
+                    const auto leg = simulation.Add(CreateBoxCollider(0.08f, 0.7f, 0.08f), legmass, foot);
                     joints.push_back(CreateHingeJoint(foot + UP * 0.35f, { 1, 0, 0 }, top, leg));
                     joints.back()->SetLimits(-0.01f, 0.01f);
                 }
             }
             for (const auto& body : simulation.bodies) body->SetDamping(0.1f, 0.1f);
-            EXPECT_TRUE(simulation.FallsAsleep(15)) << count << " at " << frequency;
+            EXPECT_TRUE(simulation.FallsAsleep(8)) << count << " at " << frequency << ", legs of " << legmass;
         }
 }
 

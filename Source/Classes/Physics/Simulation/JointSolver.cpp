@@ -606,19 +606,26 @@ bool JointSolver::IsReached(const Link& link, const Part& part) const
 }
 
 template<bool closes>
-void JointSolver::Solve()
+void JointSolver::Drive()
 {
     if (closes)
         for (const Link& link : links) Drive<closes>(link);
     else // both ends of a chain are heard
         for (const Link& link : links | std::views::reverse) Drive<closes>(link);
+}
+
+template<bool closes>
+void JointSolver::Hold()
+{
     // The joints of a net hand a load on but slowly, and would have it bob for ever.
     for (int round = isnet && !closes ? 2 : 1; round > 0; --round)
         for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
 }
 
-template void JointSolver::Solve<true>();
-template void JointSolver::Solve<false>();
+template void JointSolver::Drive<true>();
+template void JointSolver::Drive<false>();
+template void JointSolver::Hold<true>();
+template void JointSolver::Hold<false>();
 
 /// What is damped turns with a little friction in a socket that bears something, and with less on a hinge that only
 /// swings. Else links of a chain would spin on for a minute, joined crates tremble for ever, and forearms dangle.

@@ -53,9 +53,11 @@ public:
     void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
     void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
 
-    /// Once to close gaps, and once to take back the speed which that has given.
+    /// Each once to close gaps, and once to take back the speed which that has given.
     template<bool closes>
-    void Solve();
+    void Drive(); ///< what yields: motors, springs and limits that others are stronger than
+    template<bool closes>
+    void Hold(); ///< all others, exactly
 
     void Remember(bool ends); ///< for the next substep, or the next step
     void Load();              ///< tells the bodies what they bear

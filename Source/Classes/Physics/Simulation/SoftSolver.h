@@ -172,7 +172,8 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
-    bool crushes = false;  // there are strong motors or springs
+    bool driven = false;   // there are motors or springs
+    bool crushes = false;  // there are strong ones
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
                            // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went
