@@ -151,6 +151,17 @@ TEST_F(Speakers, BeyondItsRangeThereIsNoReverbEither)
     EXPECT_LT(Hear().GetLoudness(), SILENCE);
 }
 
+TEST_F(Speakers, WhoHasJustArrivedHearsWhatSoundsThere)
+{
+    const auto ear = CreatePivot(world), bell = CreatePivot(world);
+    ear->Listen();
+    ear->SetPosition(100, 0, 0);
+    bell->SetPosition(102, 0, 0);
+    ASSERT_TRUE(bell->EmitSound(tone, 10));
+    const Heard heard = Hear();
+    EXPECT_GT(heard.right, 2 * heard.left + SILENCE);
+}
+
 TEST_F(Speakers, OnlyWhatMovesSoundsLower)
 {
     const std::function<void(Entity&)> stops[] = {

@@ -203,6 +203,13 @@ VR_TEST(Devices, AModelWithComponentsAppearsLitAndFollows)
     Simulate([](Simulation& sim) { sim.components["wand"][0].pose.valid = 0; });
     Place(LEFT, glm::rotate(At(-1, 0, -1), glm::half_pi<float>(), { 0, 0, 1 }));
     EXPECT_TRUE(SeesGreenAt({ -0.7f, 0, -1 }) && SeesGreenAt({ -1, 0, -1 }, false));
+
+    right->model->SetHidden(true);
+    world = CreateWorld(); // the next level
+    ASSERT_TRUE(Script("world = nil collectgarbage()"));
+    ASSERT_TRUE(RunUntil([&] { return left->model->GetWorld() == world; }));
+    Settle();
+    EXPECT_TRUE(SeesGreenAt({ -0.7f, 0, -1 }) && right->model->GetHidden());
 }
 
 VR_TEST(Devices, EveryTextureFormatIsTakenAndBadOnesAreNot)

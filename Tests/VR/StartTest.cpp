@@ -1,3 +1,4 @@
+#include "Audio/SoundDevice.h"
 #include "Tests/VR/Headset.h"
 
 #include <thread>
@@ -23,6 +24,12 @@ struct Start : Headset
         ExpectOrdinaryWindow();
         EXPECT_FALSE(hmd->Connected() || left->Connected());
         EXPECT_EQ(world->GetEntities().size(), 1u);
+
+        ASSERT_TRUE(InitSoundDevice());
+        camera->SetPosition(10, 2, 1);
+        camera->Listen();
+        world->Update();
+        EXPECT_EQ(GetListenerPosition(), Vec3(10, 2, 1));
     }
 
     void ExpectTrackingAlone()

@@ -147,11 +147,16 @@ void UpdateAudio(const std::shared_ptr<World>& world)
 {
     if (!device) return;
     UpdateSoundEntities();
+    UpdateListener(*world);
+    PrunePlayingSpeakers();
+}
+
+void UpdateListener(const World& world)
+{
     if (GameEngine::Get()->vractive)
         PlaceListener(GetHmd(nullptr, false)->GetMatrix());
-    else if (const auto listener = world->listener.lock())
+    else if (const auto listener = world.listener.lock())
         PlaceListener(listener->matrix);
-    PrunePlayingSpeakers();
 }
 
 void ReleaseStoppedSpeakers()

@@ -26,7 +26,8 @@ void CloseSoundDevice(); ///< no sound and no speaker may be left
 /// Filters the mix as a head does, so that headphones tell above from below. True when it is as asked afterwards.
 bool SetHrtf(bool enable);
 
-void PlaceListener(const Mat4& matrix); ///< it looks along k, whatever the scale
+void PlaceListener(const Mat4& matrix);  ///< it looks along k, whatever the scale
+void UpdateListener(const World& world); ///< to where the user hears from now; stays without a listener there
 Vec3 GetListenerPosition();
 
 /// A world's step: speakers follow their entities, the listener its own, and what has ended is let go.

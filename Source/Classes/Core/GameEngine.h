@@ -156,7 +156,7 @@ public:
     WeakSet<Entity> soundentities;  // that have speakers of their own
 
     std::atomic<bool> vrrequested = false; // read by the rendering thread when it starts
-    bool vractive = false;
+    bool vractive = false;                 // a headset has been found
 
     quillmere::table settings; // "project" of Corvane.json, completed with defaults
 

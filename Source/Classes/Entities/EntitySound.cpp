@@ -17,6 +17,7 @@ static bool IsBrief(const Sound& sound)
 std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, float range, float volume, float pitch,
                                            bool loop)
 {
+    if (const auto home = GetWorld()) UpdateListener(*home); // it may have moved since the last step
     if (range > 0 && sound && !loop && IsBrief(*sound) && GetDistance(GetListenerPosition()) > range) return nullptr;
     const auto speaker = CreateSpeaker(sound);
     if (!speaker) return nullptr;

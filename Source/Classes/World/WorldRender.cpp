@@ -170,7 +170,7 @@ void World::PostFrame(const std::shared_ptr<Framebuffer>& framebuffer, bool vsyn
     Post(renderer, &RenderingThreadManager::SetContext, framebuffer->render);
     Post(renderer, &RenderingThreadManager::SetVSync, vsync);
     // While it runs, its animations and whoever listens to the renderer need every frame.
-    const bool unseen = GetPaused() && !GameEngine::Get()->vractive && IsOutOfSight(framebuffer->window) &&
+    const bool unseen = GetPaused() && !GameEngine::Get()->vrrequested && IsOutOfSight(framebuffer->window) &&
                         std::ranges::none_of(cameras.Lock(), PaintsTexture);
     Post(renderer, &RenderingThreadManager::SetFrame, renderworld, maxframerate, clientsize, unseen);
 }

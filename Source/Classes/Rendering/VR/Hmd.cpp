@@ -94,6 +94,7 @@ void Hmd::SetScale(float value)
 
 void Hmd::Update(const VrState& state)
 {
+    GameEngine::Get()->vractive = true;
     targetsize = state.targetsize;
     eyes = state.eyes;
     lenses = state.lenses;
@@ -101,10 +102,12 @@ void Hmd::Update(const VrState& state)
     Track(state.name, state.connected, state.pose);
 
     for (const auto& [number, texture] : state.textures) AddRenderModelTexture(number, texture);
+    if (world.expired()) world = seen; // the hands come along to the next level
     for (const auto& controller : controllers)
     {
         const VrControllerState& reported = state.controllers[controller->index];
-        if (reported.model && !controller->model) BuildDeviceModel(*controller, *reported.model);
+        const bool ishere = controller->model && controller->model->GetWorld() == world.lock();
+        if (reported.model && !ishere) BuildDeviceModel(*controller, *reported.model);
         controller->Update(reported);
     }
 }
@@ -155,6 +158,7 @@ void Hmd::BuildDeviceModel(VrController& controller, const VrDeviceModel& data)
         if (components.back()) components.back()->SetParent(body, false);
     }
     body->UpdateBounds();
+    if (controller.model) body->SetHidden(controller.model->GetHidden()); // in the last level
     controller.SetModel(body, std::move(components));
 }
 
@@ -185,7 +189,6 @@ std::shared_ptr<Hmd> GetHmd(const std::shared_ptr<World>& world, bool create)
     if (engine.hasrendered) RuntimeError(u"GetHmd() must be called before the first call to World::Render.");
     headset = std::make_shared<Hmd>(world);
     engine.vrrequested = true;
-    engine.vractive = true;
     return headset;
 }
 
