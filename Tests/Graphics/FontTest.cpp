@@ -95,6 +95,7 @@ TEST(Font, TextsRunAsTheirReadersExpect)
         { u"(\u05E9)\u05DC\nx", U"(\u05E9)\u05DCx" },
         { u"\u0645\u0631\u062D", U"\uFEA1\uFEAE\uFEE3" }, // joined: the forms that the letters take
         { u"a\u200Fb\u200D", U"ab" },
+        { u"\u0E99\u0EC9\u0EB3", U"\u0E99\u0ECD\u0EC9\u0EB2" }, // the ring lies below the tone
         { u"\U0001D400", U"\U0001D400" },
     };
     for (const char16_t* const path : { SANS, u"/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf" })
@@ -126,6 +127,17 @@ TEST(Font, PointsStandOnTheirLetters)
             }
             EXPECT_EQ(found, 2); // the letter and its point
         }
+}
+
+TEST(Font, TonesStandOnVowels)
+{
+    const auto font = LoadFont(SANS, LOAD_QUIET);
+    for (const char16_t* const text : { u"\u0E97\u0EB5\u0EC8", u"\u0E99\u0EC9\u0EB3" })
+    {
+        const std::vector<Vertex> glyphs = LayOutText(text, { font, 60, 0, 1 }, TextMetrics::Tile);
+        ASSERT_GE(glyphs.size(), 12u);
+        EXPECT_GT(glyphs[8].position.y, glyphs[6].position.y);
+    }
 }
 
 TEST(Font, ImpossibleSizesAreTold)

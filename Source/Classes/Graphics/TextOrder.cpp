@@ -25,6 +25,29 @@ static std::vector<DrawnCharacter> ReadCharacters(const WString& line)
     return characters;
 }
 
+/// Thai and Lao AM is one character for two signs: a ring, which lies below the letter's tone, and a letter of its own.
+static std::vector<DrawnCharacter> SplitAm(const std::vector<DrawnCharacter>& characters)
+{
+    constexpr char32_t AM = 0xE33, RING = 0xE4D, FIRST_TONE = 0xE48, LAST_TONE = 0xE4B;
+    const auto tothai = [](char32_t code) { return code & ~char32_t(0x80); }; // Lao has the same signs 0x80 later
+    std::vector<DrawnCharacter> split;
+    split.reserve(characters.size());
+    for (DrawnCharacter character : characters)
+    {
+        if (tothai(character.code) == AM)
+        {
+            auto place = split.end();
+            while (place != split.begin() && tothai(place[-1].code) >= FIRST_TONE &&
+                   tothai(place[-1].code) <= LAST_TONE)
+                --place;
+            split.insert(place, { character.code + (RING - AM), character.start, character.length, false });
+            character.code--;
+        }
+        split.push_back(character);
+    }
+    return split;
+}
+
 /// Marks of direction, joiners and what chooses between pictures of one character.
 static bool IsSteering(char32_t code)
 {
@@ -38,6 +61,7 @@ std::vector<DrawnCharacter> ArrangeLine(const WString& line)
     std::vector<DrawnCharacter> characters = ReadCharacters(line);
     const auto isplain = [](const DrawnCharacter& character) { return character.code < FIRST_HEBREW; };
     if (std::ranges::all_of(characters, isplain)) return characters;
+    characters = SplitAm(characters);
 
     const auto count = static_cast<FriBidiStrIndex>(characters.size());
     std::vector<FriBidiChar> codes(count), drawn(count);

@@ -63,6 +63,18 @@ static float PlacePoint(const Glyph& glyph, float left, float right)
     return std::round((left + right - static_cast<float>(glyph.width)) / 2) - static_cast<float>(glyph.bearingx);
 }
 
+/// How far a Thai or Lao tone rises: fonts draw it where the letter's vowel may be. `top` is the highest so far.
+static float RaiseTone(const Glyph& glyph, float& top)
+{
+    const auto crown = static_cast<float>(glyph.bearingy), height = static_cast<float>(glyph.height);
+    const float foot = crown - height;
+    if (glyph.advance > 0) top = 0; // the next letter
+    if (glyph.advance > 0 || foot <= 0 || glyph.code < 0xE00 || glyph.code >= 0xF00) return 0;
+    const float rise = top > foot ? top - foot + std::ceil(height / 5) : 0;
+    top = crown + rise;
+    return rise;
+}
+
 static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline, int margin)
 {
     Vec2 least(pen + static_cast<float>(glyph.bearingx),
@@ -95,13 +107,14 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     {
         const size_t end = std::min(text.find(u'\n', start), text.size());
         const WString line(text.substr(start, end - start));
-        float pen = GetLineStart(line, style), letter = pen;
+        float pen = GetLineStart(line, style), letter = pen, top = 0;
+        const float baseline = baselines.first - baselines.step * static_cast<float>(row);
         for (const DrawnCharacter& character : ArrangeLine(line))
             if (const Glyph* const glyph = FindGlyph(glyphs, character.code))
             {
                 const bool ispoint = character.leftward && glyph->advance == 0;
                 const float x = ispoint ? PlacePoint(*glyph, letter, pen) : letter = pen;
-                AddGlyph(vertices, *glyph, x, baselines.first - baselines.step * static_cast<float>(row), margin);
+                AddGlyph(vertices, *glyph, x, baseline + RaiseTone(*glyph, top), margin);
                 pen += static_cast<float>(glyph->advance);
             }
         start = end + 1;
