@@ -119,7 +119,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
         bodies.TurnFreely();
     }
     Remember(touches);
-    for (const Touch& touch : touches) bodies.Load(touch.bodies, touch.impulse);
+    for (const Touch& touch : touches) Load(touch);
     joints.Load();
     joints.Rub(seconds);
     bodies.Finish();
@@ -310,6 +310,15 @@ inline void SoftSolver::Weigh(Touch& touch) const
     const auto getskew = [&](const Row& row)
     { return Sum(row.arms[0] * touch.load.turns[0] + row.arms[1] * touch.load.turns[1]); };
     touch.skew = { getskew(along), getskew(across) };
+}
+
+/// Players and what a script moves press from the side as hard as things resist, and the harder the more substeps there
+/// are. That calls for no more of them, so only what presses along its weight loads a body there.
+void SoftSolver::Load(const Touch& touch)
+{
+    const Lanes& gain = bodies[touch.lighter].gain;
+    const float share = weight > 0 ? std::abs(Sum(touch.load.way * gain)) / (GetLength(gain) + FLT_MIN) : 1;
+    bodies.Load(touch.bodies, touch.impulse * share);
 }
 
 void SoftSolver::AddRollers(size_t n)
