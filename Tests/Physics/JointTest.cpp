@@ -388,6 +388,23 @@ TEST_F(Joints, BoardsThatManySocketsHoldTogetherSwingNoFaster)
     EXPECT_LT(fastest, 40);
 }
 
+TEST_F(Joints, HoldLightPlatesTogetherBelowHeavyCrates)
+{
+    std::vector<std::shared_ptr<Joint>> sockets;
+    std::vector<Body> plates, crates;
+    for (int n = 0; n < 4; ++n)
+    {
+        plates.push_back(Add(CreateBoxCollider(1, 0.1f, 1), 10, { float(n), 0.05f, 0 }));
+        for (const float side : { -0.4f, 0.4f })
+            if (n > 0) sockets.push_back(CreateBallAndSocketJoint({ n - 0.5f, 0.05f, side }, plates[n - 1], plates[n]));
+    }
+    for (int n = 0; n < 5; ++n)
+        crates.push_back(Add(CreateBoxCollider(Vec3(0.5f)), 500, { 1.5f, 0.35f + n * 0.5f, 0 }));
+    AddFloor();
+    Pass(10);
+    for (int n = 0; n < 5; ++n) EXPECT_TRUE(Near(crates[n]->GetPosition(), { 1.5f, 0.35f + n * 0.5f, 0 }, 0.01f)) << n;
+}
+
 TEST_F(Joints, AHeavyBallCirclesOnLightLinks)
 {
     world->SetGravity(0, 0, 0);

@@ -65,9 +65,11 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     std::vector<Link> left;
     for (const auto& [pair, constraint] : sorted)
     {
+        const bool holds = bodies[pair[0]].lightness == 0 || bodies[pair[1]].lightness == 0;
         for (const int body : pair)
         {
             bodies[body].shown = true;
+            bodies[body].held |= holds;
             led |= bodies[body].moves && bodies[body].lightness == 0;
         }
         const auto fits = [&](const Link& link)

@@ -16,13 +16,13 @@ namespace
 {
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
-constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
+constexpr float MOST_DRIVEN_SUBSTEPS = 16;               // more would only serve stiff contacts
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
 // stiffer, as such a share of a substep. So are those of light ones, into which the heaviest would make a dent, and of
-// small ones, which tip over faster. Where joints pull things into others, they would gain energy, but for the few that
-// a motor or a spring squeezes.
+// small ones, which tip over faster. Where motors and springs press many things, or joints pull something into what
+// holds it, they would gain energy.
 constexpr float CONTACT_HERTZ = 60, LOADED_SHARE = 0.125f, LIGHT_SHARE = 0.19f, SMALL_HERTZ = 33, SMALL_SHARE = 0.25f;
 constexpr float CONTACT_DAMPING = 10;
 constexpr float DEEPEST_DENT = 0.001f;
@@ -149,9 +149,9 @@ int SoftSolver::Plan(const Island& island, float seconds)
 {
     pressure = GetStrength(island.joints);
     driven = pressure > 0;
-    const bool stiffens = island.joints.empty() || (driven && island.manifolds.size() <= FEW_PAIRS);
+    const bool stiffens = !driven || island.manifolds.size() <= FEW_PAIRS;
     const int substeps =
-        CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
+        CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_DRIVEN_SUBSTEPS);
     length = seconds / substeps;
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     mosthertz = stiffens ? SMALL_SHARE / length : CONTACT_HERTZ;
@@ -280,7 +280,7 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
         Weigh(touch);
         const float firm = std::sqrt(weight / (touch.inertia * DEEPEST_DENT)) / SIMD_2_PI;
         const float stiffest = std::max(SMALL_HERTZ * tipping, std::min(firm, LIGHT_SHARE / length));
-        const float hertz = std::clamp(stiffest, contacthertz, mosthertz);
+        const float hertz = a.held && b.held ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
         touch.softness = Softness(hertz, CONTACT_DAMPING, length);
         touch.lighter = pair[a.lightness > b.lightness ? 0 : 1];
         touch.fastest = touch.give > 0 ? FASTEST_RETURN : GetReturnSpeed(touch);
