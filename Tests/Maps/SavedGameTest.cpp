@@ -409,6 +409,30 @@ TEST_F(SavedGames, ALoadGivesWhatSomebodyStillHoldsBackAsItWasSaved)
         end)"));
 }
 
+TEST_F(SavedGames, AComponentThatComesBackStartsEvenWhenAnotherGoesMeanwhile)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local Rust, Edge = { name = "Rust" }, { name = "Edge", starts = 0 }
+        function Rust:Load() self.entity:RemoveComponent("Rust") end
+        function Edge:Start() self.starts = self.starts + 1 end
+        RegisterComponent("Rust", Rust)
+        RegisterComponent("Edge", Edge)
+
+        local scene, player, sword = CreateScene(), CreatePivot(world), CreatePivot(world)
+        sword:AddComponent(Rust)
+        sword:AddComponent(Edge)
+        scene:AddEntity(sword)
+        sword:SetParent(player)
+        assert(scene:Save("a.map"))
+        sword:RemoveComponent("Edge")
+        scene = nil
+        collectgarbage()
+        collectgarbage()
+        scene = LoadMap(world, "a.map")
+        assert(scene.entities[1] == sword and sword.edge.starts == 1 and not sword:GetComponent("Rust"))
+    )"));
+}
+
 TEST_F(SavedGames, WhatIsTakenWithAPartOfAPrefabBringsThatBack)
 {
     {

@@ -16,6 +16,7 @@
 namespace Corvane
 {
 
+class Component;
 class Entity;
 class LuaObjectWrapper;
 class Material;
@@ -139,8 +140,8 @@ public:
 
     // Of the file that is being read or written.
     std::unordered_map<std::string, std::shared_ptr<Entity>> present; // what the world has of it already, by uuid
-    std::unordered_map<Entity*, size_t> restored;       // of those, with the number of components that they had
-    std::unordered_set<std::shared_ptr<Entity>> shared; // what somebody else has set up
+    std::unordered_map<Entity*, std::vector<std::shared_ptr<Component>>> restored; // of those, with what was on them
+    std::unordered_set<std::shared_ptr<Entity>> shared;                            // what somebody else has set up
     std::unordered_set<const Entity*> guests;
     std::vector<std::shared_ptr<Entity>> carried; // own things on those of other maps, which may go before this one
     bool isprefab = false;

@@ -255,8 +255,8 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     {
         const auto entry = restored.find(&entity);
         if (entry == restored.end()) return entity.StartComponents();
-        const std::vector all(entity.components);
-        for (size_t i = entry->second; i < all.size(); i++) all[i]->Start();
+        for (const auto& component : std::vector(entity.components))
+            if (std::ranges::count(entry->second, component) == 0) component->Start();
     };
     if (!isprefab) pass(start);
 }

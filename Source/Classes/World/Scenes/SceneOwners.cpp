@@ -265,13 +265,13 @@ void Scene::Restore(const std::shared_ptr<Entity>& entity)
     CollectTree(entity, tree);
     shared.insert(std::next(tree.begin()), tree.end());
     shared.erase(entity);
-    restored.emplace(entity.get(), entity->components.size());
+    restored.emplace(entity.get(), entity->components);
 }
 
 /// Rids what was restored of copies that only a carrier's file has had on it.
 void Scene::DropCopies() const
 {
-    for (const auto& [entity, count] : restored)
+    for (const auto& [entity, components] : restored)
         for (const auto& kid : std::vector(entity->kids))
             if (kid->owner == NO_SCENE && !present.contains(kid->uuid)) kid->SetParent(nullptr);
 }
