@@ -16,7 +16,7 @@ namespace
 {
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
-constexpr float MOST_DRIVEN_SUBSTEPS = 16;               // more would only serve stiff contacts
+constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
@@ -149,9 +149,9 @@ int SoftSolver::Plan(const Island& island, float seconds)
 {
     pressure = GetStrength(island.joints);
     driven = pressure > 0;
-    const bool stiffens = !driven || island.manifolds.size() <= FEW_PAIRS;
-    const int substeps =
-        CountSubsteps(island.objects, seconds, leastsubsteps, stiffens ? MOST_SUBSTEPS : MOST_DRIVEN_SUBSTEPS);
+    const bool drivesfew = driven && island.manifolds.size() <= FEW_PAIRS, stiffens = !driven || drivesfew;
+    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps,
+                                       island.joints.empty() || drivesfew ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
     length = seconds / substeps;
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     mosthertz = stiffens ? SMALL_SHARE / length : CONTACT_HERTZ;
