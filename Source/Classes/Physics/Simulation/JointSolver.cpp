@@ -610,10 +610,7 @@ bool JointSolver::IsReached(const Link& link, const Part& part) const
 template<bool closes>
 void JointSolver::Drive()
 {
-    if (closes)
-        for (const Link& link : links) Drive<closes>(link);
-    else // both ends of a chain are heard
-        for (const Link& link : links | std::views::reverse) Drive<closes>(link);
+    for (const Link& link : links) Drive<closes>(link);
 }
 
 template<bool closes>
