@@ -138,6 +138,20 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
     return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
 }
 
+/// Whether a character pushes about what stands on its own footing, and takes that along by its friction.
+bool ShiftsLoad(std::span<const Push> pushes, btRigidBody* pusher)
+{
+    const Body* const footing = NodeOf(pusher).IsCharacter() ? FindFooting(NodeOf(pusher)) : nullptr;
+    const auto loads = [&](btRigidBody* body)
+    {
+        return body != pusher &&
+               std::ranges::any_of(FindPushes(pushes, body), [&](const Push& push) { return push.on == footing; });
+    };
+    const auto shifts = [&](const btVector3& way)
+    { return std::ranges::any_of(FindPressed(pushes, pusher, way), loads); };
+    return footing && std::ranges::any_of(FindWays(pushes, pusher), shifts);
+}
+
 bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
 {
     const btVector3 ride = ToBullet(character.GetRide()), own = character.body->getLinearVelocity() - ride;
@@ -202,20 +216,24 @@ void Pushers::YieldToWhatTheySqueeze()
     };
     ForEachManifold(dispatcher, note);
     std::ranges::stable_sort(pushes, {}, &Push::by);
-    std::vector<std::pair<btRigidBody*, Body*>> yielding; // with what gets their push back
+    std::vector<std::tuple<btRigidBody*, Body*, float>> yielding; // with what gets their push back, and their weight
     for (btRigidBody* pusher : pushers)
     {
+        const PhysicsNode& node = NodeOf(pusher);
+        const float weight = node.mass > 0 ? node.mass : INFINITY;
         const auto squeezes = [&](const btVector3& way) { return Squeezes(pushes, pusher, way); };
         if (PressesItsFooting(pushes, pusher))
-            yielding.emplace_back(pusher, FindFooting(NodeOf(pusher)));
+            yielding.emplace_back(pusher, FindFooting(node), weight);
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
-            yielding.emplace_back(pusher, NodeOf(pusher).IsCharacter() ? nullptr : FindFooting(NodeOf(pusher)));
+            yielding.emplace_back(pusher, node.IsCharacter() ? nullptr : FindFooting(node), weight);
+        else if (ShiftsLoad(pushes, pusher)) // heavy crates on a ship as well as on the ground
+            yielding.emplace_back(pusher, FindFooting(node), INFINITY);
     }
-    for (const auto& [pusher, footing] : yielding)
+    for (const auto& [pusher, footing, weight] : yielding)
     {
         const PhysicsNode& node = NodeOf(pusher);
         const auto own = FindPushes(pushes, pusher);
-        float heaviest = 0, lightest = node.mass > 0 ? node.mass : INFINITY;
+        float heaviest = 0, lightest = weight;
         btVector3 middle(0, 0, 0);
         for (const Push& push : own)
         {
