@@ -9,6 +9,12 @@
 namespace Corvane
 {
 
+/// A script may add it to what is only being loaded or copied.
+void Component::StartOnce()
+{
+    if (!std::exchange(started, true)) Start();
+}
+
 void Component::Update()
 {
     CountIdle();

@@ -93,9 +93,11 @@ private:
     void Announce(const WString& output, bool& underway);
     void WakeUpdate();
     void WakeCollision();
+    void StartOnce(); ///< for all who put components in place
 
     Core::Weight call{ Core::Resource::CALLS, 1 };
     uint64_t serial = 0; // rises along its entity's list
+    bool started = false;
     bool announcingenable = false, announcingdisable = false;
 };
 

@@ -77,7 +77,7 @@ bool Entity::CallEnabledComponents(Function function)
 
 void Entity::StartComponents()
 {
-    ForEachComponent([](Component& component) { component.Start(); });
+    ForEachComponent([](Component& component) { component.StartOnce(); });
 }
 
 void Entity::NotifyComponents()
@@ -126,7 +126,7 @@ std::shared_ptr<LuaComponent> Entity::AddComponent(const LuaObject& classtable, 
     component->path = ReadText(L, component->GetField("path"));
     AppendComponent(component);
     if (!component->name.empty()) SetField(component->name.Lower(), component->GetScriptValue(L));
-    if (start) component->Start();
+    if (start) component->StartOnce();
     return component;
 }
 
@@ -142,7 +142,7 @@ std::shared_ptr<CComponent> Entity::AddComponent(const ComponentCallbacks& callb
     component->callbacks = callbacks;
     component->userdata = userdata;
     AppendComponent(component);
-    if (start) component->Start();
+    if (start) component->StartOnce();
     return component;
 }
 

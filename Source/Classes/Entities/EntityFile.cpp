@@ -505,6 +505,8 @@ void MapFile::WritePlaceInWorld(const Entity& entity, Json& object)
 {
     const Quat q = entity.GetQuaternion(true);
     object["parent"] = std::string(entity.GetParent()->GetUuid()); // for a reload
+    if (entity.mass == 0 || entity.GetPhysicsMode() == PHYSICS_DISABLED) // the parent takes it along
+        for (const char* key : { "position", "rotation", "scale", "quaternion" }) object["place"][key] = object[key];
     object["position"] = ToBitTexts(entity.GetPosition(true));
     object["rotation"] = ToBitTexts(q.ToEuler());
     object["scale"] = ToBitTexts(Decomposition(entity.matrix, entity.scale).scale);

@@ -17,10 +17,9 @@ constexpr const char* KEPT[] = { "inertia", "mass",           "masscenter",  "mo
 constexpr const char* MOTION[] = { "inertia", "mass", "masscenter", "omega", "physicsmode", "velocity" };
 
 // The rest of a prefab's member says only what its instance has changed, and so means nothing without the prefab.
-constexpr const char* PLACE[] = {
-    "group",  "guest",    "hidden",     "hiddenbyparent", "kids",  "matrix", "movable",
-    "parent", "position", "quaternion", "rotation",       "scale", "uuid",   "prefabuuid"
-};
+constexpr const char* PLACE[] = { "group",      "guest",    "hidden", "hiddenbyparent", "kids",
+                                  "matrix",     "movable",  "parent", "place",          "position",
+                                  "quaternion", "rotation", "scale",  "uuid",           "prefabuuid" };
 
 bool Contains(const auto& keys, const std::string& key)
 {

@@ -128,13 +128,17 @@ void AssignUuid(const std::shared_ptr<Entity>& entity, const Json& object, Scene
 /// the object is but a copy, or of a time when the entity was this scene's, and changes nothing.
 bool IsKeptElsewhere(const Entity& entity, const Json& object, const Scene& scene);
 
+/// The same for a reload, which also puts back what its own map has not saved: a thing that was taken out of its whole.
+bool IsReloadedElsewhere(const Entity& entity, const Json& object, const Scene& scene, const Entity* parent);
+
 /// The uuid of what it was saved on, while it hangs on nothing; else empty.
 std::string FindCarrier(const Entity& entity);
 
 /// There it goes, unless it has got another parent. False while that is missing.
 bool HangOnCarrier(Entity& entity);
 
-/// For the object of an entity that is saved without its parent: its place in the world is then the local one.
+/// For the object of an entity that is saved without its parent: its place in the world is then the local one. "place"
+/// is that on the parent, for a reload.
 void WritePlaceInWorld(const Entity& entity, Json& object);
 
 /// The names under which a loaded map has saved the entity's components, in their order.

@@ -16,7 +16,6 @@
 namespace Corvane
 {
 
-class Component;
 class Entity;
 class LuaObjectWrapper;
 class Material;
@@ -140,8 +139,8 @@ public:
 
     // Of the file that is being read or written.
     std::unordered_map<std::string, std::shared_ptr<Entity>> present; // what the world has of it already, by uuid
-    std::unordered_map<Entity*, std::vector<std::shared_ptr<Component>>> restored; // of those, with what was on them
-    std::unordered_set<std::shared_ptr<Entity>> shared;                            // what somebody else has set up
+    std::unordered_set<const Entity*> restored;                       // of those
+    std::unordered_set<std::shared_ptr<Entity>> shared;               // what somebody else has set up
     std::unordered_set<const Entity*> guests;
     std::vector<std::shared_ptr<Entity>> carried; // own things on those of other maps, which may go before this one
     bool isprefab = false;

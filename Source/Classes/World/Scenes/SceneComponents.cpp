@@ -251,14 +251,7 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
     pass(connect);
     LinkShared();
     if (!(flags & LOAD_SKIP_STATIC)) pass(staticize);
-    const auto start = [&](Entity& entity)
-    {
-        const auto entry = restored.find(&entity);
-        if (entry == restored.end()) return entity.StartComponents();
-        for (const auto& component : std::vector(entity.components))
-            if (std::ranges::count(entry->second, component) == 0) component->Start();
-    };
-    if (!isprefab) pass(start);
+    if (!isprefab) pass(&Entity::StartComponents);
 }
 
 }

@@ -193,7 +193,12 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
     const uint64_t start = stream ? stream->GetPosition() : 0;
     const bool isload = !(flags & LOAD_EXISTING_ENTITIES) || (scene && !scene->present.empty());
     auto entity = !scene ? nullptr : isload ? scene->FindPresent(object) : FindEntity(object, *scene, parent.get());
-    if (entity && parent && IsKeptElsewhere(*entity, object, *scene)) // it stays as it is
+    const auto iskept = [&]
+    {
+        return isload ? IsKeptElsewhere(*entity, object, *scene)
+                      : IsReloadedElsewhere(*entity, object, *scene, parent.get());
+    };
+    if (entity && parent && iskept()) // it stays as it is
     {
         if (isload) scene->ShareEntity(entity);
         HangOnCarrier(*entity);
@@ -207,7 +212,9 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
     if (existing && isload) scene->Restore(entity);
     if (!existing && isload) entity = MakeEntity(world, object, scene.get(), flags);
     if (!entity) return nullptr;
+    const int owner = entity->owner;
     AssignUuid(entity, object, scene.get());
+    if (existing && !isload && entity->owner == Scene::NO_SCENE) entity->owner = owner;
 
     // The parent first: bodies are then made where they belong, and no subtree is moved once for each ancestor.
     if (parent || existing) entity->SetParent(parent, !parent);

@@ -117,11 +117,14 @@ public:
     {
         const auto entity = scene->uuids.Find(Member(object, "uuid").get_ref<const std::string&>());
         if (!listed.contains(entity.get()) || !RestoresStandards(object, LOAD_EXISTING_ENTITIES)) return Apply(object);
-        entity->SetParent(nullptr);
-        if (!Apply(object)) return false;
         const Json& uuid = Member(object, "parent");
+        const Json place = Member(object, "place");
         const auto home = entity->GetWorld();
         const auto parent = home && uuid.is_string() ? home->GetEntity(uuid.get<std::string>()) : nullptr;
+        const bool follows = parent && place.is_object() && !IsBelow(parent.get(), *entity);
+        if (follows) object.update(place); // on the parent, which may be elsewhere by now
+        entity->SetParent(follows ? parent : nullptr);
+        if (!Apply(object)) return false;
         if (!IsBelow(parent.get(), *entity)) entity->SetParent(parent);
         return true;
     }
@@ -137,7 +140,8 @@ public:
             Rewind(stream, scene->binarybase);
             if (!entity->Load(object, stream, scene, flags | LOAD_EXISTING_ENTITIES, extra)) return false;
         }
-        if (entity && !IsKeptElsewhere(*entity, object, *scene) && !LoadComponents(*entity, object)) return false;
+        const bool iskept = entity && IsReloadedElsewhere(*entity, object, *scene, entity->parent);
+        if (entity && !iskept && !LoadComponents(*entity, object)) return false;
         Json* const kids = FindArray(object, "kids");
         return !kids || std::ranges::all_of(*kids, [&](Json& kid) { return Apply(kid, entity != nullptr); });
     }

@@ -185,6 +185,17 @@ bool MapFile::IsKeptElsewhere(const Entity& entity, const Json& object, const Sc
     return !IsOwned(entity) || isothers(entity) || HangsOn(entity, isothers);
 }
 
+bool MapFile::IsReloadedElsewhere(const Entity& entity, const Json& object, const Scene& scene, const Entity* parent)
+{
+    if (!IsKeptElsewhere(entity, object, scene)) return false;
+    const auto owner = Scenes().find(entity.owner);
+    if (owner == Scenes().end() || owner->second == &scene) return true;
+    const auto islisted = [&](const Entity& one)
+    { return std::ranges::any_of(owner->second->entities, [&](const auto& other) { return other.get() == &one; }); };
+    while (parent && !islisted(*parent)) parent = parent->parent;
+    return parent || islisted(entity);
+}
+
 std::string MapFile::FindCarrier(const Entity& entity)
 {
     const bool waits = !entity.parent && entity.owner != Scene::FREE;
@@ -195,7 +206,8 @@ std::string MapFile::FindCarrier(const Entity& entity)
 bool MapFile::HangOnCarrier(Entity& entity)
 {
     const std::string name = FindCarrier(entity);
-    const auto carrier = name.empty() ? nullptr : entity.GetWorld()->GetEntity(name);
+    const auto home = entity.GetWorld(); // gone, maybe, before the map that waits
+    const auto carrier = name.empty() || !home ? nullptr : home->GetEntity(name);
     if (carrier && !IsBelow(carrier.get(), entity)) entity.SetParent(carrier);
     return carrier || name.empty();
 }
@@ -265,13 +277,13 @@ void Scene::Restore(const std::shared_ptr<Entity>& entity)
     CollectTree(entity, tree);
     shared.insert(std::next(tree.begin()), tree.end());
     shared.erase(entity);
-    restored.emplace(entity.get(), entity->components);
+    restored.insert(entity.get());
 }
 
 /// Rids what was restored of copies that only a carrier's file has had on it.
 void Scene::DropCopies() const
 {
-    for (const auto& [entity, components] : restored)
+    for (const Entity* const entity : restored)
         for (const auto& kid : std::vector(entity->kids))
             if (kid->owner == NO_SCENE && !present.contains(kid->uuid)) kid->SetParent(nullptr);
 }
@@ -302,7 +314,7 @@ void Scene::HangWaiting()
         const auto entity = entry.lock();
         if (!entity || FindCarrier(*entity).empty()) return true;
         if (!HangOnCarrier(*entity)) return false;
-        ShareEntity(entity);
+        if (entity->owner != number) ShareEntity(entity);
         return true;
     };
     for (const auto& [number, scene] : Scenes()) std::erase_if(scene->waiting, isdone);

@@ -219,6 +219,16 @@ void NameEntities(Entity& entity, const std::unordered_map<std::string, Entity*>
     }
 }
 
+/// A component's `Save` may have moved things from what was written already to what was not yet.
+void DropDoubles(Json& object, std::unordered_set<std::string>& known)
+{
+    Json* const kids = FindArray(object, "kids");
+    if (!kids) return;
+    std::erase_if(kids->get_ref<Json::array_t&>(),
+                  [&](const Json& kid) { return !known.insert(kid.value("uuid", "")).second; });
+    for (Json& kid : *kids) DropDoubles(kid, known);
+}
+
 /// Writers append, and one before them may have left the stream anywhere.
 void SeekEnd(const std::shared_ptr<Stream>& stream)
 {
@@ -378,6 +388,9 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
         if (!root->Save(objects.emplace_back(), binary, GetSelf(), flags, extra)) return false;
         CheckNesting(objects.back(), CONTENT_DEPTH + 1); // now, while it is in the cache
     }
+    std::unordered_set<std::string> known;
+    for (const auto& root : roots) known.insert(root->GetUuid());
+    for (Json& object : objects) DropDoubles(object, known);
     content["entities"] = std::move(objects);
     if (!materials.empty()) content["materials"] = std::move(output->materials);
     if (!meshes.empty()) content["meshes"] = std::move(output->meshes);
