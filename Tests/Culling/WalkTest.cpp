@@ -193,6 +193,17 @@ TEST_F(Walk, CollidersShowOnlyToACameraThatAsks)
     EXPECT_EQ(GetIds(*list, *debugging), IdsOf(pivot));
 }
 
+TEST_F(Walk, WhatIsScaledFlatIsSeenButGivesNoLight)
+{
+    const Mat4 flat = At(Vec3(0, 0, 5), Vec3(10, 20, 30), Vec3(1, 0, 1));
+    const auto paper = AddModel(flat);
+    AddLight(LIGHT_SPOT, flat);
+    const auto camera = AddCamera();
+    const auto list = Cull();
+    EXPECT_EQ(GetIds(*list, *camera), IdsOf(paper));
+    EXPECT_EQ(list->stats.lights, 0);
+}
+
 TEST_F(Walk, BadNumbersSpoilOnlyTheirOwnerAndOnlyWhileTheyLast)
 {
     const PrintLog log;
@@ -220,7 +231,7 @@ TEST_F(Walk, BadNumbersSpoilOnlyTheirOwnerAndOnlyWhileTheyLast)
         if (bad < 0) continue; // that mirrors
         for (const Mat4& matrix : { At(Vec3(0, 0, 5), Vec3(), Vec3(1, bad, 1)), At(0, bad != 0 ? bad : NAN, 5) })
         {
-            models.push_back(AddModel(matrix));
+            models.push_back(AddModel(bad != 0 ? matrix : At(Vec3(0, 0, 5), Vec3(), Vec3(0))));
             camera()->SetMatrix(matrix, Vec4(1), Vec3(1));
             Place(*light(LIGHT_POINT), matrix, 5);
         }

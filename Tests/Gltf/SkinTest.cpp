@@ -68,12 +68,12 @@ struct Figure
     static constexpr int HIP = 1, ARM = 2, HAND = 3, SWORD = 4;
     static constexpr int JOINTS[2][2] = { { HIP, ARM }, { HAND, ARM } };
 
-    Figure(int seed, int mirrored)
+    Figure(int seed, int scaled, const glm::vec3& scale = { 1, -1, 1 })
     {
         std::mt19937 random(seed);
         for (int i = 0; i < 5; i++)
             nodes.push_back({ i - 1, { 1, i, -0.5f }, Standard::MakeRotation(random), glm::vec3(i ? 1 : 0.5f) });
-        if (mirrored >= 0) nodes[mirrored].scale.y *= -1;
+        if (scaled >= 0) nodes[scaled].scale *= scale;
         target = Standard::MakeRotation(random);
         Standard::AddNodes(document, nodes);
 
@@ -161,6 +161,16 @@ TEST_F(GltfSkin, JointsAreBonesAndTheMeshRestsWhereItIsSeen)
 
     const std::vector<Triangle3> stored = GetTriangles(*model), seen = figure.GetFaces(0);
     EXPECT_TRUE(AreAlike({ stored[0], stored[1] }, { seen[0], seen[1] }));
+}
+
+TEST_F(GltfSkin, BonesThatAreScaledUnevenlyLeaveTheRestPose)
+{
+    for (const int scaled : { 0, Figure::HIP, Figure::ARM })
+    {
+        const Figure figure(scaled + 5, scaled, { 1, 2, 0.5f });
+        const auto model = Load(figure.document);
+        EXPECT_TRUE(AreAlike(Play(*model, 0), figure.GetFaces(0))) << scaled;
+    }
 }
 
 TEST_F(GltfSkin, TooManyBonesLeaveTheRestPose)

@@ -250,7 +250,7 @@ TEST_F(Sprites, ACameraPicksThemWhereItDrawsThem)
     {
         camera->SetProjectionMode(parallel ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE);
         camera->SetZoom(parallel ? 30 : 1.5f);
-        sprite->SetScale(parallel ? -3 : 3, 2, 0.01f);
+        sprite->SetScale(parallel ? -3 : 3, 2, parallel ? 0.01f : 0);
         for (int mode = SPRITEVIEW_DEFAULT; mode <= SPRITEVIEW_ZROTATION; mode++)
         {
             sprite->SetViewMode(static_cast<SpriteViewMode>(mode));

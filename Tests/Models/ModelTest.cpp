@@ -251,6 +251,16 @@ TEST(Model, ASphereKeepsItsRadiusAgainstAScaledModel)
     EXPECT_FALSE(wall->Pick(Vec3(5.6f, 0, -20), Vec3(5.6f, 0, 20), pick, 0.5f, true));
 }
 
+TEST(Model, WhatIsScaledFlatCanBePicked)
+{
+    const auto paper = CreateMeshBox(nullptr);
+    paper->SetScale(2, 0, 2);
+    PickInfo pick;
+    ASSERT_TRUE(paper->Pick(Vec3(0.9f, 5, 0.9f), Vec3(0.9f, -5, 0.9f), pick));
+    EXPECT_THAT(pick.position, IsAt(Vec3(0.9f, 0, 0.9f)));
+    EXPECT_FALSE(paper->Pick(Vec3(1.1f, 5, 0.9f), Vec3(1.1f, -5, 0.9f), pick));
+}
+
 TEST(Model, ClosestPicksAgreeWithAPlainLoop)
 {
     RandomValues random;

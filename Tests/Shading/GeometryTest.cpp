@@ -43,6 +43,8 @@ TEST_F(Geometry, NormalsSurviveUnevenAndNegativeScales)
         const Vec3 normal = Vec3(1, 0, -1) / scale;
         ASSERT_TRUE(Sees({ { MIDDLE, Reflect(WHITE, 0, 1, normal, -MIDDLE, -MIDDLE) } }));
     }
+    slope->SetScale(1, 1, 0); // flat
+    ASSERT_TRUE(Sees({ { MIDDLE, Reflect(WHITE, 0, 1, -MIDDLE, -MIDDLE, -MIDDLE) } }));
 }
 
 TEST_F(Geometry, APixelShowsWhatARayHitsBelowParentsOfAnyShape)

@@ -17,7 +17,7 @@ mat3 TurnSprite(mat3 axes, vec3 position, int mode)
 {
     vec3 size = vec3(length(axes[0]), length(axes[1]), length(axes[2]));
     if (determinant(axes) < 0.0) size.x = -size.x;
-    vec3 x = axes[0] / size.x, y = axes[1] / size.y, z = axes[2] / size.z;
+    vec3 x = axes[0] / size.x, y = axes[1] / size.y, z = cross(x, y); // also when it is scaled flat
     vec3 up = normalize(NODE(CameraID).j), away = -GetDirectionToCamera(position);
 
     if (mode == VIEW_BILLBOARD)

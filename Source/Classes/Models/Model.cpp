@@ -233,12 +233,11 @@ void Model::UpdateBounds(int flags)
 
 bool Model::PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest)
 {
+    // A ray is quicker in the model's space, unless that is flat. A sphere stays one, whatever the scale, only in the
+    // world's.
     const Mat4 inverse = matrix.Inverse();
-    if (!IsFinite(inverse * p0) || !IsFinite(inverse * p1)) return false; // scaled flat
-
-    // A ray is quicker in the model's space. A sphere stays one, whatever the scale, only in the world's.
     radius = std::max(radius, 0.0f);
-    const bool inworld = radius > 0;
+    const bool inworld = radius > 0 || !IsFinite(inverse * p0) || !IsFinite(inverse * p1);
     const Mat4 space = inworld ? Mat4() : matrix, placement = inworld ? matrix : Mat4();
     const Vec3 start = inworld ? p0 : inverse * p0;
     Vec3 end = inworld ? p1 : inverse * p1;

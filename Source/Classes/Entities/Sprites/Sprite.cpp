@@ -235,19 +235,16 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
         if (world->GetCollisionResponse(collisiontype, collisiontype) != COLLISION_COLLIDE) return false;
     if (const auto material = GetMaterial(); material && !material->GetPickMode()) return false;
 
-    const Mat4 place = SpriteView::Turn(matrix, viewmode), inverse = place.Inverse();
-    const Vec3 from = inverse * p0, to = inverse * p1, stretch = place.GetScale();
-    if (!IsFinite(from) || !IsFinite(to)) return false; // scaled flat
-    const float reach = radius > 0 ? radius / std::min({ stretch.x, stretch.y, stretch.z }) : 0;
+    const Mat4 place = SpriteView::Turn(matrix, viewmode);
+    const float reach = std::max(radius, 0.0f);
     Mesh& mesh = *shape->mesh;
     PickInfo hit; // nothing stays of an earlier one
-    if (!mesh.bounds.IntersectsLine(from, to, reach) || !mesh.Pick(from, to, hit, reach, closest)) return false;
+    if (!TransformAabb(mesh.bounds, place, Mat4(), true).IntersectsLine(p0, p1, reach)) return false;
+    if (!mesh.Pick(p0, p1, hit, reach, closest, place)) return false;
 
     hit.success = true;
     hit.entity = GetSelf();
     hit.matrix = place;
-    hit.position = place * hit.position;
-    hit.normal = TransformSurfaceNormal(hit.normal, place);
     pick = std::move(hit);
     return true;
 }

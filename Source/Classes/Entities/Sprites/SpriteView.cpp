@@ -26,9 +26,9 @@ Mat4 SpriteView::Turn(const Mat4& matrix, SpriteViewMode mode)
 {
     if (!current || mode <= SPRITEVIEW_DEFAULT) return matrix;
     Vec3 size = matrix.GetScale();
-    if (!matrix.IsRightHanded()) size.x = -size.x;
+    if (matrix.Determinant() < 0) size.x = -size.x;
     const Vec3 x = matrix.i.xyz() / size.x;
-    Vec3 y = matrix.j.xyz() / size.y, z = matrix.k.xyz() / size.z;
+    Vec3 y = matrix.j.xyz() / size.y, z = x.Cross(y); // also when it is scaled flat
 
     const Mat4& eye = current->matrix;
     const Vec3 up = eye.j.xyz().Normalize(), forward = eye.k.xyz().Normalize();

@@ -72,7 +72,7 @@ void CullingLight::RequestShadowUpdate()
 
 bool CullingLight::CanShine() const
 {
-    return idHandle && soundShape && IsSound();
+    return idHandle && soundShape && IsSound() && matrix.Determinant() != 0;
 }
 
 const Volume* CullingLight::GetVolume()

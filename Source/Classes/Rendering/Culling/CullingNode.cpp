@@ -42,7 +42,7 @@ void CullingNode::SetMatrix(const Mat4& value)
 {
     matrix = value;
     const float determinant = matrix.Determinant();
-    soundMatrix = IsFinite(determinant) && determinant != 0 && IsFinite(GetPosition());
+    soundMatrix = IsFinite(determinant) && IsFinite(GetPosition()) && matrix.GetScale() != Vec3();
     mirrored = determinant < 0;
 }
 

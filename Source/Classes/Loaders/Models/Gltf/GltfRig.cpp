@@ -181,7 +181,10 @@ void Rig::BindSkin(Skin& skin)
     for (size_t i = 0; i < skin.joints.size(); i++)
     {
         const int bone = ids.at(skin.joints[i]);
-        skin.bones.push_back(Bind(bone, FlipIf(bones[bone].mirrored) * skin.inversebinds[i] * back));
+        const Mat4 rest = bones[bone].rest;
+        // What the bone lacks: to be mirrored, or scaled unevenly.
+        const Mat4 shape = HasInverse(rest) ? rest.Inverse() * skin.joints[i]->rest : FlipIf(bones[bone].mirrored);
+        skin.bones.push_back(Bind(bone, shape * skin.inversebinds[i] * back));
     }
 }
 
