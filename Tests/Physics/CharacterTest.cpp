@@ -1232,17 +1232,18 @@ TEST(Character, PushesAGateOnItsRaftButNeverTheRaft)
 TEST(Character, PushesCratesAboutOnARaftButNeverTheRaft)
 {
     for (const int rate : RATES)
-        for (const float mass : { 50.f, 5000.f })
-        {
-            Course course(BOXES, rate);
-            const auto raft = course.Add(CreateBoxCollider(12, 0.2f, 3), mass, { 4, 0.1f, 0 });
-            const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, raft);
-            const auto crate = course.Add(CreateBoxCollider(Vec3(0.6f)), 50, { 0, 0.5f, 0 });
-            course.player->SetPosition(-1, 0.2f, 0);
-            course.Walk(3, 2);
-            EXPECT_LT(std::abs(raft->GetVelocity().x), 0.5f) << rate << " " << mass;
-            EXPECT_GT(crate->GetPosition().x, mass > 1000 ? 4 : 0) << rate;
-        }
+        for (const float mass : { 20.f, 5000.f })
+            for (const float height : { 0, 1 }) // it lies on the ground, or floats
+            {
+                Course course(BOXES, rate);
+                const auto raft = course.Add(CreateBoxCollider(12, 0.2f, 3), mass, { 4, height + 0.1f, 0 });
+                const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, raft);
+                const auto crate = course.Add(CreateBoxCollider(Vec3(0.6f)), 50, { 0, height + 0.5f, 0 });
+                course.player->SetPosition(-1, height + 0.2f, 0);
+                course.Walk(3, 2);
+                EXPECT_LT(std::abs(raft->GetVelocity().x), 0.5f) << rate << " " << mass << " " << height;
+                EXPECT_GT(crate->GetPosition().x, 4) << rate << " " << mass << " " << height;
+            }
 }
 
 TEST(Character, StandsOnACartThatAPlaneKeepsBesideIt)

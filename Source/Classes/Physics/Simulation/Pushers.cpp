@@ -35,6 +35,14 @@ struct Push
     const btVector3& GetPoint() const { return contact->m_positionWorldOnB; }
     float GetDepth() const { return -contact->getDistance(); }
 
+    /// That it has rubbed the other one with in the last step.
+    btVector3 GetFriction() const
+    {
+        btVector3 along, across;
+        btPlaneSpace1(contact->m_normalWorldOnB, along, across);
+        return (along * contact->*PULL + across * contact->*DRAG) * side;
+    }
+
     btRigidBody *by, *on;
     const btManifoldPoint* contact;
     btScalar side; // 1 for the second body
@@ -138,18 +146,24 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
     return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
 }
 
-/// Whether a character pushes about what stands on its own footing, and takes that along by its friction.
-bool ShiftsLoad(std::span<const Push> pushes, btRigidBody* pusher)
+/// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back,
+/// once for each contact, however many push there. What is much lighter than its load would be thrown about by that.
+void HoldFooting(std::span<const Push> pushes, btRigidBody* pusher, std::unordered_set<const btManifoldPoint*>& held)
 {
-    const Body* const footing = NodeOf(pusher).IsCharacter() ? FindFooting(NodeOf(pusher)) : nullptr;
-    const auto loads = [&](btRigidBody* body)
+    constexpr float HARDEST_HOLD = 40; // as an acceleration
+    Body* const footing = NodeOf(pusher).IsCharacter() ? FindFooting(NodeOf(pusher)) : nullptr;
+    if (!footing) return;
+    const auto hold = [&](const Push& push, const btVector3& way)
     {
-        return body != pusher &&
-               std::ranges::any_of(FindPushes(pushes, body), [&](const Push& push) { return push.on == footing; });
+        const btVector3 friction = push.GetFriction();
+        if (push.on == footing && friction.dot(way) > 0 && friction.length() * footing->getInvMass() < HARDEST_HOLD &&
+            held.insert(push.contact).second)
+            footing->applyForce(-friction, push.GetPoint() - footing->getCenterOfMassPosition());
     };
-    const auto shifts = [&](const btVector3& way)
-    { return std::ranges::any_of(FindPressed(pushes, pusher, way), loads); };
-    return footing && std::ranges::any_of(FindWays(pushes, pusher), shifts);
+    for (const btVector3& way : FindWays(pushes, pusher))
+        for (btRigidBody* load : FindPressed(pushes, pusher, way))
+            for (const Push& push : FindPushes(pushes, load))
+                if (load != pusher) hold(push, way);
 }
 
 bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
@@ -216,24 +230,23 @@ void Pushers::YieldToWhatTheySqueeze()
     };
     ForEachManifold(dispatcher, note);
     std::ranges::stable_sort(pushes, {}, &Push::by);
-    std::vector<std::tuple<btRigidBody*, Body*, float>> yielding; // with what gets their push back, and their weight
+    std::vector<std::pair<btRigidBody*, Body*>> yielding; // with what gets their push back
+    std::unordered_set<const btManifoldPoint*> held;
     for (btRigidBody* pusher : pushers)
     {
-        const PhysicsNode& node = NodeOf(pusher);
-        const float weight = node.mass > 0 ? node.mass : INFINITY;
         const auto squeezes = [&](const btVector3& way) { return Squeezes(pushes, pusher, way); };
         if (PressesItsFooting(pushes, pusher))
-            yielding.emplace_back(pusher, FindFooting(node), weight);
+            yielding.emplace_back(pusher, FindFooting(NodeOf(pusher)));
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
-            yielding.emplace_back(pusher, node.IsCharacter() ? nullptr : FindFooting(node), weight);
-        else if (ShiftsLoad(pushes, pusher)) // heavy crates on a ship as well as on the ground
-            yielding.emplace_back(pusher, FindFooting(node), INFINITY);
+            yielding.emplace_back(pusher, NodeOf(pusher).IsCharacter() ? nullptr : FindFooting(NodeOf(pusher)));
+        else
+            HoldFooting(pushes, pusher, held);
     }
-    for (const auto& [pusher, footing, weight] : yielding)
+    for (const auto& [pusher, footing] : yielding)
     {
         const PhysicsNode& node = NodeOf(pusher);
         const auto own = FindPushes(pushes, pusher);
-        float heaviest = 0, lightest = weight;
+        float heaviest = 0, lightest = node.mass > 0 ? node.mass : INFINITY;
         btVector3 middle(0, 0, 0);
         for (const Push& push : own)
         {
