@@ -275,6 +275,25 @@ TEST_F(Joints, StrongDoorsGoThroughNothingThatTheySqueeze)
     }
 }
 
+TEST_F(Joints, AStrongPressThrowsNoneOfTheThingsUnderIt)
+{
+    AddFloor();
+    Add(CreateBoxCollider(0.8f, 0.6f, 0.8f), 40, { 0, 0.3f, 0 });
+    for (int n = 0; n < 4; ++n) // it meets one after the other
+    {
+        const float height = 0.1f + n * 0.01f;
+        Add(CreateBoxCollider(0.1f, height, 0.1f), 0.3f, { n * 0.2f - 0.3f, 0.6f + height / 2, 0 });
+    }
+    const Body press = Add(CreateBoxCollider(1, 0.2f, 1), 100, UP);
+    const auto slider = CreateSliderJoint(UP, UP, nullptr, press);
+    slider->SetMaxForce(1e6f);
+    slider->SetMotorSpeed(0.4f);
+    slider->SetPose(-1);
+    float fastest = 0;
+    Pass(2, [&] { for (const Body& body : bodies) fastest = std::max(fastest, body->GetVelocity().Length()); });
+    EXPECT_LT(fastest, 0.5f);
+}
+
 TEST_F(Joints, DrivenWheelsShootNoStonesAway)
 {
     const Body car = Add(CreateBoxCollider(1.6f, 0.5f, 3.6f), 1000, { 0, 0.8f, 0 });

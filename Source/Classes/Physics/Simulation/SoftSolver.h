@@ -133,7 +133,6 @@ private:
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
     void WarmStart();
-    bool IsSqueezed(const Touch& touch) const;
     bool IsCrushed(const Touch& touch) const;
     template<bool closes>
     void FindAim(Touch& touch);
