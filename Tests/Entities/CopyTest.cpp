@@ -1,3 +1,4 @@
+#include "Entities/Component.h"
 #include "Models/Model.h"
 #include "Models/Primitives.h"
 #include "Physics/Simulation/PhysicsPlayer.h"
@@ -184,6 +185,22 @@ TEST_F(Copies, ShareNoComponentWithTheirSource)
         assert(motor:GetEnabled() and second:GetEnabled() and not copy.switch:GetEnabled())
         assert(copy.made.fresh and copy.unique == nil and source.switch.target == motor)
         assert(copy.made.started and copy:Copy().made.started))"));
+}
+
+TEST_F(Copies, StartComponentsThatCopyThemselvesWhole)
+{
+    struct Fan : Component
+    {
+        void Start() override { starts++; }
+        std::shared_ptr<Component> Copy() override { return std::make_shared<Fan>(*this); }
+
+        int starts = 0;
+    };
+    const auto source = Make();
+    source->AppendComponent(std::make_shared<Fan>());
+    source->StartComponents();
+    const auto copy = source->Copy(world);
+    EXPECT_EQ(std::static_pointer_cast<Fan>(copy->components.at(0))->starts, 2);
 }
 
 }

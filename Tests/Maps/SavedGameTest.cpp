@@ -451,12 +451,15 @@ TEST_F(SavedGames, AComponentThatComesBackStartsEvenWhenAnotherGoesMeanwhile)
         local Rust, Edge = { name = "Rust" }, { name = "Edge", starts = 0 }
         function Rust:Load() self.entity:RemoveComponent("Rust") end
         function Edge:Start() self.starts = self.starts + 1 end
+        local Gem = { name = "Gem", starts = 0, Start = Edge.Start }
         RegisterComponent("Rust", Rust)
         RegisterComponent("Edge", Edge)
+        RegisterComponent("Gem", Gem)
 
         local scene, player, sword = CreateScene(), CreatePivot(world), CreatePivot(world)
         sword:AddComponent(Rust)
         sword:AddComponent(Edge)
+        sword:AddComponent(Gem, false):Start() -- it stays, and has started
         scene:AddEntity(sword)
         sword:SetParent(player)
         assert(scene:Save("a.map"))
@@ -466,6 +469,7 @@ TEST_F(SavedGames, AComponentThatComesBackStartsEvenWhenAnotherGoesMeanwhile)
         collectgarbage()
         scene = LoadMap(world, "a.map")
         assert(scene.entities[1] == sword and sword.edge.starts == 1 and not sword:GetComponent("Rust"))
+        assert(sword.gem.starts == 1)
     )"));
 }
 

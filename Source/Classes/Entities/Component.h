@@ -89,6 +89,7 @@ protected:
 
 private:
     friend class Entity;
+    friend class Scene;
 
     void Announce(const WString& output, bool& underway);
     void WakeUpdate();

@@ -111,6 +111,7 @@ void Entity::AppendComponent(const std::shared_ptr<Component>& component)
 {
     static uint64_t serial = 0;
     component->serial = ++serial;
+    component->started = false; // a copy may have it from its original
     component->entity = GetSelf();
     components.push_back(component);
     WakeComponents();

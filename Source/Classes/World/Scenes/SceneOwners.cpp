@@ -1,5 +1,6 @@
 // Whose an entity is, and what a load finds of it in the world. `Scene` has the rules.
 
+#include "Entities/Component.h"
 #include "World/Scenes/MapFile.h"
 #include "World/World.h"
 
@@ -278,6 +279,7 @@ void Scene::Restore(const std::shared_ptr<Entity>& entity)
     shared.insert(std::next(tree.begin()), tree.end());
     shared.erase(entity);
     restored.insert(entity.get());
+    for (const auto& component : entity->components) component->started = true; // a script may have done it itself
 }
 
 /// Rids what was restored of copies that only a carrier's file has had on it.
