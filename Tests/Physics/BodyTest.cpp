@@ -1176,6 +1176,22 @@ TEST(Bodies, WhatComesToOverlapPartsGently)
     EXPECT_LT(fastest, 1);
 }
 
+TEST(Bodies, HeavyOnesArePushedThroughNoLightOnes)
+{
+    for (const float gravity : { 0.f, -10.f })
+    {
+        Simulation hall;
+        hall.world->SetGravity(0, gravity, 0);
+        hall.AddFloor();
+        hall.AddCube(0, { -1, 0.5f, 0 });
+        hall.AddCube(2, { 0, 0.5f, 0 });
+        hall.AddCube(2, { 1, 0.5f, 0 });
+        const auto block = hall.AddCube(2000, { 2, 0.5f, 0 });
+        hall.Pass(2, [&] { block->AddForce({ -20000, 0, 0 }); });
+        EXPECT_NEAR(block->GetPosition().x, 2, 0.03f) << gravity;
+    }
+}
+
 TEST(Bodies, HeavyOnesShootNoLightOneAway)
 {
     for (int n = 0; n < 8; ++n)

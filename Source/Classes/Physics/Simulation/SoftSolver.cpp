@@ -313,12 +313,12 @@ inline void SoftSolver::Weigh(Touch& touch) const
 }
 
 /// Players and what a script moves press from the side as hard as things resist, and the harder the more substeps there
-/// are. That calls for no more of them, so only what presses along its weight loads a body there.
+/// are. That calls for no more of them, so a body is loaded there by no more than the heaviest one's force.
 void SoftSolver::Load(const Touch& touch)
 {
     const Lanes& gain = bodies[touch.lighter].gain;
     const float share = weight > 0 ? std::abs(Sum(touch.load.way * gain)) / (GetLength(gain) + FLT_MIN) : 1;
-    bodies.Load(touch.bodies, touch.impulse * share);
+    bodies.Load(touch.bodies, std::max(touch.impulse * share, std::min(touch.impulse, weight * length)));
 }
 
 void SoftSolver::AddRollers(size_t n)
