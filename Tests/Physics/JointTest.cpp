@@ -290,7 +290,11 @@ TEST_F(Joints, AStrongPressThrowsNoneOfTheThingsUnderIt)
     slider->SetMotorSpeed(0.4f);
     slider->SetPose(-1);
     float fastest = 0;
-    Pass(2, [&] { for (const Body& body : bodies) fastest = std::max(fastest, body->GetVelocity().Length()); });
+    Pass(2,
+         [&]
+         {
+             for (const Body& body : bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+         });
     EXPECT_LT(fastest, 0.5f);
 }
 

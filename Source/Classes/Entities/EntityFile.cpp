@@ -504,7 +504,7 @@ void DropLostPart(Entity& part, const std::shared_ptr<Entity>& whole, Scene* sce
 void MapFile::WritePlaceInWorld(const Entity& entity, Json& object)
 {
     const Quat q = entity.GetQuaternion(true);
-    object["parent"] = std::string(entity.GetParent()->GetUuid()); // for a reload
+    object["parent"] = std::string(entity.GetParent()->GetUuid());       // for a reload
     if (entity.mass == 0 || entity.GetPhysicsMode() == PHYSICS_DISABLED) // the parent takes it along
         for (const char* key : { "position", "rotation", "scale", "quaternion" }) object["place"][key] = object[key];
     object["position"] = ToBitTexts(entity.GetPosition(true));
