@@ -224,8 +224,12 @@ void DropDoubles(Json& object, std::unordered_set<std::string>& known)
 {
     Json* const kids = FindArray(object, "kids");
     if (!kids) return;
-    std::erase_if(kids->get_ref<Json::array_t&>(),
-                  [&](const Json& kid) { return !known.insert(kid.value("uuid", "")).second; });
+    const auto isknown = [&](const Json& kid)
+    {
+        const Json& uuid = Member(kid, "uuid");
+        return uuid.is_string() && !known.insert(uuid.get<std::string>()).second;
+    };
+    std::erase_if(kids->get_ref<Json::array_t&>(), isknown);
     for (Json& kid : *kids) DropDoubles(kid, known);
 }
 
