@@ -646,6 +646,31 @@ TEST_F(SavedGames, WhatAComponentHangsUpDuringASaveIsThereOnceAndStarts)
         end)"));
 }
 
+TEST_F(SavedGames, WhatAComponentMovesDuringASaveIsSavedWhereItComesToBe)
+{
+    EXPECT_TRUE(RunLua(R"(
+        local Porter = { name = "Porter" }
+        function Porter:Save() if self.work then self.work() end end
+        for _, places in ipairs({ { 1, 2, 3 }, { 1, 3, 2 }, { 2, 1, 3 }, { 2, 3, 1 }, { 3, 1, 2 }, { 3, 2, 1 } }) do
+            for _, drops in ipairs({ false, true }) do
+                local scene, order = CreateScene(), {}
+                local porter, bag, box, coin = CreatePivot(world), CreatePivot(world), CreatePivot(world), CreatePivot(world)
+                for i, thing in ipairs({ porter, bag, box }) do order[places[i]] = thing end
+                for _, thing in ipairs(order) do scene:AddEntity(thing) end
+                coin:SetParent(bag)
+                porter:AddComponent(Porter).work = function()
+                    coin:SetParent(not drops and box or nil)
+                    if drops then scene:AddEntity(coin) end
+                end
+                assert(scene:Save("a.map"))
+                local other = CreateWorld()
+                local loaded = LoadMap(other, "a.map")
+                assert(#other:GetEntities() == 4)
+                assert(other:GetEntity(coin:GetUuid()):GetParent() == (not drops and other:GetEntity(box:GetUuid()) or nil))
+            end
+        end)"));
+}
+
 TEST_F(SavedGames, WhatWaitsForAThingOfAnotherMapMayOutliveItsWorld)
 {
     const auto bag = CreatePivot(world), car = CreatePivot(world);

@@ -536,7 +536,10 @@ bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     for (const auto& component : std::vector(components))
     {
         table values;
-        if (!component->Save(values, stream, scene, flags, extra)) return false;
+        if (scene && scene->GetOutput().components.contains(component))
+            values = scene->GetOutput().components[component];
+        else if (!component->Save(values, stream, scene, flags, extra))
+            return false;
         if (component->name.empty() || (provided && values.IsEmpty())) continue;
         order.push_back(component->GetSavedName());
         const bool isscript = dynamic_cast<LuaComponent*>(component.get()) != nullptr;

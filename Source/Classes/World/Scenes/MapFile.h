@@ -11,9 +11,10 @@
 namespace Corvane
 {
 
-/// A map's materials and meshes as they are written.
+/// A map's materials and meshes as they are written, and what its components have saved.
 struct Scene::Output
 {
+    std::unordered_map<std::shared_ptr<Component>, quillmere::table> components;
     nlohmann::json materials, meshes;
     MapTextures textures;
     std::vector<std::shared_ptr<Texture>> painted;

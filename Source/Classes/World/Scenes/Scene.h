@@ -213,6 +213,8 @@ private:
     // SceneSave.cpp
     Output& GetOutput();
     void SeparateTwins(const std::vector<std::shared_ptr<Entity>>& all);
+    bool SaveComponents(const std::vector<std::shared_ptr<Entity>>& roots, const std::shared_ptr<Stream>& binary,
+                        int flags, const std::shared_ptr<Object>& extra);
     void WriteEnvironment(const World& world, nlohmann::json& environment) const;
     bool WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, nlohmann::json& content,
                        const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra);

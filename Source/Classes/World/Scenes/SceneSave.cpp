@@ -19,6 +19,7 @@
 #include "World/World.h"
 
 #include <optional>
+#include <ranges>
 
 namespace Corvane
 {
@@ -146,6 +147,19 @@ std::vector<std::shared_ptr<Entity>> ListRoots(std::initializer_list<const std::
     return roots;
 }
 
+/// With what a save takes along, parents first.
+std::vector<std::shared_ptr<Entity>> ListSaved(const std::vector<std::shared_ptr<Entity>>& roots)
+{
+    std::vector<std::shared_ptr<Entity>> list, rest(roots.rbegin(), roots.rend());
+    while (!rest.empty())
+    {
+        list.push_back(std::move(rest.back()));
+        rest.pop_back();
+        std::ranges::copy_if(list.back()->kids | std::views::reverse, std::back_inserter(rest), &Entity::IsSaved);
+    }
+    return list;
+}
+
 /// An instance whose own file is missing.
 const Pivot* FindLostInstance(const Entity& entity)
 {
@@ -219,20 +233,6 @@ void NameEntities(Entity& entity, const std::unordered_map<std::string, Entity*>
     }
 }
 
-/// A component's `Save` may have moved things from what was written already to what was not yet.
-void DropDoubles(Json& object, std::unordered_set<std::string>& known)
-{
-    Json* const kids = FindArray(object, "kids");
-    if (!kids) return;
-    const auto isknown = [&](const Json& kid)
-    {
-        const Json& uuid = Member(kid, "uuid");
-        return uuid.is_string() && !known.insert(uuid.get<std::string>()).second;
-    };
-    std::erase_if(kids->get_ref<Json::array_t&>(), isknown);
-    for (Json& kid : *kids) DropDoubles(kid, known);
-}
-
 /// Writers append, and one before them may have left the stream anywhere.
 void SeekEnd(const std::shared_ptr<Stream>& stream)
 {
@@ -281,9 +281,12 @@ bool Entity::SaveAsScene(const WString& path, std::shared_ptr<Scene> scene, int 
     if (!CanSavePrefab({ GetSelf() }, path, flags)) return false;
     if (!scene) scene = CreateScene();
     const PrefabParts::Loan loan({ GetSelf() }, path);
-    const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary) {
-        return scene->WriteEntities({ GetSelf() }, document["scene"], flags & SAVE_ASCII ? nullptr : binary, flags,
-                                    extra);
+    const auto build = [&](Json& document, const std::shared_ptr<Stream>& binary)
+    {
+        const Scene::FileScope file(*scene);
+        const auto bulk = flags & SAVE_ASCII ? nullptr : binary;
+        return scene->SaveComponents({ GetSelf() }, bulk, flags, extra) &&
+               scene->WriteEntities({ GetSelf() }, document["scene"], bulk, flags, extra);
     };
     const auto write = [&](std::shared_ptr<Stream> stream) { return Scene::WriteDocument(stream, build); };
     if (!Scene::ReplaceFile(path, flags, write)) return false;
@@ -327,6 +330,9 @@ bool Scene::WriteDocument(const std::shared_ptr<Stream>& stream, const Builder& 
 
 bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, std::shared_ptr<Object> extra)
 {
+    const FileScope file(*this);
+    if (!SaveComponents(ListRoots({ &entities, &unlisted }), binary, flags, extra)) return false;
+
     Json& content = document["scene"];
     if (!extras.IsEmpty()) content["extras"] = FromTable(extras);
     for (const SceneGroup& group : groups) content["groups"].push_back(ToJson(group));
@@ -374,14 +380,26 @@ void Scene::SeparateTwins(const std::vector<std::shared_ptr<Entity>>& all)
             NameEntities(*entity, names->second);
 }
 
+/// Before any entity is written, as what a component does meanwhile may hang some elsewhere.
+bool Scene::SaveComponents(const std::vector<std::shared_ptr<Entity>>& roots, const std::shared_ptr<Stream>& binary,
+                           int flags, const std::shared_ptr<Object>& extra)
+{
+    std::vector<std::shared_ptr<Entity>> all;
+    for (const auto& root : roots) CollectTree(root, all);
+    SeparateTwins(all);
+    auto& saved = GetOutput().components;
+    for (const auto& entity : ListSaved(roots))
+        for (const auto& component : std::vector(entity->components))
+            if (!component->Save(saved[component], binary, GetSelf(), flags, extra)) return false;
+    return true;
+}
+
 /// With the tables that they need.
 bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Json& content,
                           const std::shared_ptr<Stream>& binary, int flags, const std::shared_ptr<Object>& extra)
 {
     std::vector<std::shared_ptr<Entity>> all;
     for (const auto& root : roots) CollectTree(root, all);
-    SeparateTwins(all);
-    const FileScope file(*this);
     FindGuests(roots, all);
     const PrefabParts::Loan loan(roots);
     Json::array_t objects;
@@ -392,9 +410,6 @@ bool Scene::WriteEntities(const std::vector<std::shared_ptr<Entity>>& roots, Jso
         if (!root->Save(objects.emplace_back(), binary, GetSelf(), flags, extra)) return false;
         CheckNesting(objects.back(), CONTENT_DEPTH + 1); // now, while it is in the cache
     }
-    std::unordered_set<std::string> known;
-    for (const auto& root : roots) known.insert(root->GetUuid());
-    for (Json& object : objects) DropDoubles(object, known);
     content["entities"] = std::move(objects);
     if (!materials.empty()) content["materials"] = std::move(output->materials);
     if (!meshes.empty()) content["meshes"] = std::move(output->meshes);
