@@ -734,6 +734,23 @@ TEST_F(SavedGames, WhatHangsBelowAThingOfAnotherMapIsFoundAmongItsTwins)
     }
 }
 
+TEST_F(SavedGames, EachTwinOfACarrierHasItsOwnLoad)
+{
+    const auto bag = CreatePivot(world), car = CreatePivot(world);
+    const auto bags = MakeScene({ bag }), cars = MakeScene({ car });
+    bag->SetParent(car);
+    ASSERT_TRUE(bags->Save(u"bags.map") && cars->Save(u"cars.map"));
+    for (const std::string_view order : { "cc", "ccb", "cbc", "bcc", "cbcb" }) // cars and bags
+    {
+        const auto other = CreateWorld();
+        std::vector<std::shared_ptr<Scene>> loaded;
+        for (const char kind : order) loaded.push_back(LoadMap(other, kind == 'c' ? u"cars.map" : u"bags.map"));
+        EXPECT_EQ(other->GetEntities().size(), 4u) << order;
+        for (size_t i = 0; i < order.size(); i++)
+            EXPECT_EQ(loaded[i]->entities.at(0)->kids.size(), order[i] == 'c' ? 1u : 0u) << order;
+    }
+}
+
 TEST_F(SavedGames, WhatHangsOnAThingOfAnotherMapIsGoneForBothOnceItIsDestroyed)
 {
     EXPECT_TRUE(RunLua(R"(
