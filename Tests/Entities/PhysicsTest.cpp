@@ -195,6 +195,32 @@ TEST_F(Queries, PicksOfTurnedAndScaledCollidersAgreeWithTheirFaces)
     EXPECT_GT(hits, 50);
 }
 
+TEST_F(Queries, WhatIsScaledFlatCanBePicked)
+{
+    const auto paper = MakeSolid(Vec3(0, 1, 0));
+    paper->SetRotation(20, 30, 40);
+    for (int axis = 0; axis < 3; axis++)
+    {
+        Vec3 scale(2);
+        scale[axis] = 0;
+        paper->SetScale(scale);
+        const auto pick = [&](float place, float radius)
+        {
+            Vec3 from(place), to(place);
+            from[axis] = 5;
+            to[axis] = -5;
+            PickInfo hit;
+            const Mat4 space(paper->position, paper->quaternion, Vec3(1));
+            if (!paper->Pick(space * from, space * to, hit, radius)) return false;
+            EXPECT_NEAR(hit.position.DistanceToPoint(space * ((from + to) / 2)), radius, 0.01f);
+            EXPECT_GT(hit.normal.Dot((space * from - space * to).Normalize()), 0.99f);
+            return true;
+        };
+        EXPECT_TRUE(pick(0.9f, 0) && pick(0.9f, 0.2f)) << axis;
+        EXPECT_FALSE(pick(1.1f, 0)) << axis;
+    }
+}
+
 TEST_F(Queries, ASphereKeepsItsRadiusAgainstAScaledCollider)
 {
     const auto e = MakeSolid(Vec3());

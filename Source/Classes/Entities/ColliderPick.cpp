@@ -33,6 +33,20 @@ bool IsSkewed(const Mat4& matrix)
     return std::max({ std::abs(i.Dot(j)), std::abs(j.Dot(k)), std::abs(k.Dot(i)) }) > NOISE;
 }
 
+/// What is scaled flat gets the thickness of a card, or there is no way back into its own space.
+Mat4 GiveThickness(Mat4 matrix)
+{
+    constexpr float THICKNESS = 0.001f;
+    if (IsFinite(matrix.Inverse())) return matrix;
+    for (int axis = 0; axis < 3; axis++)
+    {
+        if (matrix[axis].xyz().Length() > THICKNESS) continue;
+        const Vec3 across = matrix[(axis + 1) % 3].xyz().Cross(matrix[(axis + 2) % 3].xyz());
+        matrix[axis] = Vec4(across.Normalize() * THICKNESS, 0);
+    }
+    return matrix;
+}
+
 /// In the collider's own space. A sphere stays one only under an even scale; else it keeps its size on at least one
 /// axis.
 bool CastInside(const Collider& collider, const Mat4& matrix, const Vec3& p0, const Vec3& p1, float radius,
@@ -64,11 +78,12 @@ bool CastSphere(const std::shared_ptr<Collider>& collider, const Mat4& matrix, c
 bool PickPlacedCollider(const std::shared_ptr<Collider>& collider, const Mat4& matrix, const Vec3& p0, const Vec3& p1,
                         float radius, PickInfo& pick)
 {
-    if (!IsFinite(matrix.Inverse())) return false; // scaled flat
+    const Mat4 space = GiveThickness(matrix);
+    if (!IsFinite(space.Inverse())) return false; // a line, or a point
     PickInfo hit;
-    const bool inworld = radius > 0 && KeepsForm(*collider) && !IsSkewed(matrix);
-    if (!(inworld ? CastSphere(collider, matrix, p0, p1, radius, hit)
-                  : CastInside(*collider, matrix, p0, p1, radius, hit)))
+    const bool inworld = radius > 0 && KeepsForm(*collider) && !IsSkewed(space);
+    if (!(inworld ? CastSphere(collider, space, p0, p1, radius, hit)
+                  : CastInside(*collider, space, p0, p1, radius, hit)))
         return false;
     hit.success = true;
     hit.position = p0 + (p1 - p0) * hit.distance;
