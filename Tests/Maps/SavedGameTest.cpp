@@ -272,6 +272,34 @@ TEST_F(SavedGames, AReloadPutsThingsBackOnWhatHasDrivenAway)
     }
 }
 
+TEST_F(SavedGames, AReloadPutsADriverWhoseCarHasGoneWhereHeWas)
+{
+    auto car = CreatePivot(world);
+    const auto driver = CreatePivot(world), horse = CreatePivot(world), hat = CreatePivot(world);
+    hat->SetParent(driver);
+    hat->SetPosition(0, 2, 0);
+    const auto before = MakeScene({ car, driver, horse });
+    car->SetPosition(10, 0, 0);
+    car->SetRotation(0, 90, 0);
+    driver->SetParent(car, false);
+    driver->SetPosition(0, 1, 2);
+    ASSERT_TRUE(before->Save(u"a.map"));
+
+    driver->SetParent(horse);
+    car->SetPosition(50, 0, 0);
+    before->RemoveEntity(car);
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    EXPECT_TRUE(driver->GetParent() == car && driver->GetPosition() == Vec3(0, 1, 2))
+        << "it is no longer the scene's, but there";
+
+    driver->SetParent(horse);
+    car = nullptr;
+    ASSERT_TRUE(before->Reload(u"a.map"));
+    EXPECT_FALSE(driver->GetParent());
+    EXPECT_LT(hat->GetPosition(true).DistanceToPoint(Vec3(12, 3, 0)), 0.001f);
+    EXPECT_NEAR(driver->GetRotation().y, 90, 0.001f);
+}
+
 TEST_F(SavedGames, AReloadTakesThingsOutOfTheHandThatPickedThemUpAndGivesThemBack)
 {
     const auto hand = CreatePivot(world), sword = CreatePivot(world), shield = CreatePivot(world);

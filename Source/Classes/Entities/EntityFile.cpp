@@ -513,6 +513,16 @@ void MapFile::WritePlaceInWorld(const Entity& entity, Json& object)
     object["quaternion"] = ToBitTexts({ q.x, q.y, q.z, q.w });
 }
 
+void MapFile::PutInPlace(Entity& entity, const Json& object)
+{
+    Mat4 m = entity.matrix;
+    ReadFloats(Member(object, "matrix"),
+               { &m.i.x, &m.i.y, &m.i.z, &m.i.w, &m.j.x, &m.j.y, &m.j.z, &m.j.w, //
+                 &m.k.x, &m.k.y, &m.k.z, &m.k.w, &m.t.x, &m.t.y, &m.t.z, &m.t.w },
+               ReadBits);
+    entity.SetMatrix(m);
+}
+
 bool Entity::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
                   std::shared_ptr<Object> extra)
 {

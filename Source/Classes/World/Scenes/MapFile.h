@@ -142,6 +142,9 @@ bool HangOnCarrier(Entity& entity);
 /// is that on the parent, for a reload.
 void WritePlaceInWorld(const Entity& entity, Json& object);
 
+/// Where the object has it in the world, whatever it hung on.
+void PutInPlace(Entity& entity, const Json& object);
+
 /// The names under which a loaded map has saved the entity's components, in their order.
 std::vector<std::string> ListSavedComponents(const Entity& entity, const char* member = "components");
 

@@ -143,10 +143,25 @@ public:
         const bool iskept = entity && IsReloadedElsewhere(*entity, object, *scene, entity->parent);
         if (entity && !iskept && !LoadComponents(*entity, object)) return false;
         Json* const kids = FindArray(object, "kids");
-        return !kids || std::ranges::all_of(*kids, [&](Json& kid) { return Apply(kid, entity != nullptr); });
+        const auto apply = [&](Json& kid) { return entity ? Apply(kid, true) : ApplyBereft(kid, object); };
+        return !kids || std::ranges::all_of(*kids, apply);
     }
 
 private:
+    /// For what was saved on something that has left the scene since, and maybe the world.
+    bool ApplyBereft(Json& object, const Json& carrier)
+    {
+        const auto entity = scene->uuids.Find(Member(object, "uuid").get_ref<const std::string&>());
+        if (!listed.contains(entity.get()) || !RestoresStandards(object, LOAD_EXISTING_ENTITIES)) return Apply(object);
+        const auto home = entity->GetWorld();
+        const auto parent = home ? home->GetEntity(Member(carrier, "uuid").get<std::string>()) : nullptr;
+        const bool follows = parent && !IsBelow(parent.get(), *entity);
+        entity->SetParent(follows ? parent : nullptr);
+        if (!Apply(object)) return false;
+        if (!follows) PutInPlace(*entity, object);
+        return true;
+    }
+
     /// Makes it the one that the scene's index finds.
     void Lend(const std::string& uuid, const std::shared_ptr<Entity>& entity)
     {
