@@ -322,18 +322,21 @@ TEST_F(SavedGames, AReloadGivesThingsTheBodiesBackThatTheyHad)
     for (const auto& heavy : { crate, rider }) heavy->SetMass(5);
     ASSERT_TRUE(MakeScene({ crate })->Save(u"crate.pfb"));
     const auto barrel = LoadPrefab(world, u"crate.pfb"), lamp = LoadPrefab(world, u"crate.pfb");
-    for (const auto& carried : std::vector<std::shared_ptr<Entity>>{ rider, lamp })
-        carried->SetPhysicsMode(PHYSICS_DISABLED);
-    const auto before = MakeScene({ crate, wall, rider, barrel, lamp });
+    const auto plank = CreateBoxBrush(world);
+    plank->SetMass(5);
+    const std::vector<std::shared_ptr<Entity>> carried{ rider, lamp, plank };
+    for (const auto& entity : carried) entity->SetPhysicsMode(PHYSICS_DISABLED);
+    const auto before = MakeScene({ crate, wall, rider, barrel, lamp, plank });
     ASSERT_TRUE(before->Save(u"a.map"));
     for (const auto mode : { PHYSICS_DISABLED, PHYSICS_PLAYER })
     {
         for (const auto& entity : { crate, wall }) entity->SetPhysicsMode(mode);
         barrel->SetPhysicsMode(PHYSICS_DISABLED);
+        for (const auto& entity : carried) entity->SetPhysicsMode(PHYSICS_RIGIDBODY); // somebody has put it down
         ASSERT_TRUE(before->Reload(u"a.map"));
         for (const auto& entity : std::vector<std::shared_ptr<Entity>>{ crate, wall, barrel })
             EXPECT_TRUE(entity->GetPhysicsMode() == PHYSICS_RIGIDBODY && entity->physicsnode);
-        EXPECT_FALSE(rider->physicsnode || lamp->physicsnode);
+        for (const auto& entity : carried) EXPECT_FALSE(entity->physicsnode);
     }
 
     const auto other = CreateWorld();

@@ -303,7 +303,9 @@ void Brush::Settle()
 bool Brush::UpdateCollider()
 {
     collideroutdated = false;
+    const bool iscarried = collider && physicsmode == PHYSICS_DISABLED;
     SetCollider(HasFiniteVertices() ? CreateConvexHullCollider(hull->vertices, 0.001f) : nullptr);
+    if (iscarried) SetPhysicsMode(PHYSICS_DISABLED); // a collider switches physics on
     return collider != nullptr;
 }
 

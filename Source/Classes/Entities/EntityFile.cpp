@@ -338,13 +338,13 @@ void HoldInPlace(Entity& entity)
     if (iswalking) agent->Navigate(goal);
 }
 
-/// For what lost its body after the save, as it was picked up: the mass that it still has makes no new one.
+/// For what somebody has picked up since the save, or put down: the mass alone tells nothing.
 void RestoreBody(Entity& entity, const Json& object)
 {
     const Json& mode = Member(object, "physicsmode");
-    if (mode == PHYSICS_DISABLED || (entity.mass == 0 && !entity.collider)) return;
+    if (entity.mass == 0 && !entity.collider) return;
     if (mode.is_number_integer()) entity.SetPhysicsMode(static_cast<PhysicsMode>(ToInt(mode)));
-    entity.CreatePhysicsNode();
+    if (mode != PHYSICS_DISABLED) entity.CreatePhysicsNode();
 }
 
 void ReadMotion(Entity& entity, const Json& object)
