@@ -279,6 +279,8 @@ TEST_F(Cameras, TilesCoverTheirPixelsInTheirOrder)
     red->MidHandle();
     red->SetRotation(90);
     EXPECT_TRUE(shows(iVec4(175, 50, 224, 149), 5000));
+    red->SetScale(0.5f, 2); // it still turns about its middle
+    EXPECT_TRUE(shows(iVec4(150, 75, 249, 124), 5000));
 
     red->SetHidden(true);
     cover = CreateTile(camera, 30, 20, true);

@@ -175,8 +175,8 @@ void Tile::UpdateMatrix()
     const float angle = rotation * (std::numbers::pi_v<float> / 180), c = std::cos(angle), s = std::sin(angle);
     matrix.i = Vec4(c, s, 0, 0) * scale.x;
     matrix.j = Vec4(s, -c, 0, 0) * scale.y;
-    matrix.t.x = (c * handle.x - s * handle.y) * scale.x + position.x;
-    matrix.t.y = (s * handle.x + c * handle.y) * scale.y + position.y;
+    matrix.t.x = matrix.i.x * handle.x - matrix.j.x * handle.y + position.x;
+    matrix.t.y = matrix.i.y * handle.x - matrix.j.y * handle.y + position.y;
 }
 
 Render::RenderRect Tile::GetRect() const
