@@ -95,7 +95,10 @@ TEST(Font, TextsRunAsTheirReadersExpect)
         { u"(\u05E9)\u05DC\nx", U"(\u05E9)\u05DCx" },
         { u"\u0645\u0631\u062D", U"\uFEA1\uFEAE\uFEE3" }, // joined: the forms that the letters take
         { u"a\u200Fb\u200D", U"ab" },
-        { u"\u0E99\u0EC9\u0EB3", U"\u0E99\u0ECD\u0EC9\u0EB2" }, // the ring lies below the tone
+        { u"\u0E99\u0EC9\u0EB3", U"\u0E99\u0ECD\u0EC9\u0EB2" },    // the ring lies below the tone
+        { u"E\u0301Z\u030Ce\u0323\u0302", U"\u00C9\u017D\u1EC7" }, // as a Mac writes them in names of files
+        { u"soft\u00ADly", U"softly" },
+        { u"\u0645\u064E\u0651", U"\uFEE1\u0651\u064E" }, // the vowel lies above the shadda
         { u"\U0001D400", U"\U0001D400" },
     };
     for (const char16_t* const path : { SANS, u"/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf" })
@@ -129,14 +132,23 @@ TEST(Font, PointsStandOnTheirLetters)
         }
 }
 
-TEST(Font, TonesStandOnVowels)
+TEST(Font, MarksStandClearOfLettersAndOfEachOther)
 {
-    const auto font = LoadFont(SANS, LOAD_QUIET);
-    for (const char16_t* const text : { u"\u0E97\u0EB5\u0EC8", u"\u0E99\u0EC9\u0EB3" })
+    struct
     {
+        const char16_t* text;
+        int lower, upper; // glyphs
+    } const cases[] = {
+        { u"\u0E97\u0EB5\u0EC8", 1, 2 }, { u"\u0E99\u0EC9\u0EB3", 1, 2 }, { u"\u0627\u064B", 0, 1 },
+        { u"\u0628\u0650", 1, 0 },       { u"\u0645\u0651\u064E", 1, 2 }, { u"\u0645\u064E\u0651", 1, 2 },
+    };
+    const auto font = LoadFont(SANS, LOAD_QUIET);
+    for (const auto& [text, lower, upper] : cases)
+    {
+        SCOPED_TRACE(WString(text).ToUtf8());
         const std::vector<Vertex> glyphs = LayOutText(text, { font, 60, 0, 1 }, TextMetrics::Tile);
-        ASSERT_GE(glyphs.size(), 12u);
-        EXPECT_GT(glyphs[8].position.y, glyphs[6].position.y);
+        ASSERT_GE(glyphs.size(), 4 * WString(text).size());
+        EXPECT_GT(glyphs[4 * upper].position.y, glyphs[4 * lower + 2].position.y);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/DirectionMarks.h"
 
 #include <fribidi.h>
+#include <glib.h>
 
 #include <algorithm>
 
@@ -12,17 +13,40 @@ namespace Corvane
 static constexpr char32_t FIRST_HEBREW = 0x590; // what stands before it runs to the right and is drawn as it is
 static constexpr char32_t ZERO_WIDTH_SPACE = 0x200B;
 
+/// A letter and the accent after it are one character where there is such a one, as a font places that well.
+static bool TakeAccent(DrawnCharacter& letter, const DrawnCharacter& accent)
+{
+    constexpr char32_t FIRST_ACCENT = 0x300;
+    gunichar whole = 0;
+    if (accent.code < FIRST_ACCENT || !g_unichar_compose(letter.code, accent.code, &whole)) return false;
+    letter.code = whole;
+    letter.length += accent.length;
+    return true;
+}
+
 static std::vector<DrawnCharacter> ReadCharacters(const WString& line)
 {
     const auto is = [&](int index, char16_t half) { return index < line.GetSize() && (line[index] & 0xFC00) == half; };
     std::vector<DrawnCharacter> characters;
     characters.reserve(line.size());
-    for (int i = 0; i < line.GetSize(); i += characters.back().length)
+    for (int i = 0; i < line.GetSize();)
+    {
+        DrawnCharacter character = { line[i], i, 1, false };
         if (is(i, 0xD800) && is(i + 1, 0xDC00))
-            characters.push_back({ 0x10000 + (char32_t(line[i] & 0x3FF) << 10 | (line[i + 1] & 0x3FF)), i, 2, false });
-        else
-            characters.push_back({ line[i], i, 1, false });
+            character = { 0x10000 + (char32_t(line[i] & 0x3FF) << 10 | (line[i + 1] & 0x3FF)), i, 2, false };
+        i += character.length;
+        if (characters.empty() || !TakeAccent(characters.back(), character)) characters.push_back(character);
+    }
     return characters;
+}
+
+/// An Arabic shadda lies below the vowel that its letter has too, whichever was typed first.
+static void PutShaddaFirst(std::vector<DrawnCharacter>& characters)
+{
+    constexpr char32_t SHADDA = 0x651, FIRST_VOWEL = 0x64B;
+    for (size_t i = 1; i < characters.size(); ++i)
+        if (characters[i].code == SHADDA && characters[i - 1].code >= FIRST_VOWEL && characters[i - 1].code < SHADDA)
+            std::swap(characters[i - 1], characters[i]);
 }
 
 /// Thai and Lao AM is one character for two signs: a ring, which lies below the letter's tone, and a letter of its own.
@@ -58,10 +82,13 @@ static bool IsSteering(char32_t code)
 
 std::vector<DrawnCharacter> ArrangeLine(const WString& line)
 {
+    constexpr char32_t SOFT_HYPHEN = 0xAD; // only shows where a line breaks
     std::vector<DrawnCharacter> characters = ReadCharacters(line);
+    std::erase_if(characters, [](const DrawnCharacter& character) { return character.code == SOFT_HYPHEN; });
     const auto isplain = [](const DrawnCharacter& character) { return character.code < FIRST_HEBREW; };
     if (std::ranges::all_of(characters, isplain)) return characters;
     characters = SplitAm(characters);
+    PutShaddaFirst(characters);
 
     const auto count = static_cast<FriBidiStrIndex>(characters.size());
     std::vector<FriBidiChar> codes(count), drawn(count);

@@ -23,6 +23,13 @@ struct Baselines
     float step;
 };
 
+/// What a letter and its marks cover so far, up and down from the baseline.
+struct Reach
+{
+    float top = 0;
+    float foot = 0;
+};
+
 }
 
 static Baselines PlaceLines(const TextStyle& style, TextMetrics metrics, size_t linecount)
@@ -63,16 +70,34 @@ static float PlacePoint(const Glyph& glyph, float left, float right)
     return std::round((left + right - static_cast<float>(glyph.width)) / 2) - static_cast<float>(glyph.bearingx);
 }
 
-/// How far a Thai or Lao tone rises: fonts draw it where the letter's vowel may be. `top` is the highest so far.
-static float RaiseTone(const Glyph& glyph, float& top)
+static bool IsArabic(const Glyph& glyph)
 {
+    const auto lies = [&](int first, int end) { return glyph.code >= first && glyph.code < end; };
+    return lies(0x600, 0x700) || lies(0xFB50, 0xFE00) || lies(0xFE70, 0xFF00);
+}
+
+/// How far a mark goes up, or down below an Arabic letter: fonts draw it where the letter or another mark may be. On
+/// Thai and Lao letters only another mark can be in its way.
+static float MoveMark(const Glyph& glyph, Reach& reach)
+{
+    const bool isarabic = IsArabic(glyph), isthai = glyph.code >= 0xE00 && glyph.code < 0xF00;
     const auto crown = static_cast<float>(glyph.bearingy), height = static_cast<float>(glyph.height);
-    const float foot = crown - height;
-    if (glyph.advance > 0) top = 0; // the next letter
-    if (glyph.advance > 0 || foot <= 0 || glyph.code < 0xE00 || glyph.code >= 0xF00) return 0;
-    const float rise = top > foot ? top - foot + std::ceil(height / 5) : 0;
-    top = crown + rise;
-    return rise;
+    const float foot = crown - height, gap = std::ceil(height / 5);
+    if (glyph.advance > 0)
+    {
+        reach = isarabic ? Reach{ crown, foot } : Reach();
+        return 0;
+    }
+    if (!isarabic && !(isthai && foot > 0)) return 0;
+    if (foot > 0)
+    {
+        const float rise = reach.top > foot ? reach.top - foot + gap : 0;
+        reach.top = crown + rise;
+        return rise;
+    }
+    const float fall = reach.foot < crown ? reach.foot - crown - gap : 0;
+    reach.foot = foot + fall;
+    return fall;
 }
 
 static void AddGlyph(std::vector<Vertex>& vertices, const Glyph& glyph, float pen, float baseline, int margin)
@@ -107,14 +132,15 @@ std::vector<Vertex> LayOutText(const WString& text, const TextStyle& style, Text
     {
         const size_t end = std::min(text.find(u'\n', start), text.size());
         const WString line(text.substr(start, end - start));
-        float pen = GetLineStart(line, style), letter = pen, top = 0;
+        float pen = GetLineStart(line, style), letter = pen;
+        Reach reach;
         const float baseline = baselines.first - baselines.step * static_cast<float>(row);
         for (const DrawnCharacter& character : ArrangeLine(line))
             if (const Glyph* const glyph = FindGlyph(glyphs, character.code))
             {
                 const bool ispoint = character.leftward && glyph->advance == 0;
                 const float x = ispoint ? PlacePoint(*glyph, letter, pen) : letter = pen;
-                AddGlyph(vertices, *glyph, x, baseline + RaiseTone(*glyph, top), margin);
+                AddGlyph(vertices, *glyph, x, baseline + MoveMark(*glyph, reach), margin);
                 pen += static_cast<float>(glyph->advance);
             }
         start = end + 1;
