@@ -105,6 +105,32 @@ struct Throng : Simulation
     std::vector<Body> players;
 };
 
+/// A taut bridge of boards between two cliffs, along x. Its top is at 0.
+struct RopeBridge : Simulation
+{
+    RopeBridge(int count, float mass, int frequency) : Simulation(frequency)
+    {
+        world->SetGravity(CreateWorld()->GetGravity());
+        const Body start = Add(CreateBoxCollider(4, 1, 2), 0, { -2, -0.5f, 0 });
+        const Body end = Add(CreateBoxCollider(4, 1, 2), 0, { count * LENGTH + 2, -0.5f, 0 });
+        Body last = start;
+        for (int n = 0; n <= count; ++n)
+        {
+            const float x = n * LENGTH;
+            const Body next =
+                n < count ? Add(CreateBoxCollider(LENGTH, 0.1f, 2), mass, { x + LENGTH / 2, -0.05f, 0 }) : end;
+            next->SetDamping(0.1f, 0.1f);
+            for (const float side : { -0.9f, 0.9f })
+                joints.push_back(n < count ? CreateBallAndSocketJoint({ x, -0.05f, side }, last, next)
+                                           : CreateBallAndSocketJoint({ x, -0.05f, side }, next, last));
+            last = next;
+        }
+    }
+
+    static constexpr float LENGTH = 0.5f; // of a board
+    std::vector<std::shared_ptr<Joint>> joints;
+};
+
 using OnAnyGround = testing::TestWithParam<Stuff>;
 
 }
@@ -1401,6 +1427,18 @@ TEST(Character, WadesThroughManyLightThings)
             course.Pass(0.5f);
             course.Walk(4, 3);
             EXPECT_GT(course.Where().x, 10) << stacked << " at " << frequency;
+        }
+}
+
+TEST(Character, RestsOnARopeBridge)
+{
+    for (const int count : { 16, 30 })
+        for (const auto& [mass, frequency] : { std::pair(10, 60), { 50, 30 } })
+        {
+            RopeBridge bridge(count, mass, frequency);
+            const auto player = bridge.AddPlayer({ 4.8f, 0.05f, 0.3f });
+            EXPECT_TRUE(bridge.FallsAsleep()) << count << " boards of " << mass;
+            EXPECT_NEAR(player->GetPosition().x, 4.8f, 0.01f) << count << " boards of " << mass;
         }
 }
 

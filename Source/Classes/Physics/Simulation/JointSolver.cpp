@@ -628,7 +628,7 @@ template void JointSolver::Hold<false>();
 
 /// What is damped turns with a little friction in a socket that bears something, and with less on a hinge that only
 /// swings. Else links of a chain would spin on for a minute, joined crates tremble for ever, and forearms dangle.
-void JointSolver::Rub(float seconds)
+void JointSolver::Rub()
 {
     constexpr float SOCKET_FRICTION = 0.05f, HINGE_FRICTION = 0.015f; // for a damping of 1
     for (const Link& link : links)
@@ -655,7 +655,7 @@ void JointSolver::Rub(float seconds)
         const float damping =
             (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
         const float friction = bars ? HINGE_FRICTION : SOCKET_FRICTION;
-        const float strongest = friction * damping * radius * std::sqrt(Sum(pull * pull)) * seconds / length;
+        const float strongest = friction * damping * radius * std::sqrt(Sum(pull * pull));
         const float impulse = std::min(speed / mobility, strongest);
         a.angular -= push * impulse;
         b.angular += otherpush * impulse;

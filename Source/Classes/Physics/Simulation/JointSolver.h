@@ -61,7 +61,7 @@ public:
 
     void Remember(bool ends); ///< for the next substep, or the next step
     void Load();              ///< tells the bodies what they bear
-    void Rub(float seconds);
+    void Rub();
 
 private:
     using Part = JointRow;

@@ -121,7 +121,6 @@ void SoftSolver::Solve(const Island& island, float seconds)
     Remember(touches);
     for (const Touch& touch : touches) Load(touch);
     joints.Load();
-    joints.Rub(seconds);
     bodies.Finish();
 }
 
@@ -136,6 +135,7 @@ void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
     bodies.ApplyHalfOfForces(); // what bounces has the speed of that moment, or it would gain energy
     Bounce();
     bodies.ApplyHalfOfForces();
+    joints.Rub();
     joints.WarmStart();
     WarmStart();
     Pass<true>();
