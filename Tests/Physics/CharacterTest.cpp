@@ -1442,6 +1442,21 @@ TEST(Character, RestsOnARopeBridge)
         }
 }
 
+TEST(Character, PushesCratesAlongARopeBridge)
+{
+    for (const int frequency : { 30, 60 })
+        for (const float size : { 0.5f, 0.8f })
+            for (const float mass : { 5, 20, 60 })
+            {
+                RopeBridge bridge(16, 10, frequency);
+                const auto crate = bridge.Add(CreateBoxCollider(size, size, size), mass, { 0.6f, size / 2, 0 });
+                const auto player = bridge.AddPlayer({ -1, 0.05f, 0 });
+                bridge.Pass(1);
+                bridge.Pass(3, [&] { player->SetInput(90, 3); });
+                EXPECT_GT(crate->GetPosition().x, 8) << size << ' ' << mass << " at " << frequency;
+            }
+}
+
 TEST(Character, PressesOnASeesawAsMuchAtAnyRate)
 {
     for (const int frequency : RATES)

@@ -13,6 +13,7 @@ namespace
 constexpr float SAME_AXIS = 0.99995f; // two boxes with one in common have no edges that cross
 constexpr float SAME_SIDE = 0.99f;    // a plank that leans on another one's edge touches that along its whole width
 constexpr float FLAT_BIAS = 0.001f;   // what lies nearly flat on a side is met by that
+constexpr float BARRED_COSINE = 0.7f; // from there a direction counts as the barred one
 
 struct Box
 {
@@ -60,8 +61,8 @@ class BoxMeeting
 {
 public:
     BoxMeeting(const btCollisionShape& first, const btCollisionShape& second, const btTransform& place,
-               const btVector3& way, float reach)
-        : shape(first, btTransform::getIdentity()), surface(second, place)
+               const btVector3& way, float reach, const btVector3& barred)
+        : shape(first, btTransform::getIdentity()), surface(second, place), barred(barred)
     {
         if (!FindParting(std::max<btScalar>(reach, way.length()))) return;
         widest = std::max<btScalar>(reach, -way.dot(up));
@@ -102,8 +103,9 @@ private:
     {
         const btScalar distance = axis.dot(shape.center - surface.center);
         const btScalar apart = std::abs(distance) - surface.GetReach(axis) - shape.GetReach(axis);
-        if (apart <= gap + bias) return apart;
-        up = distance < 0 ? -axis : axis;
+        const btVector3 out = distance < 0 ? -axis : axis;
+        if (apart <= gap + bias || out.dot(barred) > BARRED_COSINE) return apart;
+        up = out;
         surfaceaxis = ofsurface;
         shapeaxis = ofshape;
         return gap = apart;
@@ -139,6 +141,7 @@ private:
     }
 
     const Box shape, surface;
+    const btVector3 barred;               // in which they do not part
     btVector3 up{ 0, 0, 0 };              // from the surface to the shape
     btScalar gap = -BT_LARGE_FLOAT;       // along that
     int surfaceaxis = -1, shapeaxis = -1; // of the side that faces the other one, or of two edges that cross
@@ -148,9 +151,9 @@ private:
 }
 
 std::vector<Touch> MeetBox(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                           const btVector3& way, float reach)
+                           const btVector3& way, float reach, const btVector3& barred)
 {
-    return BoxMeeting(shape, surface, place, way, reach).touches;
+    return BoxMeeting(shape, surface, place, way, reach, barred).touches;
 }
 
 }

@@ -215,6 +215,11 @@ btTransform PhysicsJoint::GetPlace(int n) const
     return nodes[n] ? nodes[n]->GetPlace() : ToBullet(places[n]);
 }
 
+btVector3 PhysicsJoint::GetPoint(const PhysicsNode& node) const
+{
+    return node.GetPose()(GetPivot(nodes[0] == &node ? 0 : 1).getOrigin());
+}
+
 Vec3 PhysicsJoint::GetPin() const
 {
     return ToVec3(GetPlace(0).getBasis() * frames->front().getBasis().getColumn(0));

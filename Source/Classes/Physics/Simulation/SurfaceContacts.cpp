@@ -3,6 +3,7 @@
 #include "Physics/Simulation/BoxTouches.h"
 #include "Physics/Simulation/ContactFields.h"
 #include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsJoint.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/SolidQueries.h"
 #include "Physics/Simulation/SurfaceTouches.h"
@@ -154,6 +155,43 @@ bool ReachesOver(const btCollisionObjectWrapper& shape, const btCollisionObjectW
     return over > 1;
 }
 
+/// Whether a body goes on at one of its ends in what a joint holds there, and another one reaches over both.
+bool GoesOn(const btCollisionObject& body, const btCollisionObject& other, const btVector3& end, const btVector3& way)
+{
+    const PhysicsNode &node = NodeOf(&body), &above = NodeOf(&other);
+    const btVector3& middle = body.getWorldTransform().getOrigin();
+    const auto leadson = [&](const PhysicsJoint* joint)
+    {
+        const PhysicsNode* const next = joint->GetNodes()[joint->GetNodes()[0] == &node];
+        if (!next || way.dot(joint->GetPoint(node) - middle) < way.dot(end - middle) / 2) return false;
+        const btBroadphaseProxy *p = next->body->getBroadphaseHandle(), *q = other.getBroadphaseHandle();
+        return p && TestAabbAgainstAabb2(p->m_aabbMin, p->m_aabbMax, q->m_aabbMin, q->m_aabbMax) &&
+               next->GetResponse(above) == COLLISION_COLLIDE;
+    };
+    return std::ranges::any_of(node.joints, leadson);
+}
+
+/// The boards of a bridge are one ground to what slides from one to the next: their ends stop it only where there is a
+/// real step.
+std::vector<Touch> MeetBoxes(const btCollisionObjectWrapper& first, const btCollisionObjectWrapper& second,
+                             const btTransform& place, const btVector3& way, float reach)
+{
+    const auto& shape = static_cast<const btConvexShape&>(*first.getCollisionShape());
+    const auto& surface = static_cast<const btConvexShape&>(*second.getCollisionShape());
+    std::vector<Touch> touches = MeetBox(shape, surface, place, way, reach);
+    if (touches.empty()) return touches;
+
+    const btTransform& pose = first.getWorldTransform();
+    const btVector3 normal = pose.getBasis() * touches[0].normal, point = pose(touches[0].point);
+    const btCollisionObject &a = *first.getCollisionObject(), &b = *second.getCollisionObject();
+    const bool slides = GoesOn(b, a, point, normal);
+    if (!slides && !GoesOn(a, b, point, -normal)) return touches;
+    const std::vector<Touch> others = MeetBox(shape, surface, place, way, reach, touches[0].normal);
+    const float deepest = others.empty() ? 0 : GetLowStep(slides ? shape : surface);
+    const auto isdeep = [&](const Touch& touch) { return touch.gap < -deepest; };
+    return std::ranges::any_of(others.empty() ? touches : others, isdeep) ? touches : others;
+}
+
 class SurfaceAlgorithm : public btCollisionAlgorithm
 {
 public:
@@ -186,7 +224,7 @@ public:
         const Bearing bearing(place, surface->getWorldTransform());
         std::vector<Touch> touches;
         if (areboxes && (alone || !ReachesOver(*convex, *surface)))
-            touches = MeetBox(shape, *surface->getCollisionShape(), bearing.place, way * place.getBasis(), reach);
+            touches = MeetBoxes(*convex, *surface, bearing.place, way * place.getBasis(), reach);
         else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
         {
             // What is not swept may be through.

@@ -476,7 +476,7 @@ private:
     const Bearing bearing;
     const btVector3 way;
     const bool round = IsCylinder(shape) || shape.getShapeType() == CONE_SHAPE_PROXYTYPE;
-    const float lowstep = std::clamp(GetSize(shape) / 30, SEAM_WIDTH, LOW_STEP);
+    const float lowstep = GetLowStep(shape);
     const Surroundings& surroundings;
     const Surroundings::Piece* const own;
     const std::array<std::span<const Face>, 2> others; // the faces of what is beside it
@@ -491,6 +491,11 @@ private:
     btVector3 carriedway{ 0, 0, 0 }; // that it was found for
 };
 
+}
+
+float GetLowStep(const btConvexShape& shape)
+{
+    return std::clamp(GetSize(shape) / 30, SEAM_WIDTH, LOW_STEP);
 }
 
 std::vector<Touch> MeetSurface(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,

@@ -9,6 +9,9 @@ namespace Corvane::Physics
 
 constexpr float SIDE_TILT = 0.1f; // a side that leans by less faces a triangle with all its corners
 
+/// Between two pieces, that does not stop a shape.
+float GetLowStep(const btConvexShape& shape);
+
 struct Touch
 {
     btVector3 point;  // on the shape
