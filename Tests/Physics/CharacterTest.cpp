@@ -1258,18 +1258,35 @@ TEST(Character, PushesAGateOnItsRaftButNeverTheRaft)
 TEST(Character, PushesCratesAboutOnARaftButNeverTheRaft)
 {
     for (const int rate : RATES)
-        for (const float mass : { 20.f, 5000.f })
+        for (const auto& [mass, load] : { std::pair(20.f, 50.f), { 5000, 50 }, { 20, 600 } })
             for (const float height : { 0, 1 }) // it lies on the ground, or floats
             {
                 Course course(BOXES, rate);
                 const auto raft = course.Add(CreateBoxCollider(12, 0.2f, 3), mass, { 4, height + 0.1f, 0 });
                 const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, raft);
-                const auto crate = course.Add(CreateBoxCollider(Vec3(0.6f)), 50, { 0, height + 0.5f, 0 });
+                const auto crate = course.Add(CreateBoxCollider(Vec3(0.6f)), load, { 0, height + 0.5f, 0 });
                 course.player->SetPosition(-1, height + 0.2f, 0);
                 course.Walk(3, 2);
-                EXPECT_LT(std::abs(raft->GetVelocity().x), 0.5f) << rate << " " << mass << " " << height;
-                EXPECT_GT(crate->GetPosition().x, 4) << rate << " " << mass << " " << height;
+                EXPECT_LT(std::abs(raft->GetVelocity().x), 0.5f) << rate << " " << mass << " " << load << " " << height;
+                EXPECT_GT(crate->GetPosition().x, 4) << rate << " " << mass << " " << load << " " << height;
             }
+}
+
+TEST(Character, LeavesARaftAloneOnWhichItStandsBesideACrate)
+{
+    for (const int rate : RATES)
+        for (const float load : { 50.f, 300.f })
+        {
+            Course course(BOXES, rate);
+            const auto raft = course.Add(CreateBoxCollider(12, 0.2f, 3), 100, { 0, 1.1f, 0 });
+            const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, raft);
+            const auto crate = course.Add(CreateBoxCollider(Vec3(0.8f)), load, { 0, 1.6f, 0 });
+            course.player->SetPosition(-0.79f, 1.2f, 0);
+            course.Pass(3);
+            EXPECT_NEAR(raft->GetVelocity().x, 0, 0.1f) << rate << " " << load;
+            course.Pass(2, [&] { raft->AddForce(100 + load, 0, 0); });
+            EXPECT_NEAR(raft->GetVelocity().x, 2, 0.2f) << rate << " " << load;
+        }
 }
 
 TEST(Character, StandsOnACartThatAPlaneKeepsBesideIt)

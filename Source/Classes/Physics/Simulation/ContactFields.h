@@ -23,6 +23,7 @@ inline constexpr auto HIT_SPEED = &btManifoldPoint::m_contactMotion1; // at whic
 // What `ContactRules` tells the solver.
 inline constexpr auto SOFT_DEPTH = &btManifoldPoint::m_contactCFM;    // by which it can be pressed in
 inline constexpr auto MOST_LOAD = &btManifoldPoint::m_contactMotion2; // that it bears
+inline constexpr auto HELD = &btManifoldPoint::m_contactPointFlags;   // 1 or 2: that body against its friction
 
 // What touches where. A surface is always the second body.
 inline constexpr auto PART = &btManifoldPoint::m_index0;      // of the first one

@@ -135,6 +135,7 @@ public:
     virtual bool HasThrown(const PhysicsNode&) const { return false; }              ///< from its inside
     virtual const PhysicsNode* GetFooting() const { return nullptr; }               ///< of one that walks
     virtual Vec3 GetRide() const { return {}; }                                     ///< the speed of its footing
+    virtual bool Walks(const Vec3&) const { return false; }                         ///< that way, on its footing
     virtual bool StepsOnto(const Placed&, const btVector3&) const { return false; } ///< what it touches at a point
     virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step

@@ -410,16 +410,26 @@ float PhysicsPlayer::FindRoomBelow(float depth) const
     return share;
 }
 
-void PhysicsPlayer::Steer(float timescale)
+/// What it pushes may hold it up for a step, and it goes on for a few when it stops.
+bool PhysicsPlayer::Walks(const Vec3& way) const
+{
+    return GetWantedSpeed().Dot(way) > 0 || GetVelocity().Dot(way) > RESTING_SPEED;
+}
+
+Vec3 PhysicsPlayer::GetWantedSpeed() const
 {
     const float sine = std::sin(input.angle * SIMD_RADS_PER_DEG), cosine = std::cos(input.angle * SIMD_RADS_PER_DEG);
+    return { input.move * sine + input.strafe * cosine, 0, input.move * cosine - input.strafe * sine };
+}
+
+void PhysicsPlayer::Steer(float timescale)
+{
     const bool rides = std::exchange(ridden, footing) == footing && footing;
     const Vec3 before = std::exchange(riddenvelocity, platformvelocity);
     const Vec3 carried = rides ? Flat(platformvelocity) : Vec3(); // a wall on a train takes none of that
     if (airborne) slopeshare = 1;
     const Vec3 current = (rides ? Flat(velocity - before) : Flat(velocity)) / slopeshare; // its feet stick
-    Vec3 desired(input.move * sine + input.strafe * cosine, 0, input.move * cosine - input.strafe * sine);
-    desired += Flat(platformvelocity) - carried;
+    Vec3 desired = GetWantedSpeed() + Flat(platformvelocity) - carried;
     if (airborne)
     {
         const bool holds = glides && input.move == 0 && input.strafe == 0; // a cliff does not brake

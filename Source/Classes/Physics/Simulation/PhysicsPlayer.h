@@ -48,6 +48,7 @@ public:
     const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
+    bool Walks(const Vec3& way) const override;
     bool StepsOnto(const Placed& thing, const btVector3& place) const override;
     bool GivesWay() const override { return mass > 0 && !braced; }
     void TakeThrust(const Vec3& value) override;
@@ -79,6 +80,7 @@ private:
     btVector3 GetGlobal(const Vec3& place) const;
     void PlaceCylinders();
     bool HasInput() const;
+    Vec3 GetWantedSpeed() const;
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
     bool IsWalkable(const Vec3& normal) const;

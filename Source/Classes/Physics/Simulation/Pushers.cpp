@@ -35,16 +35,8 @@ struct Push
     const btVector3& GetPoint() const { return contact->m_positionWorldOnB; }
     float GetDepth() const { return -contact->getDistance(); }
 
-    /// That it has rubbed the other one with in the last step.
-    btVector3 GetFriction() const
-    {
-        btVector3 along, across;
-        btPlaneSpace1(contact->m_normalWorldOnB, along, across);
-        return (along * contact->*PULL + across * contact->*DRAG) * side;
-    }
-
     btRigidBody *by, *on;
-    const btManifoldPoint* contact;
+    btManifoldPoint* contact;
     btScalar side; // 1 for the second body
 };
 
@@ -146,24 +138,19 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
     return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
 }
 
-/// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back,
-/// once for each contact, however many push there. What is much lighter than its load would be thrown about by that.
-void HoldFooting(std::span<const Push> pushes, btRigidBody* pusher, std::unordered_set<const btManifoldPoint*>& held)
+/// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back.
+void HoldFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
-    constexpr float HARDEST_HOLD = 40; // as an acceleration
-    Body* const footing = NodeOf(pusher).IsCharacter() ? FindFooting(NodeOf(pusher)) : nullptr;
+    const PhysicsNode& node = NodeOf(pusher);
+    const btRigidBody* const footing = FindFooting(node);
     if (!footing) return;
-    const auto hold = [&](const Push& push, const btVector3& way)
-    {
-        const btVector3 friction = push.GetFriction();
-        if (push.on == footing && friction.dot(way) > 0 && friction.length() * footing->getInvMass() < HARDEST_HOLD &&
-            held.insert(push.contact).second)
-            footing->applyForce(-friction, push.GetPoint() - footing->getCenterOfMassPosition());
-    };
     for (const btVector3& way : FindWays(pushes, pusher))
+    {
+        if (!node.Walks(ToVec3(way))) continue;
         for (btRigidBody* load : FindPressed(pushes, pusher, way))
             for (const Push& push : FindPushes(pushes, load))
-                if (load != pusher) hold(push, way);
+                if (load != pusher && push.on == footing) push.contact->*HELD = push.side > 0 ? 1 : 2;
+    }
 }
 
 bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
@@ -213,14 +200,14 @@ void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
     std::vector<btRigidBody*> pushers;
-    const auto note = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    const auto note = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         for (const auto& [by, on, side] : { std::tuple(&a, &b, -1.0), { &b, &a, 1 } })
         {
             const std::shared_ptr<PhysicsNode> bearer = by->FindBearer();
             for (int n = 0; n < manifold.getNumContacts(); ++n)
             {
-                const btManifoldPoint* const contact = &manifold.getContactPoint(n);
+                btManifoldPoint* const contact = &manifold.getContactPoint(n);
                 pushes.push_back({ by->body.get(), on->body.get(), contact, side });
                 if (bearer) pushes.push_back({ bearer->body.get(), on->body.get(), contact, side });
             }
@@ -231,7 +218,6 @@ void Pushers::YieldToWhatTheySqueeze()
     ForEachManifold(dispatcher, note);
     std::ranges::stable_sort(pushes, {}, &Push::by);
     std::vector<std::pair<btRigidBody*, Body*>> yielding; // with what gets their push back
-    std::unordered_set<const btManifoldPoint*> held;
     for (btRigidBody* pusher : pushers)
     {
         const auto squeezes = [&](const btVector3& way) { return Squeezes(pushes, pusher, way); };
@@ -240,7 +226,7 @@ void Pushers::YieldToWhatTheySqueeze()
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
             yielding.emplace_back(pusher, NodeOf(pusher).IsCharacter() ? nullptr : FindFooting(NodeOf(pusher)));
         else
-            HoldFooting(pushes, pusher, held);
+            HoldFooting(pushes, pusher);
     }
     for (const auto& [pusher, footing] : yielding)
     {

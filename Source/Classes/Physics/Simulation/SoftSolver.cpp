@@ -274,7 +274,7 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
             makerow(contact.m_normalWorldOnB), makerow(tangents[0]), makerow(tangents[1]), pair,
             float(contact.m_combinedFriction), float(contact.m_combinedRestitution), float(contact.*LOAD) * length,
             float(contact.*PULL) * length, float(contact.*DRAG) * length, float(contact.*SOFT_DEPTH), Softness(),
-            &contact, float(contact.*MOST_LOAD) * length);
+            &contact, float(contact.*MOST_LOAD) * length, contact.*HELD);
         touch.startgap = float(contact.getDistance()) - GetWay(touch);
         Measure(touch);
         Weigh(touch);
@@ -412,6 +412,17 @@ void SoftSolver::WarmStart()
             motion.Push(touch.across, touch.drag);
         }
         bodies.SetMotion(face[0].bodies, motion);
+        if (face[0].held > 0) HoldFooting(face);
+    }
+}
+
+/// Who stands on something and pushes a load about there keeps it from being taken along.
+void SoftSolver::HoldFooting(std::span<const Touch> face)
+{
+    for (const Touch& touch : face)
+    {
+        bodies.Push(touch.bodies, touch.held - 1, touch.along, -touch.pull);
+        bodies.Push(touch.bodies, touch.held - 1, touch.across, -touch.drag);
     }
 }
 

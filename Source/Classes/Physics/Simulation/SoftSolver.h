@@ -79,6 +79,7 @@ private:
         Softness softness;
         btManifoldPoint* contact;
         float most;                  // that it bears in a substep
+        int held;                    // which of its bodies somebody holds against its friction, from 1 on
         float startgap = 0, gap = 0; // at the start of the step, and now
         Aim aim{};
         float slack = 0;             // an overlap that pushes nobody out
@@ -133,6 +134,7 @@ private:
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
     void WarmStart();
+    void HoldFooting(std::span<const Touch> face);
     bool IsCrushed(const Touch& touch) const;
     template<bool closes>
     void FindAim(Touch& touch);

@@ -175,6 +175,14 @@ public:
         b.angular += row.turns[1] * impulse;
     }
 
+    /// Only one of the two.
+    void Push(const Pair& bodies, int side, const Row& row, float impulse)
+    {
+        State& state = states[bodies[side]];
+        state.linear += row.way * (side == 0 ? state.lightness * impulse : -state.lightness * impulse);
+        state.angular += row.turns[side] * impulse;
+    }
+
     void Load(const Pair& pair, float impulse)
     {
         for (const int body : pair) states[body].load += impulse * states[body].lightness;
