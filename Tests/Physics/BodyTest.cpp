@@ -1663,6 +1663,99 @@ TEST(Bodies, WhatHangsOnThemShootsNothingAway)
         }
 }
 
+TEST(Bodies, StackedTablesStandOnSolidKids)
+{
+    constexpr int COUNT = 6;
+    for (const int frequency : { 30, 60 })
+        for (const float turn : { 0, 30 })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            simulation.Add(CreateBoxCollider(3, 0.2f, 3), 100, { 0, 0.1f, 0 });
+            std::vector<Body> tables;
+            for (int n = 0; n < COUNT; ++n)
+            {
+                const float y = 0.2f + n * 0.76f;
+                const Body table = simulation.Add(CreateBoxCollider(1.4f, 0.06f, 0.8f), 30, { 0, y + 0.73f, 0 });
+                for (const float x : { -0.62f, 0.62f })
+                    for (const float z : { -0.32f, 0.32f })
+                        simulation.Add(CreateBoxCollider(0.06f, 0.7f, 0.06f), 0, { x, y + 0.35f, z })->SetParent(table);
+                table->SetRotation(0, turn, 0);
+                tables.push_back(table);
+            }
+            EXPECT_TRUE(simulation.FallsAsleep(5)) << frequency << ", turned by " << turn;
+            for (int n = 0; n < COUNT; ++n)
+                EXPECT_TRUE(Near(tables[n]->GetPosition(), { 0, 0.93f + n * 0.76f, 0 }, 0.02f))
+                    << frequency << " " << n;
+        }
+}
+
+TEST(Bodies, WhatStrikesTheirSolidKidsStrikesThem)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(0, 0, 0);
+    const Body ship = simulation.AddCube(10, {}), shot = simulation.AddCube(5, { 0, 0, 4 });
+    simulation.AddCube(0, { 0, 0, 1 })->SetParent(ship);
+    shot->SetVelocity(0, 0, -6);
+    simulation.Pass(2);
+    EXPECT_TRUE(Near(ship->GetVelocity(), { 0, 0, -2 }, 0.01f));
+    EXPECT_TRUE(Near(shot->GetVelocity(), { 0, 0, -2 }, 0.01f));
+}
+
+TEST(Bodies, ScriptsMoveTheirSolidKidsWithWhatTheseHold)
+{
+    for (const int frequency : { 30, 60 })
+        for (const float speed : { 0, 40 })
+            for (const int every : { 1, 2 }) // step
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor()->SetFriction(0, 0);
+                const Body truck = simulation.Add(CreateBoxCollider(2, 0.5f, 4), 3000, { 0, 0.25f, 0 });
+                const Body arm = CreatePivot(simulation.world);
+                arm->SetParent(truck);
+                simulation.Add(CreateBoxCollider(1, 0.1f, 1), 0, { 0, 0.8f, 1 })->SetParent(arm);
+                for (const float side : { -0.5f, 0.5f })
+                {
+                    simulation.Add(CreateBoxCollider(0.1f, 0.6f, 1), 0, { side, 1.1f, 1 })->SetParent(arm);
+                    simulation.Add(CreateBoxCollider(1, 0.6f, 0.1f), 0, { 0, 1.1f, 1 + side })->SetParent(arm);
+                }
+                const Body load = simulation.Add(CreateBoxCollider(Vec3(0.4f)), 50, { 0, 1.05f, 1 });
+                simulation.Pass(0.5f);
+                int step = 0;
+                const auto lift = [&]
+                {
+                    const float time = static_cast<float>(++step) / frequency;
+                    truck->SetVelocity(0, 0, std::min(20 * time, speed));
+                    if (step % every > 0) return;
+                    arm->SetPosition(0, time * 0.7f, 0);
+                    arm->SetRotation(0, time * 40, 0);
+                };
+                simulation.Pass(2, lift);
+                EXPECT_TRUE(Near(TransformPoint(load->GetPosition(), nullptr, arm), { 0, 1.05f, 1 }, 0.4f))
+                    << speed << " at " << frequency << " every " << every;
+            }
+}
+
+TEST(Bodies, BeltsOnThemRunAtTheirOwnSpeed)
+{
+    for (const float speed : { 0, 2 })
+    {
+        Simulation simulation;
+        simulation.AddFloor()->SetFriction(0, 0);
+        const Body cart = simulation.Add(CreateBoxCollider(2, 0.5f, 20), 5000, { 0, 0.25f, 0 });
+        const Body belt = simulation.Add(CreateBoxCollider(1, 0.1f, 20), 0, { 0, 0.56f, 0 });
+        const Body crate = simulation.Add(CreateBoxCollider(Vec3(0.4f)), 5, { 0, 0.81f, 0 });
+        belt->SetParent(cart);
+        belt->SetVelocity(0, 0, 1);
+        cart->SetVelocity(0, 0, speed);
+        simulation.Pass(3);
+        EXPECT_NEAR(crate->GetVelocity().z, speed + 1, 0.05f);
+        belt->SetParent(nullptr);
+        simulation.Pass(2);
+        EXPECT_NEAR(crate->GetVelocity().z, 1, 0.05f) << "after " << speed;
+    }
+}
+
 TEST(Bodies, WhatLeansOnTheirChildrenFallsAsleep)
 {
     for (const float mass : { 1, 3, 10 })

@@ -195,11 +195,14 @@ void Entity::StopBody()
     syncstep = GetPhysicsStep(*this) + 1;
 }
 
-/// A body's frame neither scales nor mirrors. What is taken out of the matrix for it is kept in `bodyscale`.
+/// A body's frame neither scales nor mirrors. What is taken out of the matrix for it is kept in `bodyscale`. Rounding
+/// does not change that, or what turns with its parent would have a new shape in each step.
 Mat4 Entity::TakeBodyPose()
 {
     const Decomposition parts(matrix, scale);
-    bodyscale = parts.scale;
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(parts.scale[axis] - bodyscale[axis]) > ROUNDING * std::abs(parts.scale[axis]))
+            bodyscale[axis] = parts.scale[axis];
     return Mat4(matrix.GetTranslation(), parts.HasRotation() ? parts.rotation : GetQuaternion(true), Vec3(1));
 }
 

@@ -162,7 +162,7 @@ void ContactRules::Report(const PhysicsNode& a, const PhysicsNode& b, const btMa
 void ContactRules::ResistRolling(const btPersistentManifold& manifold, float seconds)
 {
     const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
-    btRigidBody &first = *a.body, &second = *b.body;
+    btRigidBody &first = *a.GetWhole().body, &second = *b.GetWhole().body;
     const btVector3 turn = first.getAngularVelocity() - second.getAngularVelocity();
     if (turn.fuzzyZero()) return;
     float grip = 0;

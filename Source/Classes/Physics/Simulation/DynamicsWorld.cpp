@@ -213,6 +213,7 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
     longeststart = FASTEST_START * seconds;
     owner.BringJoined(longeststart);
     movers.Start(seconds);
+    ForEachAwakeBody([](Body& body) { NodeOf(&body).TakeAlong(body.getWorldTransform()); }); // at speeds that were set
     AdmitArrivals(); // which wakes characters
     for (PhysicsPlayer* player : owner.players) player->Update(seconds * 60);
     movers.Arrive();
@@ -227,12 +228,12 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
             movers.Lead(substep * length, length, seconds);
             StartBodies(length);
             FindContacts(length);
-            calculateSimulationIslands();
+            FindIslands();
             contacts.Prepare(length);
             pushers.Yield();
             SolveIslands(length, iterations);
             contacts.Finish(length);
-            pushers.TakeBack(length);
+            pushers.TakeBack();
             ForEachAwakeBody([&](Body& body) { HoldBack(*this, NodeOf(&body), length); });
             reports.DetectPassers();
             MoveBodies();
@@ -254,6 +255,17 @@ bool DynamicsWorld::IsAwake() const
 /// Forces act on them, and their boxes hold the way ahead.
 void DynamicsWorld::StartBodies(float seconds)
 {
+    const auto reachahead = [&](const PhysicsNode& part) // Bullet does that for what is dynamic
+    {
+        btVector3 low, high, nextlow, nexthigh;
+        const btTransform& place = part.body->getWorldTransform();
+        const btTransform next = Translation(part.body->getLinearVelocity() * seconds) * place;
+        part.solid->shape->getAabb(place, low, high);
+        part.solid->shape->getAabb(next, nextlow, nexthigh);
+        low.setMin(nextlow);
+        high.setMax(nexthigh);
+        broadphase.setAabb(part.body->getBroadphaseProxy(), low, high, &dispatcher);
+    };
     const auto start = [&](Body& body)
     {
         body.sunk = false;
@@ -262,6 +274,7 @@ void DynamicsWorld::StartBodies(float seconds)
         body.stepend = body.getWorldTransform();
         body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
         updateSingleAabb(&body);
+        if (body.isActive()) NodeOf(&body).ForEachPart(reachahead);
     };
     ForEachAwakeBody(start);
 }
@@ -272,6 +285,29 @@ void DynamicsWorld::FindContacts(float seconds)
     getDispatchInfo().m_timeStep = seconds;
     computeOverlappingPairs();
     dispatcher.dispatchAllCollisionPairs(getPairCache(), getDispatchInfo(), &dispatcher);
+}
+
+/// As Bullet does it, save that what touches a part of a body has to be solved with that.
+void DynamicsWorld::FindIslands()
+{
+    btSimulationIslandManager& manager = *getSimulationIslandManager();
+    manager.updateActivationState(this, &dispatcher);
+    const auto unite = [&](const btCollisionObject& a, const btCollisionObject& b)
+    {
+        if (a.mergesSimulationIslands() && b.mergesSimulationIslands())
+            manager.getUnionFind().unite(a.getIslandTag(), b.getIslandTag());
+    };
+    for (int n = 0; n < getNumConstraints(); ++n)
+        unite(getConstraint(n)->getRigidBodyA(), getConstraint(n)->getRigidBodyB());
+    const btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
+    for (int n = 0; n < pairs.size(); ++n)
+    {
+        const Body &first = BodyOf(pairs[n].m_pProxy0), &second = BodyOf(pairs[n].m_pProxy1);
+        if (first.mergesSimulationIslands() && second.mergesSimulationIslands()) continue; // they are united already
+        const PhysicsNode &a = NodeOf(&first), &b = NodeOf(&second), &whole = a.GetWhole(), &other = b.GetWhole();
+        if ((&a != &whole || &b != &other) && a.GetResponse(b) == COLLISION_COLLIDE) unite(*whole.body, *other.body);
+    }
+    manager.storeIslandActivationState(this);
 }
 
 /// Whether two get past each other so far in a step that they touch elsewhere by then. What rolls on over firm ground
@@ -362,7 +398,9 @@ void DynamicsWorld::MoveBodies()
 {
     const auto move = [](Body& body)
     {
+        const btTransform before = body.getWorldTransform();
         body.proceedToTransform(body.stepend);
+        NodeOf(&body).TakeAlong(before);
         body.clearForces();
     };
     ForEachAwakeBody(move);
@@ -378,6 +416,7 @@ void DynamicsWorld::DescribeBodies()
         const bool awake = body.getActivationState() != ISLAND_SLEEPING;
         if (body.isKinematicObject() || (!std::exchange(body.wasawake, awake) && !awake)) continue;
         PhysicsNode& node = NodeOf(&body);
+        node.TakeAlong(body.getWorldTransform());
         if (!node.EndStep()) lost.push_back(&node);
         owner.AddMovedNode(node);
     }

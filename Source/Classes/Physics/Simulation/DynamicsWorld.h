@@ -100,6 +100,7 @@ private:
     bool IsAwake() const;
     void StartBodies(float seconds);
     void FindContacts(float seconds);
+    void FindIslands();
     void SolveIslands(float seconds, int iterations);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
     void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);

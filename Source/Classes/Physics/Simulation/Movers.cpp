@@ -195,7 +195,7 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
         turn = GetTurn(from.getBasis(), to.getBasis());
     }
     PlatformMotion& motion = *moved.motion;
-    const bool halts = way.isZero() && turn.isZero() && node.GetStepsAhead() > 0 && !node.IsDynamic();
+    const bool halts = way.isZero() && turn.isZero() && motion.GetStepsAhead() > 0 && !node.IsDynamic();
     if (node.IsDynamic() && motion.MovesAgain() && !moved.sped) DropLostWay(*node.body, way / seconds, turn / seconds);
     const bool moves = motion.Advance(ToVec3(way), ToVec3(turn), seconds);
     const btVector3 velocity = ToBullet(motion.GetVelocity()), spin = ToBullet(motion.GetOmega());
@@ -232,7 +232,7 @@ void Movers::FindLeaders()
 {
     leaders.clear();
     for (const PhysicsNode* node : nodes)
-        if (!node->IsDynamic() && !node->IsCharacter() && node->moved->motion->Carries())
+        if (!node->GetWhole().IsDynamic() && !node->IsCharacter() && node->moved->motion->Carries())
             leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity() });
     for (btRigidBody* walker : world.FindWalkers())
         leaders.push_back({ walker, walker->getWorldTransform(), walker->getLinearVelocity() });
@@ -305,8 +305,9 @@ void Movers::StopRiders(const PhysicsNode& carrier)
 void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
 {
     // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
+    // A part of a body has only its own way here: that of the body is behind them all.
     const btTransform end = node.body->getWorldTransform();
-    const btTransform start = node.IsMoved() || !mover.IsDynamic() ? node.GetStart() : end;
+    const btTransform start = node.IsMoved() || !mover.GetWhole().IsDynamic() ? node.GetStart() : end;
     const float radius = node.solid->core->innerradius;
     const bool wasputthere = node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius;
     const float slight = GetSlightPush(node, mover, thrust);
@@ -316,6 +317,7 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
     if (push.isZero()) return;
     if (LeaveStart(node)) queue.push_back(&node); // once: in a heap at a wall, things would push each other on and on
     node.PlaceBody(Translation(push) * end * node.solid->frame.inverse());
+    node.TakeAlong(end);
     node.Wake();
 }
 

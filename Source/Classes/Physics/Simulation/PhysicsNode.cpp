@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 namespace Corvane::Physics
 {
@@ -17,7 +18,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLIGHT_WAY = 0.001f, SLIGHT_TURN = 0.001f; // of a part whose neighbours may sleep on
+constexpr float SLIGHT_WAY = 1e-4f, SLIGHT_TURN = 1e-5f; // by the rounding of one space to another
 constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
@@ -53,10 +54,12 @@ void PhysicsNode::CreateBody()
 void PhysicsNode::DestroyBody()
 {
     while (!joints.empty()) joints.back()->Release();
+    DropRide();
     if (body) world->dynamics->Leave(*this);
     body = nullptr;
     solid = nullptr;
     world = nullptr;
+    LeaveBearer();
 }
 
 void PhysicsNode::SetShape(std::shared_ptr<PhysicsShape> value)
@@ -112,6 +115,7 @@ void PhysicsNode::UpdateMass()
     if (dynamic || !movable) world->dynamics->SetMovable(*this, movable); // to leave for a while is too slow
     if (IsDynamic() && !dynamic)
     {
+        DropRide();
         body->setLinearVelocity({ 0, 0, 0 });
         body->setAngularVelocity({ 0, 0, 0 });
         force = torque = known.velocity = known.omega = {};
@@ -132,19 +136,21 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     const bool rescaled = std::exchange(scale, signedscale) != signedscale;
     if (!body) return;
     if (!IsDynamic()) world->TakeRidersTo(GetPlace(), *this);
-    const bool wakes = !TremblesAlong() || rescaled;
-    if (wakes) WakeNeighbours();
+    if (!rescaled && HasComeAlong()) return;
+    WakeNeighbours();
     if (hidden) world->dynamics->SetMovable(*this, false); // in a store all are in one place, and would meet each other
     if (rescaled) UpdateSolid();
     world->dynamics->movers.Note(*this);
     PlaceBody(GetPlace());
-    if (wakes) WakeNeighbours();
+    WakeNeighbours();
 }
 
 void PhysicsNode::ShiftTo(const Mat4& pose)
 {
     const BodyMotion before = known;
+    const btTransform start = body->getWorldTransform();
     SetMatrix(pose, scale);
+    TakeAlong(start);
     known = before;
 }
 
@@ -165,8 +171,24 @@ void PhysicsNode::ComeAlong(const btTransform& place, bool firm)
 void PhysicsNode::SetBearer(const std::shared_ptr<PhysicsNode>& value)
 {
     if (bearer.lock() == value) return;
+    DropRide();
+    LeaveBearer();
+    if (value) value->kids.push_back(this);
     bearer = value;
     WakeNeighbours();
+}
+
+/// Nothing keeps the speed of a body that it is no longer a part of.
+void PhysicsNode::DropRide()
+{
+    if (body && !IsDynamic() && !IsCharacter()) ResumeSpeeds();
+    for (PhysicsNode* kid : kids) kid->DropRide();
+}
+
+void PhysicsNode::LeaveBearer()
+{
+    if (const auto before = bearer.lock()) std::erase(before->kids, this);
+    bearer.reset();
 }
 
 std::shared_ptr<PhysicsNode> PhysicsNode::FindBearer() const
@@ -174,6 +196,41 @@ std::shared_ptr<PhysicsNode> PhysicsNode::FindBearer() const
     std::shared_ptr<PhysicsNode> mover = mass > 0 ? nullptr : bearer.lock();
     while (mover && !(mover->mass > 0)) mover = mover->bearer.lock();
     return mover;
+}
+
+const PhysicsNode& PhysicsNode::GetWhole() const
+{
+    const auto mover = IsDynamic() || IsCharacter() ? nullptr : FindBearer();
+    return mover && mover->IsDynamic() && mover->Yields() ? *mover : *this;
+}
+
+/// A script moves it there, or has given it a speed as to a belt.
+std::pair<btVector3, btVector3> PhysicsNode::GetOwnSpeeds() const
+{
+    const PlatformMotion* const motion = moved && moved->motion && moved->motion->Carries() ? &*moved->motion : nullptr;
+    return { ToBullet(motion ? motion->GetVelocity() : known.velocity),
+             ToBullet(motion ? motion->GetOmega() : known.omega) };
+}
+
+btVector3 PhysicsNode::GetOwnVelocity(const btVector3& point) const
+{
+    if (&GetWhole() == this) return { 0, 0, 0 };
+    const auto [velocity, spin] = GetOwnSpeeds();
+    return velocity + spin.cross(point - body->getCenterOfMassPosition());
+}
+
+void PhysicsNode::TakeAlong(const btTransform& from) const
+{
+    if (kids.empty()) return;
+    const btTransform way = body->getWorldTransform() * from.inverse();
+    const auto take = [&](const PhysicsNode& part)
+    {
+        part.body->setCenterOfMassTransform(way * part.body->getWorldTransform());
+        const btVector3 arm = part.body->getCenterOfMassPosition() - body->getCenterOfMassPosition();
+        const auto [velocity, spin] = part.GetOwnSpeeds();
+        part.body->SetSpeeds(body->getVelocityInLocalPoint(arm) + velocity, body->getAngularVelocity() + spin);
+    };
+    ForEachPart(take);
 }
 
 /// With the body that it hangs on, and all that joints hold to that: it would push them on and on.
@@ -254,12 +311,13 @@ std::optional<btTransform> PhysicsNode::GetWayBack(const btVector3& point) const
     return point.distance(back(point)) > longest ? std::nullopt : std::optional(back);
 }
 
-/// What hangs on a body follows each of its slight motions, and would keep it awake for ever.
-bool PhysicsNode::TremblesAlong()
+/// A part of a body is there before it is told so.
+bool PhysicsNode::HasComeAlong() const
 {
-    if (IsDynamic()) return false;
-    const btTransform place = ToBullet(matrix);
-    return body->Stays(place, SLIGHT_WAY + 4 * FLT_EPSILON * place.getOrigin().length(), SLIGHT_TURN) && FindBearer();
+    const btTransform place = ToBullet(matrix), now = GetPose();
+    const auto turned = [&](int axis) { return place.getBasis()[axis].distance(now.getBasis()[axis]) > SLIGHT_TURN; };
+    const btScalar slight = SLIGHT_WAY + 4 * FLT_EPSILON * now.getOrigin().length();
+    return place.getOrigin().distance(now.getOrigin()) < slight && !turned(0) && !turned(1) && &GetWhole() != this;
 }
 
 void PhysicsNode::ApplyForces()
@@ -297,6 +355,7 @@ bool PhysicsNode::EndStep()
     body->setAngularVelocity({ 0, 0, 0 });
     body->load = body->strain = 0;
     PlaceBody(ToBullet(matrix));
+    ForEachPart([](PhysicsNode& part) { part.PlaceBody(ToBullet(part.matrix)); });
     for (const PhysicsJoint* joint : joints) joint->ForgetForces();
     return false;
 }
@@ -431,7 +490,7 @@ void PhysicsNode::SetHidden(bool value)
 
 void PhysicsNode::Wake()
 {
-    if (body) body->activate();
+    if (body) GetWhole().body->activate();
 }
 
 void PhysicsNode::WakeJoined()
@@ -478,7 +537,7 @@ bool PhysicsNode::Yields() const
 
 int PhysicsNode::GetStepsAhead() const
 {
-    return IsDynamic() ? 1 : moved && moved->motion ? moved->motion->GetStepsAhead() : 0;
+    return GetWhole().IsDynamic() ? 1 : moved && moved->motion ? moved->motion->GetStepsAhead() : 0;
 }
 
 bool PhysicsNode::IsMoved() const

@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 class btTransform;
@@ -140,6 +141,21 @@ public:
     virtual bool GivesWay() const { return false; }                                 ///< to what comes at it
     virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
     std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
+
+    /// Where it has no mass, it is a part of the body that it hangs on: what pushes it pushes that. A script that leads
+    /// that body has both go their own way.
+    const PhysicsNode& GetWhole() const;
+
+    /// Visits all that is a part of it.
+    template<class Visit>
+    void ForEachPart(const Visit& visit) const
+    {
+        ForEachPart(*this, visit);
+    }
+
+    btVector3 GetOwnVelocity(const btVector3& point) const; ///< of a part that a script moves on its body, beside that
+    bool HasKids() const { return !kids.empty(); }
+    void TakeAlong(const btTransform& from) const;   ///< its parts, to where it is now, and at its speed
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
     bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it
     bool IsRound() const;
@@ -194,18 +210,32 @@ private:
         Vec3 center, moments;
     };
 
+    template<class Visit>
+    void ForEachPart(const PhysicsNode& mover, const Visit& visit) const
+    {
+        for (PhysicsNode* kid : kids)
+        {
+            if (kid->body && &kid->GetWhole() == &mover) visit(*kid);
+            kid->ForEachPart(mover, visit);
+        }
+    }
+
+    std::pair<btVector3, btVector3> GetOwnSpeeds() const; ///< beside those of the body that it is a part of
+    void DropRide();
+    void LeaveBearer();
     void UpdateSolid();
     void Weigh(float value, const std::optional<MassLayout>& wanted);
     void Push(const Vec3& push, const Vec3& turn);
     bool GoesAlongWith(const PhysicsNode& other) const;
     bool IsFastTo(const PhysicsNode& other) const; ///< by a joint that has that one follow wherever this one goes
-    bool TremblesAlong();
+    bool HasComeAlong() const;
 
     std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
     int forceround = 0; // of the world, when they were given
     bool placed = true; // since the last step
     std::weak_ptr<PhysicsNode> bearer;
+    std::vector<PhysicsNode*> kids; // that have this one as their bearer
     Core::Weight step{ Core::Resource::CALLS, 10 };
 };
 

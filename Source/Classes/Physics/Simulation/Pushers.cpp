@@ -25,7 +25,7 @@ constexpr float ALONG = 0.5f; // the cosine of two pushes that go the same way
 bool IsPusher(const PhysicsNode& node)
 {
     const bool walks = node.IsCharacter() && node.GetMass() > 0;
-    return !node.IsDynamic() && (walks || node.GetStepsAhead() > 0);
+    return !node.GetWhole().IsDynamic() && (walks || node.GetStepsAhead() > 0);
 }
 
 /// Where one body presses on another one.
@@ -106,36 +106,23 @@ std::vector<btVector3> FindWays(std::span<const Push> pushes, btRigidBody* pushe
     return ways;
 }
 
-/// What takes a pusher along, and can be pushed itself: the body that it hangs or stands on.
+/// What a character stands on, and can be pushed itself.
 Body* FindFooting(const PhysicsNode& pusher)
 {
-    const std::shared_ptr<PhysicsNode> bearer = pusher.FindBearer();
-    const PhysicsNode* const footing = bearer ? bearer.get() : pusher.GetFooting();
+    const PhysicsNode* const footing = pusher.GetFooting() ? &pusher.GetFooting()->GetWhole() : nullptr;
     return footing && footing->IsDynamic() ? footing->body.get() : nullptr;
 }
 
-/// What hangs on such a body holds firm: the push would get back to it one step late, and what leans there would never
-/// sleep. A cart would roll away.
-bool RestsOnGround(std::span<const Push> pushes, btRigidBody* body)
-{
-    constexpr float SHORTEST_REST = 0.1f;
-    return body->getDeactivationTime() > SHORTEST_REST &&
-           std::ranges::any_of(FindPushes(pushes, body), [](const Push& push) { return push.on->getInvMass() == 0; });
-}
-
-/// Whether a pusher presses something that presses on its footing in turn. A character only pushes ahead: what it
-/// pushes about on a wagon stands there, too.
+/// Whether a character pushes something ahead that presses on its footing in turn.
 bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
-    const PhysicsNode& node = NodeOf(pusher);
-    btRigidBody* const footing = FindFooting(node);
+    btRigidBody* const footing = FindFooting(NodeOf(pusher));
     const auto reaches = [&](const btVector3& way)
     {
         const std::vector<btRigidBody*> pressed = FindPressed(pushes, pusher, way);
         return std::ranges::find(pressed, footing) != pressed.end();
     };
-    if (!footing || (!node.IsCharacter() && RestsOnGround(pushes, footing))) return false;
-    return node.IsCharacter() ? std::ranges::any_of(FindWays(pushes, pusher), reaches) : reaches({ 0, 0, 0 });
+    return footing && std::ranges::any_of(FindWays(pushes, pusher), reaches);
 }
 
 /// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back.
@@ -193,9 +180,8 @@ void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 }
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
-/// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. What hangs
-/// on a body yields as that would at this point, and hands the push on to it, as a character does who pushes a wall of
-/// his wagon: nobody drives what takes him along.
+/// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
+/// who pushes a wall of his wagon hands the push on to that: nobody drives what takes him along.
 void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
@@ -204,13 +190,9 @@ void Pushers::YieldToWhatTheySqueeze()
     {
         for (const auto& [by, on, side] : { std::tuple(&a, &b, -1.0), { &b, &a, 1 } })
         {
-            const std::shared_ptr<PhysicsNode> bearer = by->FindBearer();
             for (int n = 0; n < manifold.getNumContacts(); ++n)
-            {
-                btManifoldPoint* const contact = &manifold.getContactPoint(n);
-                pushes.push_back({ by->body.get(), on->body.get(), contact, side });
-                if (bearer) pushes.push_back({ bearer->body.get(), on->body.get(), contact, side });
-            }
+                pushes.push_back(
+                    { by->GetWhole().body.get(), on->GetWhole().body.get(), &manifold.getContactPoint(n), side });
             if (IsPusher(*by) && std::ranges::find(pushers, by->body.get()) == pushers.end())
                 pushers.push_back(by->body.get());
         }
@@ -224,7 +206,7 @@ void Pushers::YieldToWhatTheySqueeze()
         if (PressesItsFooting(pushes, pusher))
             yielding.emplace_back(pusher, FindFooting(NodeOf(pusher)));
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
-            yielding.emplace_back(pusher, NodeOf(pusher).IsCharacter() ? nullptr : FindFooting(NodeOf(pusher)));
+            yielding.emplace_back(pusher, nullptr);
         else
             HoldFooting(pushes, pusher);
     }
@@ -254,23 +236,18 @@ void Pushers::Lend(Body& body, float weight, Body* footing, const btVector3& gri
     body.setMassProps(weight, { 0, 0, 0 });
 }
 
-void Pushers::TakeBack(float seconds)
+void Pushers::TakeBack()
 {
-    for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower, seconds);
+    for (const Borrower& borrower : std::exchange(borrowers, {})) TakeBack(borrower);
 }
 
-void Pushers::TakeBack(const Borrower& borrower, float seconds)
+void Pushers::TakeBack(const Borrower& borrower)
 {
     Body &body = *borrower.body, *footing = borrower.footing;
     PhysicsNode& node = NodeOf(&body);
     btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
     if (node.IsCharacter()) way.setY(0);
     if (footing) footing->applyImpulse(way / body.getInvMass(), borrower.grip - footing->getCenterOfMassPosition());
-    if (footing && !node.IsCharacter()) // what gets it out of something gives it no speed
-    {
-        const btVector3 shift = body.stepend.getOrigin() - borrower.place.getOrigin() - velocity * seconds;
-        footing->stepend.getOrigin() += shift * (footing->getInvMass() / body.getInvMass());
-    }
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
         velocity += way; // for the rest of the step, or it would be struck once more

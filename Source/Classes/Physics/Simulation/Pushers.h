@@ -19,7 +19,7 @@ public:
 
     void Yield();                                           ///< where contacts have been found
     void Yield(const PhysicsNode& a, const PhysicsNode& b); ///< a character, to what the solver has it meet
-    void TakeBack(float seconds);                           ///< the weights
+    void TakeBack();                                        ///< the weights
 
 private:
     struct Borrower
@@ -33,7 +33,7 @@ private:
 
     void YieldToWhatTheySqueeze();
     void Lend(Body& body, float weight, Body* footing = nullptr, const btVector3& grip = { 0, 0, 0 });
-    static void TakeBack(const Borrower& borrower, float seconds);
+    static void TakeBack(const Borrower& borrower);
 
     btDispatcher& dispatcher;
     std::vector<Borrower> borrowers;
