@@ -21,6 +21,16 @@ protected:
     AtAnyRate() : Simulation(GetParam().first, GetParam().second) {}
 };
 
+/// With a kerb of 10 cm across it, which is a part of it or lies there by itself.
+void AddRoad(Simulation& simulation, bool isone)
+{
+    const auto road = CreateBoxCollider({ 100, 1, 100 }, { 0, -0.5f, 0 });
+    const auto kerb = CreateBoxCollider({ 6, 0.2f, 0.6f }, { 0, 0, 5 });
+    if (isone) return void(simulation.Add(CreateCompoundCollider({ road, kerb }), 0, {}));
+    simulation.Add(road, 0, {});
+    simulation.Add(kerb, 0, {});
+}
+
 }
 
 INSTANTIATE_TEST_SUITE_P(Bodies, AtAnyRate,
@@ -1876,22 +1886,40 @@ TEST(Bodies, BallsBounceOffACrateWhereverTheStepsFall)
     }
 }
 
-TEST(Bodies, FastWheelsBounceOffAKerbWhereverTheStepsFall)
+/// It turns about the edge that it strikes, and keeps the momentum that it has about that.
+TEST(Bodies, WhatRollsBouncesOffAKerbWhereverTheStepsFall)
 {
-    constexpr float SPEED = 20;
-    for (int start = 0; start < 10; ++start)
-    {
-        Simulation road;
-        road.AddFloor();
-        road.Add(CreateBoxCollider(6, 0.2f, 0.6f), 0, { 0, 0, 5 });
-        const auto wheel =
-            road.Add(CreateCylinderCollider(0.4f, 0.25f), 20, { 0, 0.4f, start * 0.1f * SPEED / 60 }, { 0, 0, 90 });
-        wheel->SetVelocity(0, 0, SPEED);
-        wheel->SetAngularVelocity(SPEED / 0.4f, 0, 0);
-        float highest = 0;
-        road.Pass(1.5f, [&] { highest = std::max(highest, wheel->GetPosition().y); });
-        EXPECT_NEAR(highest, 6, 1) << start;
-    }
+    constexpr float RADIUS = 0.4f, LEVEL = 0.75f; // the edge lies so far down, as a share of the radius
+    const auto wheel = CreateCylinderCollider(RADIUS, 0.25f), ball = CreateSphereCollider(RADIUS);
+    for (const auto& [collider, inertia] : { std::pair(wheel, 0.5f), { ball, 0.4f } })
+        for (const float speed : { 8, 20 })
+            for (int start = 0; start < 20; ++start)
+            {
+                Simulation simulation;
+                AddRoad(simulation, start % 2 == 0);
+                const Body body = simulation.Add(collider, 20, { 0, RADIUS, start * 0.05f * speed / 60 }, { 0, 0, 90 });
+                body->SetVelocity(0, 0, speed);
+                body->SetAngularVelocity(speed / RADIUS, 0, 0);
+                float highest = 0;
+                simulation.Pass(1.5f, [&] { highest = std::max(highest, body->GetPosition().y - RADIUS); });
+                const float rise = speed * (LEVEL + inertia) / (1 + inertia) * std::sqrt(1 - LEVEL * LEVEL);
+                EXPECT_NEAR(highest / (rise * rise / 2 / GRAVITY), 1, 0.1f) << speed << ", " << start;
+            }
+}
+
+TEST(Bodies, SlidingCratesStrikeAKerbWhereverTheStepsFall)
+{
+    for (const float speed : { 9, 14 })
+        for (int start = 0; start < 20; ++start)
+        {
+            Simulation simulation;
+            AddRoad(simulation, start % 2 == 0);
+            const Body crate = simulation.AddCube(20, { 0, 0.5f, start * 0.05f * speed / 60 });
+            crate->SetFriction(0, 0);
+            crate->SetVelocity(0, 0, speed);
+            simulation.Pass(5 / speed + 0.1f);
+            EXPECT_LT(crate->GetVelocity().z, 0.8f * speed) << speed << ", " << start;
+        }
 }
 
 TEST(Bodies, WheelsRollOverWhatIsAlmostLevelHoweverNarrowTheyAre)

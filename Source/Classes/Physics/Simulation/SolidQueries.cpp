@@ -197,6 +197,21 @@ std::optional<Contact> FindFirstTouch(const Mover& a, const Mover& b)
     return std::nullopt;
 }
 
+/// Whether a shape stays on one side of a triangle on a straight way. That is seen sooner than how near they are.
+bool StaysBeside(const Piece& shape, const btVector3& way, const Piece& other)
+{
+    const btTriangleShape* const triangle = other.AsTriangle();
+    if (!triangle) return false;
+    const auto& [a, b, c] = triangle->m_vertices1;
+    btVector3 normal = other.place.getBasis() * (b - a).cross(c - a);
+    if (normal.fuzzyZero()) return false;
+    normal.normalize();
+    const btVector3 corner = other.place(a);
+    if (normal.dot(shape.place.getOrigin() - corner) < 0) normal = -normal;
+    const btVector3 lowest = shape.place(shape.shape.localGetSupportingVertex(-normal * shape.place.getBasis()));
+    return normal.dot(lowest - corner) + std::min<btScalar>(normal.dot(way), 0) > 2 * TOUCH_DISTANCE;
+}
+
 /// Where a box can get to, seen from another thing that moves too.
 Swath GetRelativeSwath(Swath box, const Placed& own, const Motion& motion, const Placed& other,
                        const Motion& othermotion)
@@ -307,10 +322,12 @@ std::vector<Contact> FindContacts(const Placed& a, const Placed& b, size_t limit
 std::vector<Contact> Sweep(const Placed& a, const Motion& motiona, const Placed& b, const Motion& motionb, size_t limit)
 {
     std::vector<Contact> contacts;
+    const bool isstraight = motiona.turn.isZero() && motionb.turn.isZero();
     const auto sweeppiece = [&](const Piece& p)
     {
         const auto sweeppair = [&](const Piece& q)
         {
+            if (isstraight && StaysBeside(p, motiona.shift - motionb.shift, q)) return;
             if (const auto contact = FindFirstTouch({ p.shape, p.place, a.pose.getOrigin(), motiona },
                                                     { q.shape, q.place, b.pose.getOrigin(), motionb }))
                 AddContact(contacts, *contact, p, q);
