@@ -2059,6 +2059,42 @@ TEST(Bodies, WhatLandsFlatStaysWhereItLands)
     }
 }
 
+TEST(Bodies, HousesOfLoosePartsStayWholeWhenTheyFall)
+{
+    struct Part
+    {
+        Vec3 size, place;
+        float mass = 20;
+    };
+    const std::vector<Part> house{ { { 4, 3, 0.2f }, { 0, 1.5f, 1.9f } },
+                                   { { 4, 3, 0.2f }, { 0, 1.5f, -1.9f } },
+                                   { { 0.2f, 3, 3.6f }, { 1.9f, 1.5f, 0 } },
+                                   { { 0.2f, 3, 3.6f }, { -1.9f, 1.5f, 0 } },
+                                   { { 4.4f, 0.2f, 4.4f }, { 0, 3.1f, 0 } } };
+    const std::vector<Part> tray{ { { 1, 1, 1 }, { 0, 0.5f, 0 }, 100 },
+                                  { Vec3(0.2f), { 0.2f, 1.1f, 0.2f }, 0.5f },
+                                  { Vec3(0.2f), { -0.2f, 1.1f, 0.2f }, 0.5f },
+                                  { Vec3(0.2f), { 0, 1.1f, -0.2f }, 0.5f } };
+    for (const auto& [parts, height] : { std::pair(house, 2.f), { house, 5.f }, { tray, 1.f } })
+        for (const bool reversed : { false, true })
+        {
+            Simulation simulation;
+            simulation.world->SetGravity(CreateWorld()->GetGravity());
+            simulation.AddFloor();
+            std::vector<Vec3> places;
+            for (size_t n = 0; n < parts.size(); ++n)
+            {
+                const auto& [size, place, mass] = parts[reversed ? parts.size() - 1 - n : n];
+                places.push_back(place);
+                simulation.Add(CreateBoxCollider(size), mass, place + Vec3(0, height, 0))->SetElasticity(0.4f);
+            }
+            simulation.Pass(5);
+            for (size_t n = 0; n < places.size(); ++n)
+                EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), places[n], 0.15f))
+                    << n << " of " << places.size() << " from " << height;
+        }
+}
+
 /// They are too low for friction to turn them over.
 TEST(Bodies, WhatIsThrownFlatSlidesOnWithoutAHop)
 {

@@ -202,6 +202,12 @@ std::span<JointSolver::Link> JointSolver::GetGroup(size_t n)
     return std::span(links).subspan(first, groups[n] - first);
 }
 
+bool JointSolver::AreLoose(const SolverBodies::Pair& pair) const
+{
+    const auto isloose = [&](int body) { return size_t(body) >= homes.size() || homes[body] == groups.size(); };
+    return std::ranges::all_of(pair, isloose);
+}
+
 /// Those that two bodies belong to.
 std::vector<std::span<JointSolver::Link>> JointSolver::FindGroups(const SolverBodies::Pair& pair)
 {

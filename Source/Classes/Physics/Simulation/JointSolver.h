@@ -51,7 +51,8 @@ public:
     void Bear(std::span<const Impulse> impulses); ///< all joints of two things, when their answers are taken back
     bool Correct(const SolverBodies::Pair& pair); ///< takes back all pushes where other motors and limits bear them
     void Settle(const SolverBodies::Pair& pair);  ///< takes back the speed at which blows have its joints part
-    void StopAtLimits();                          ///< what reaches them hard, with all that holds to it
+    bool AreLoose(const SolverBodies::Pair& pair) const;
+    void StopAtLimits(); ///< what reaches them hard, with all that holds to it
 
     /// Each once to close gaps, and once to take back the speed which that has given.
     template<bool closes>

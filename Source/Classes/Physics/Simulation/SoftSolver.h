@@ -71,6 +71,9 @@ private:
             return bodies == other.bodies && Sum(load.way * other.load.way) > 0.99f;
         }
 
+        /// Whether both press the same way, or against each other.
+        bool IsInLineWith(const Touch& other) const { return std::abs(Sum(load.way * other.load.way)) > 0.99f; }
+
         Row load, along, across;
         Pair bodies;
         float friction, elasticity;
@@ -151,6 +154,7 @@ private:
     template<bool closes>
     void Pass();
     void Bounce();
+    bool PassOn();
     Pair GetThings(const Pair& pair) const;
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
@@ -162,7 +166,7 @@ private:
     void Bear(std::span<const Blow> blows);
     float GetSpeed(const Blow& blow) const { return GetSpeed(*blow.touch); }
     void Rebound(std::span<const Blow> blows);
-    bool Bounce(std::span<Touch> pair);
+    void Bounce(std::span<Touch* const> those);
     void Remember(std::span<const Touch> those) const;
 
     SolverBodies bodies;
