@@ -1168,6 +1168,26 @@ TEST(Bodies, HeavyOnesStandOnLightOnes)
         }
 }
 
+/// They would tremble, and wander off with it.
+TEST(Bodies, HeavyOnesComeToRestOnLightCans)
+{
+    for (const float radius : { 0.1f, 0.2f })
+        for (const float mass : { 1500, 3000 })
+        {
+            Simulation simulation;
+            simulation.world->SetGravity(CreateWorld()->GetGravity());
+            simulation.AddFloor();
+            const std::array places{ Vec3(0.7f, 0.2f, 0.7f), Vec3(0.7f, 0.2f, -0.7f), Vec3(-0.7f, 0.2f, 0.7f),
+                                     Vec3(-0.7f, 0.2f, -0.7f) };
+            for (const Vec3& place : places) simulation.Add(CreateCylinderCollider(radius, 0.4f), 1, place);
+            simulation.Add(CreateBoxCollider(2, 0.8f, 2), mass, { 0, 0.8f, 0 });
+            EXPECT_TRUE(simulation.FallsAsleep()) << radius << " under " << mass;
+            for (int n = 0; n < 4; ++n)
+                EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), places[n], 0.03f))
+                    << radius << " under " << mass;
+        }
+}
+
 TEST(Bodies, WhatComesToOverlapPartsGently)
 {
     Simulation simulation;

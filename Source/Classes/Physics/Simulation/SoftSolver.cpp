@@ -192,6 +192,7 @@ void SoftSolver::StartTouches(const Island& island)
         for (; lasting < touches.size(); ++lasting) AddRollers(lasting, *manifold);
     }
     GroupTouches();
+    for (const std::span<Touch> face : faces) ShareStiffness(face);
     const auto haslegs = [](const btCollisionObject* object)
     { return object->getCollisionShape()->isCompound() || NodeOf(object).HasKids(); };
     bothways = faces.size() <= FEW_FACES &&
@@ -302,11 +303,22 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
         Weigh(touch);
         const float firm = std::sqrt(weight / (touch.inertia * DEEPEST_DENT)) / SIMD_2_PI;
         const float stiffest = std::max(SMALL_HERTZ * tipping, std::min(firm, LIGHT_SHARE / length));
-        const float hertz = a.held && b.held ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
-        touch.softness = Softness(hertz, CONTACT_DAMPING, length);
+        touch.hertz = a.held && b.held ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
+        touch.softness = Softness(touch.hertz, CONTACT_DAMPING, length);
         touch.lighter = pair[a.lightness > b.lightness ? 0 : 1];
         touch.fastest = touch.give > 0 ? FASTEST_RETURN : GetReturnSpeed(touch);
     }
+}
+
+/// All points of a face are no stiffer than the corners of a box, which are as stiff as a substep can solve. Else light
+/// cans would tremble under something heavy, and wander.
+void SoftSolver::ShareStiffness(std::span<Touch> face) const
+{
+    constexpr float CORNERS = 4;
+    if (face.size() <= CORNERS) return;
+    const float share = std::sqrt(CORNERS / face.size());
+    for (Touch& touch : face)
+        touch.softness = Softness(std::max(CONTACT_HERTZ, touch.hertz * share), CONTACT_DAMPING, length);
 }
 
 /// A touch bears no more than what this speed stands for. That is enough for the heaviest thing, all motors and springs
