@@ -298,6 +298,61 @@ TEST_F(Joints, AStrongPressThrowsNoneOfTheThingsUnderIt)
     EXPECT_LT(fastest, 0.5f);
 }
 
+/// Joints pull at its limbs meanwhile.
+TEST(StrongJoints, PressARagDollWithoutThrowingItsLimbs)
+{
+    for (const int frequency : { 30, 60, 120 })
+    {
+        Simulation simulation(frequency);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        std::vector<std::shared_ptr<Joint>> joints;
+        const auto add = [&](const Vec3& size, float x, float z, float mass)
+        {
+            const auto part = simulation.Add(CreateBoxCollider(size), mass, { x, 0.2f, z });
+            part->SetDamping(0.1f, 0.1f);
+            return part;
+        };
+        const auto join = [&](const Simulation::Body& first, const Simulation::Body& second, float x, float z)
+        { joints.push_back(CreateBallAndSocketJoint({ x, 0.2f, z }, first, second)); };
+        const auto bend = [&](const Simulation::Body& first, const Simulation::Body& second, float x, float z,
+                              float lower, float upper)
+        {
+            joints.push_back(CreateHingeJoint({ x, 0.2f, z }, RIGHT, first, second));
+            joints.back()->SetLimits(lower, upper);
+        };
+        const auto chest = add({ 0.36f, 0.2f, 0.5f }, 0, 0.35f, 28), hips = add({ 0.34f, 0.2f, 0.18f }, 0, 0, 10);
+        join(hips, chest, 0, 0.1f);
+        join(chest, add({ 0.18f, 0.2f, 0.24f }, 0, 0.74f, 5), 0, 0.61f);
+        for (const float side : { -1, 1 })
+        {
+            const float arm = side * 0.25f, leg = side * 0.09f;
+            const auto upper = add({ 0.09f, 0.09f, 0.28f }, arm, 0.44f, 2);
+            const auto lower = add({ 0.08f, 0.08f, 0.28f }, arm, 0.14f, 1.4f);
+            const auto thigh = add({ 0.14f, 0.14f, 0.38f }, leg, -0.3f, 6.3f);
+            const auto shin = add({ 0.11f, 0.11f, 0.36f }, leg, -0.69f, 2.8f);
+            join(chest, upper, arm, 0.58f);
+            bend(upper, lower, arm, 0.29f, -130, 10);
+            join(hips, thigh, leg, -0.1f);
+            bend(thigh, shin, leg, -0.5f, -10, 130);
+            bend(shin, add({ 0.1f, 0.24f, 0.06f }, leg, -0.9f, 0.7f), leg, -0.87f, -30, 30);
+        }
+        simulation.Pass(3);
+        const auto press = simulation.Add(CreateBoxCollider(4, 0.4f, 4), 300, UP);
+        const auto slider = CreateSliderJoint(UP, UP, nullptr, press);
+        slider->SetMaxForce(1e6f);
+        slider->SetMotorSpeed(0.5f);
+        slider->SetPose(-2);
+        float fastest = 0;
+        const auto watch = [&]
+        {
+            for (const auto& body : simulation.bodies) fastest = std::max(fastest, body->GetVelocity().Length());
+        };
+        simulation.Pass(4, watch);
+        EXPECT_LT(fastest, 0.6f) << frequency;
+    }
+}
+
 TEST_F(Joints, DrivenWheelsShootNoStonesAway)
 {
     const Body car = Add(CreateBoxCollider(1.6f, 0.5f, 3.6f), 1000, { 0, 0.8f, 0 });

@@ -70,6 +70,7 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         {
             bodies[body].shown = true;
             bodies[body].held |= holds;
+            bodies[body].crowded |= !holds;
             led |= bodies[body].moves && bodies[body].lightness == 0;
         }
         const auto fits = [&](const Link& link)

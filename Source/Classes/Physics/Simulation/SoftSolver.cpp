@@ -471,7 +471,7 @@ void SoftSolver::Soften(Touch& touch, float depth) const
     touch.softness = Softness(slackest / room, std::min(1 / room, CONTACT_DAMPING), length);
 }
 
-/// By a strong motor. One of a row would fly out of it.
+/// By a strong motor. One of a row would fly out of it, and so would a limb.
 inline bool SoftSolver::IsCrushed(const Touch& touch) const
 {
     const SolverBodies::State& lighter = bodies[touch.lighter];
@@ -696,10 +696,12 @@ SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const
     return { a, b };
 }
 
-/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good.
+/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good. What a strong motor has pressed
+/// deep into something meets it no more, or blows would go back and forth between a press and the floor.
 inline bool SoftSolver::Meets(const Touch& touch, float time) const
 {
     constexpr float MORE = 1.001f;
+    if (crushes && touch.impulse > 0 && touch.gap < -DEEPEST_SQUEEZE) return false;
     const SolverBodies::State &a = bodies[touch.bodies[0]], &b = bodies[touch.bodies[1]];
     const float speed = GetSpeed(touch) + Sum(touch.load.way * (a.gain - b.gain)) / 2;
     return speed < -SLOWEST_BOUNCE && touch.gap + speed * time * MORE < 0;
