@@ -921,6 +921,41 @@ TEST(Hinges, LetStackedTablesComeToRest)
         }
 }
 
+/// If only those of what he touches held in that step, the frame would be torn apart, and fly off as it closes again.
+TEST(Hinges, HoldTogetherWhatAPlayerWakes)
+{
+    for (const int frequency : { 30, 60, 120 })
+        for (int start = 0; start < 8; ++start)
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            std::vector<std::shared_ptr<Joint>> joints;
+            const auto addbar = [&](const Vec3& size, const Vec3& place)
+            { return simulation.Add(CreateBoxCollider(size), 3, place); };
+            const std::array rails{ addbar({ 2, 0.06f, 0.06f }, { 0, 0.03f, 0 }),
+                                    addbar({ 2, 0.06f, 0.06f }, { 0, 0.03f, 0.5f }) };
+            for (const float x : { -0.8f, 0.8f })
+            {
+                const auto rung = addbar({ 0.04f, 0.04f, 0.44f }, { x, 0.03f, 0.25f });
+                for (size_t side = 0; side < 2; ++side)
+                {
+                    joints.push_back(CreateHingeJoint({ x, 0.03f, 0.5f * side }, { 0, 1, 0 }, rails[side], rung));
+                    joints.back()->SetLimits(-0.01f, 0.01f);
+                }
+            }
+            ASSERT_TRUE(simulation.FallsAsleep());
+            const auto player = simulation.AddPlayer({ 0.5f, 0, -1.5f - 0.01f * start });
+            player->SetInput(0, 3.5f);
+            float fastest = 0;
+            const auto measure = [&]
+            {
+                for (const auto& rail : rails) fastest = std::max(fastest, rail->GetVelocity().Length());
+            };
+            simulation.Pass(1, measure);
+            EXPECT_LT(fastest, 5) << start << " at " << frequency;
+        }
+}
+
 /// Forearms of a rag doll would dangle for a minute. Wheels roll on.
 TEST(Hinges, ComeToRestWhereTheyOnlySwing)
 {

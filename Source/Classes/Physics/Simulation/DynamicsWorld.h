@@ -101,6 +101,7 @@ private:
     void StartBodies(float seconds);
     void FindContacts(float seconds);
     void FindIslands();
+    void WakeTouched();
     void SolveIslands(float seconds, int iterations);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
     void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);
