@@ -179,6 +179,16 @@ TEST_F(Lights, ASunServesEachCameraWhileBothLive)
     EXPECT_TRUE(own.expired());
 }
 
+TEST_F(Lights, WhatASunKeepsForACameraIsNotFound)
+{
+    const auto sun = CreateDirectionalLight(world);
+    const auto find = [&] { return std::pair(world->GetEntities(), world->GetEntitiesInArea(Vec3(-1), Vec3(1))); };
+    const auto before = find();
+    Frame();
+    ASSERT_TRUE(sun->GetCameraLight(camera));
+    EXPECT_EQ(find(), before);
+}
+
 TEST_F(Lights, ASunsShadowFollowsItForEveryCamera)
 {
     const auto floor = AddFloor();

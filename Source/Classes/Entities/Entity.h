@@ -468,6 +468,7 @@ private:
 public:
     // Only entities without a parent are in the octree.
     bool staysinrootcell = false; // cameras do
+    bool found = true;            // by `World::GetEntitiesInArea`; what only serves another entity is not
     std::shared_ptr<Core::OctreeNode> octreenode;
     Core::OctreeEntry octreeentry;
     int renderablecount = 0, lightcount = 0; // of the whole subtree: each change, and each kid, tells all ancestors

@@ -266,7 +266,7 @@ void OctreeNode::GetEntitiesInArea(const Aabb& box, std::vector<std::shared_ptr<
     for (const auto& child : children)
         if (child && child->entitycount > 0 && Overlaps(child->bounds, box)) child->GetEntitiesInArea(box, result);
     for (Entity* entity : entities.entries | std::views::reverse)
-        if (entity && Overlaps(BoundsOf(*entity), box)) AppendLiving(*entity, result);
+        if (entity && entity->found && Overlaps(BoundsOf(*entity), box)) AppendLiving(*entity, result);
 }
 
 void OctreeNode::ForEachEntityInArea(const Aabb& box, EntityCallback callback,

@@ -60,11 +60,11 @@ std::shared_ptr<DirectionalLight> DirectionalLight::CreateCameraLight(const std:
 {
     if (!camera) RuntimeError("camera must not be NULL");
     const auto world = camera->GetWorld();
-    const auto light = std::static_pointer_cast<DirectionalLight>(Create(world, LIGHT_DIRECTIONAL));
+    const auto light = std::static_pointer_cast<DirectionalLight>(Create(world, LIGHT_DIRECTIONAL, false));
     Post(light->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
     for (int i = 0; world && i < CASCADE_COUNT; i++)
     {
-        const auto box = CreateBoxLight(world);
+        const auto box = std::static_pointer_cast<BoxLight>(Create(world, LIGHT_BOX, false));
         Post(box->GetRenderLight(), &RenderLight::SetOwnerCamera, camera->GetRenderCamera());
         Post(light->GetRenderLight(), &RenderLight::SetLinkedLight, box->GetRenderLight());
         box->descriptor.isCascade = true;

@@ -34,18 +34,19 @@ static std::shared_ptr<Light> Construct(LightType type)
 
 std::shared_ptr<Light> CreateLight(const std::shared_ptr<World>& world, LightType type)
 {
-    const auto light = Light::Create(world, type);
+    const auto light = Light::Create(world, type, true);
     if (world && type == LIGHT_DIRECTIONAL)
         world->directionallights.Add(std::static_pointer_cast<DirectionalLight>(light));
     return light;
 }
 
-/// A directional light that is made here alone gives no cameras their lights: it is one of those.
-std::shared_ptr<Light> Light::Create(const std::shared_ptr<World>& world, LightType type)
+/// Those that nobody finds are the lights that a sun keeps for its cameras. They give no cameras lights of their own.
+std::shared_ptr<Light> Light::Create(const std::shared_ptr<World>& world, LightType type, bool found)
 {
     const auto light = Construct(type);
+    light->found = found;
     if (world) Post(light->GetRenderLight(), &RenderLight::Initialize, world->renderworld, type);
-    light->AddToWorld(world);
+    light->AddToWorld(world, found);
     light->SetRenderable(1);
     light->SetRenderLayers(~0u);
     if (world) world->lights.Add(light);

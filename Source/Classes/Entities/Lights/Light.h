@@ -98,7 +98,7 @@ private:
     friend class DirectionalLight; // sets up its cascades
     friend std::shared_ptr<Light> CreateLight(const std::shared_ptr<World>&, LightType);
 
-    static std::shared_ptr<Light> Create(const std::shared_ptr<World>& world, LightType type);
+    static std::shared_ptr<Light> Create(const std::shared_ptr<World>& world, LightType type, bool found);
     void SendRange();
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world);
 
