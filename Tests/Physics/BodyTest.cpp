@@ -7,6 +7,7 @@
 
 #include <ctime>
 #include <limits>
+#include <set>
 
 using namespace Corvane;
 
@@ -1784,6 +1785,42 @@ TEST(Bodies, BeltsOnThemRunAtTheirOwnSpeed)
         simulation.Pass(2);
         EXPECT_NEAR(crate->GetVelocity().z, 1, 0.05f) << "after " << speed;
     }
+}
+
+TEST(Bodies, TheirKidsMeetWhatRests)
+{
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 1, 15 })
+            for (const bool solid : { false, true })
+            {
+                Simulation simulation(frequency);
+                simulation.world->SetCollisionResponse(COLLISION_TRIGGER, COLLISION_PROP, COLLISION_DETECT);
+                simulation.AddFloor()->SetFriction(0, 0);
+                const Body truck = simulation.AddCube(1000, { 0, 0.5f, 0 });
+                const Body plate = simulation.Add(CreateBoxCollider(6, 1, 0.1f), 0, { 0, 0.6f, 2 });
+                plate->SetParent(truck);
+                plate->RecordCollisions(true);
+                if (!solid) plate->SetCollisionType(COLLISION_TRIGGER);
+                const Body player = simulation.AddPlayer({ 2, 0, 3 });
+                const Body crate = simulation.Add(CreateBoxCollider(Vec3(0.5f)), 10, { -2, 0.25f, 3 });
+                ASSERT_TRUE(simulation.FallsAsleep());
+                std::set<Body> met;
+                const auto drive = [&]
+                {
+                    truck->SetVelocity(0, 0, speed);
+                    for (const Collision& collision : simulation.world->GetCollisions())
+                        if (std::ranges::count(collision.entity, plate) > 0)
+                            met.insert(collision.entity.begin(), collision.entity.end());
+                };
+                simulation.Pass(5 / speed, drive);
+                for (const Body& thing : { player, crate })
+                {
+                    EXPECT_TRUE(met.contains(thing)) << (thing == player) << solid << speed << " at " << frequency;
+                    const float ahead = TransformPoint(thing->GetPosition(), nullptr, plate).z;
+                    EXPECT_EQ(ahead > -speed / frequency, solid) // a player follows one step later
+                        << (thing == player) << speed << " at " << frequency;
+                }
+            }
 }
 
 TEST(Bodies, WhatLeansOnTheirChildrenFallsAsleep)

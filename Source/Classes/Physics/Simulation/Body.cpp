@@ -1,5 +1,7 @@
 #include "Physics/Simulation/Body.h"
 
+#include "Physics/Simulation/PhysicsNode.h"
+
 #include <cmath>
 
 namespace Corvane::Physics
@@ -11,6 +13,11 @@ void Body::SetSpeeds(const btVector3& velocity, const btVector3& spin)
     setAngularVelocity(spin);
     const bool carries = getInvMass() == 0 && !(velocity.isZero() && spin.isZero());
     setCollisionFlags(carries ? getCollisionFlags() | CF_KINEMATIC_OBJECT : getCollisionFlags() & ~CF_KINEMATIC_OBJECT);
+}
+
+bool Body::IsAwake() const
+{
+    return isActive() || (isStaticOrKinematicObject() && NodeOf(this).GetWhole().body->isActive());
 }
 
 bool Body::Stays(const btTransform& place, float way, float turn)

@@ -16,6 +16,8 @@ struct Body : btRigidBody
     /// A static one with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
     void SetSpeeds(const btVector3& velocity, const btVector3& spin);
 
+    bool IsAwake() const; ///< as the body that it is a part of, if there is one
+
     /// Whether it is still about where it was when this last was not so.
     bool Stays(const btTransform& place, float way, float turn);
 

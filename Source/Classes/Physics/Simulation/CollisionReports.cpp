@@ -109,7 +109,7 @@ void CollisionReports::RepeatDetections()
                   {
                       if (std::exchange(detection.fresh, false)) return false;
                       const auto& [a, b] = detection.nodes;
-                      if (a->body->isActive() || b->body->isActive() || a->hidden || b->hidden) return true;
+                      if (a->body->IsAwake() || b->body->IsAwake() || a->hidden || b->hidden) return true;
                       if (claims.contains(std::minmax({ a, b }, std::less()))) return true; // found anew
                       owner.AddCollision(*a, *b, detection.point, detection.normal, 0, 0);
                       return false;

@@ -107,14 +107,19 @@ bool ContactRules::Collides(PhysicsNode& a, PhysicsNode& b, float seconds)
     if (a.IsCharacter() || b.IsCharacter()) // a character detects by itself, as long as it is awake
     {
         const auto [character, other] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
-        const bool moves = other->GetVelocity().Length() + other->GetOmega().Length() > SLOWEST_WAKER;
-        if (moves && character->GetResponseTo(*other) != 0) character->Wake();
+        Wake(*character, *other);
         if (other->IsCharacter()) return false;        // they push each other by rules of their own
         if (character->StandsOn(*other)) return false; // it would drive its own platform, faster and faster
     }
     else if (response == COLLISION_DETECT)
         reports.Detect(a, b, seconds);
     return response == COLLISION_COLLIDE && a.body->checkCollideWith(b.body.get());
+}
+
+void ContactRules::Wake(PhysicsNode& character, const PhysicsNode& other)
+{
+    const bool moves = other.GetVelocity().Length() + other.GetOmega().Length() > SLOWEST_WAKER;
+    if (moves && character.GetResponseTo(other) != 0) character.Wake();
 }
 
 void ContactRules::Prepare(float seconds)

@@ -15,6 +15,7 @@ public:
     ContactRules(btDispatcher& dispatcher, CollisionReports& reports) : dispatcher(dispatcher), reports(reports) {}
 
     bool Collides(PhysicsNode& a, PhysicsNode& b, float seconds);
+    static void Wake(PhysicsNode& character, const PhysicsNode& other); ///< where that comes at it
 
     void Prepare(float seconds);                                 ///< all contacts, for the solver
     void Prepare(btPersistentManifold& manifold, float seconds); ///< those of two bodies

@@ -99,6 +99,7 @@ private:
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool IsAwake() const;
     void StartBodies(float seconds);
+    void WakeCharacters(const PhysicsNode& part); ///< where a part of a body comes at them
     void FindContacts(float seconds);
     void FindIslands();
     void WakeTouched();

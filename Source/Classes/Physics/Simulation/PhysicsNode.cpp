@@ -311,6 +311,15 @@ std::optional<btTransform> PhysicsNode::GetWayBack(const btVector3& point) const
     return point.distance(back(point)) > longest ? std::nullopt : std::optional(back);
 }
 
+std::optional<btTransform> PhysicsNode::GetWholeWayBack(const btVector3& point) const
+{
+    const std::optional<btTransform> own = GetWayBack(point);
+    const Body& whole = *GetWhole().body;
+    if (&whole == body.get() || !whole.isActive()) return own;
+    const btTransform back = whole.stepstart * whole.getWorldTransform().inverse();
+    return own ? back * *own : back;
+}
+
 /// A part of a body is there before it is told so.
 bool PhysicsNode::HasComeAlong() const
 {

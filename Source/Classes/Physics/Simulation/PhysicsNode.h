@@ -124,6 +124,9 @@ public:
     /// met nothing on its way: it was put there. That does not hold for a door that turns at once.
     std::optional<btTransform> GetWayBack(const btVector3& point) const;
 
+    /// The same, with the way that a part of a body has gone with that in the last step.
+    std::optional<btTransform> GetWholeWayBack(const btVector3& point) const;
+
     virtual Vec3 GetOrigin() const { return {}; } ///< from which a character sees what is near it
     virtual Vec3 GetVelocity() const;             ///< of the centre of mass
     Vec3 GetOmega() const;

@@ -276,7 +276,7 @@ void PhysicsPlayer::GatherNearby(const Vec3& motion, float reach)
         if (node == this) continue;
         const size_t first = nearby.size();
         node->CollectObstacles(box, *this, nearby);
-        const std::optional<btTransform> back = node->GetWayBack(place);
+        const std::optional<btTransform> back = node->GetWholeWayBack(place);
         const auto iscaught = [this](const Obstacle& obstacle) { return IsCaughtIn(obstacle); };
         if (!back && node != press) // or it would be pushed
             nearby.erase(std::remove_if(nearby.begin() + first, nearby.end(), iscaught), nearby.end());
