@@ -1118,6 +1118,25 @@ TEST_F(Joints, WhatIsPutElsewhereTakesAlongWhatIsJoinedToIt)
         }
 }
 
+TEST_F(Joints, WhatHangsOnAKidWakesWithTheBodyThatThisIsAPartOf)
+{
+    AddFloor()->SetFriction(0, 0);
+    const Body truck = Add(CreateBoxCollider(3, 0.4f, 6), 5000, { 0, 0.2f, 0 });
+    const Body boom = Add(CreateBoxCollider(0.3f, 0.3f, 4), 0, { 0, 4, 3 });
+    const Body load = Add(CreateBoxCollider(Vec3(0.6f)), 100, { 0, 1.5f, 5 });
+    boom->SetParent(truck);
+    const auto rope = CreateBallAndSocketJoint({ 0, 4, 5 }, boom, load);
+    ASSERT_TRUE(FallsAsleep());
+    int step = 0;
+    const auto drive = [&]
+    {
+        truck->SetVelocity(0, 0, std::min(++step / 60.f, 2.f));
+        const Vec3 end = TransformPoint({ 0, 2.5f, 0 }, load, nullptr);
+        EXPECT_TRUE(Near(end, TransformPoint({ 0, 0, 2 }, boom, nullptr), 0.01f)) << step;
+    };
+    Pass(2, drive);
+}
+
 TEST_F(Joints, APartThatIsPutFarFromAHeavyThingComesBack)
 {
     world->SetGravity(0, 0, 0);

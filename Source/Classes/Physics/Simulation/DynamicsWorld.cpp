@@ -327,8 +327,10 @@ void DynamicsWorld::FindIslands()
         if (a.mergesSimulationIslands() && b.mergesSimulationIslands())
             manager.getUnionFind().unite(a.getIslandTag(), b.getIslandTag());
     };
+    const auto findwhole = [this](const btCollisionObject& body) -> const btCollisionObject&
+    { return &body == &anchor ? body : *NodeOf(&body).GetWhole().body; };
     for (int n = 0; n < getNumConstraints(); ++n)
-        unite(getConstraint(n)->getRigidBodyA(), getConstraint(n)->getRigidBodyB());
+        unite(findwhole(getConstraint(n)->getRigidBodyA()), findwhole(getConstraint(n)->getRigidBodyB()));
     const btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
     for (int n = 0; n < pairs.size(); ++n)
     {
