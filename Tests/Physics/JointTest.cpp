@@ -1044,6 +1044,22 @@ TEST_F(Joints, WhatHangsFromAFixedPlaceIsPushedAsideGently)
     push(door, Add(CreateBoxCollider(3, 2, 0.3f), 0, { 1, 0, -1.5f }), { 0, 0, 1 });
 }
 
+TEST(JoinedBoxes, StopWhatFallsOntoThemBesideOthers)
+{
+    for (const float speed : { 0.f, 5.f, 30.f })
+    {
+        Simulation table;
+        const auto top = table.Add(CreateBoxCollider(1.5f, 0.2f, 1.5f), 0, { 0, -0.1f, 0 });
+        const auto post = table.Add(CreateBoxCollider(0.2f, 1, 0.2f), 10, { 0.65f, 0.5f, 0 });
+        const auto foot = CreateHingeJoint({ 0.65f, 0, 0 }, RIGHT, top, post);
+        const auto crate = table.Add(CreateBoxCollider(Vec3(0.6f)), 10, { 0.25f, 1.2f, 0 });
+        crate->SetVelocity(0, -speed, 0);
+        float lowest = 1;
+        table.Pass(1, [&] { lowest = std::min(lowest, crate->GetPosition().y); });
+        EXPECT_GT(lowest, 0.29f) << speed;
+    }
+}
+
 TEST(Chains, BuckleGentlyUnderAPress)
 {
     for (const auto& [frequency, speed] : { std::pair(20, 1.2f), { 30, 1.2f }, { 60, 2.4f }, { 60, 3.6f } })

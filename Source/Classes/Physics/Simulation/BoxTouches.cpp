@@ -74,6 +74,8 @@ public:
             MeetEdge();
     }
 
+    bool IsDeeperThan(float depth) const { return gap < -depth; }
+
     std::vector<Touch> touches;
 
 private:
@@ -151,9 +153,18 @@ private:
 }
 
 std::vector<Touch> MeetBox(const btConvexShape& shape, const btCollisionShape& surface, const btTransform& place,
-                           const btVector3& way, float reach, const btVector3& barred)
+                           const btVector3& way, float reach)
 {
-    return BoxMeeting(shape, surface, place, way, reach, barred).touches;
+    return BoxMeeting(shape, surface, place, way, reach, { 0, 0, 0 }).touches;
+}
+
+std::optional<std::vector<Touch>> MeetBoxAside(const btConvexShape& shape, const btCollisionShape& surface,
+                                               const btTransform& place, const btVector3& way, float reach,
+                                               const btVector3& barred, float deepest)
+{
+    BoxMeeting meeting(shape, surface, place, way, reach, barred);
+    if (meeting.IsDeeperThan(deepest)) return std::nullopt;
+    return std::move(meeting.touches);
 }
 
 }

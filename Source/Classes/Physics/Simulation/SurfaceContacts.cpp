@@ -156,15 +156,17 @@ bool ReachesOver(const btCollisionObjectWrapper& shape, const btCollisionObjectW
 }
 
 /// Whether a body goes on at one of its ends in what a joint holds there, and another one reaches over both.
-bool GoesOn(const btCollisionObject& body, const btCollisionObject& other, const btVector3& end, const btVector3& way)
+bool GoesOn(const btCollisionObjectWrapper& box, const btCollisionObjectWrapper& other, const btVector3& end,
+            const btVector3& way)
 {
-    const PhysicsNode &node = NodeOf(&body), &above = NodeOf(&other);
-    const btVector3& middle = body.getWorldTransform().getOrigin();
+    const PhysicsNode &node = NodeOf(box.getCollisionObject()), &above = NodeOf(other.getCollisionObject());
+    if (node.joints.empty() || !ReachesOver(other, box)) return false;
+    const btVector3& middle = node.body->getWorldTransform().getOrigin();
     const auto leadson = [&](const PhysicsJoint* joint)
     {
         const PhysicsNode* const next = joint->GetNodes()[joint->GetNodes()[0] == &node];
         if (!next || way.dot(joint->GetPoint(node) - middle) < way.dot(end - middle) / 2) return false;
-        const btBroadphaseProxy *p = next->body->getBroadphaseHandle(), *q = other.getBroadphaseHandle();
+        const btBroadphaseProxy *p = next->body->getBroadphaseHandle(), *q = above.body->getBroadphaseHandle();
         return p && TestAabbAgainstAabb2(p->m_aabbMin, p->m_aabbMax, q->m_aabbMin, q->m_aabbMax) &&
                next->GetResponse(above) == COLLISION_COLLIDE;
     };
@@ -183,13 +185,10 @@ std::vector<Touch> MeetBoxes(const btCollisionObjectWrapper& first, const btColl
 
     const btTransform& pose = first.getWorldTransform();
     const btVector3 normal = pose.getBasis() * touches[0].normal, point = pose(touches[0].point);
-    const btCollisionObject &a = *first.getCollisionObject(), &b = *second.getCollisionObject();
-    const bool slides = GoesOn(b, a, point, normal);
-    if (!slides && !GoesOn(a, b, point, -normal)) return touches;
-    const std::vector<Touch> others = MeetBox(shape, surface, place, way, reach, touches[0].normal);
-    const float deepest = others.empty() ? 0 : GetLowStep(slides ? shape : surface);
-    const auto isdeep = [&](const Touch& touch) { return touch.gap < -deepest; };
-    return std::ranges::any_of(others.empty() ? touches : others, isdeep) ? touches : others;
+    const bool slides = GoesOn(second, first, point, normal);
+    if (!slides && !GoesOn(first, second, point, -normal)) return touches;
+    const float step = GetLowStep(slides ? shape : surface);
+    return MeetBoxAside(shape, surface, place, way, reach, touches[0].normal, step).value_or(touches);
 }
 
 class SurfaceAlgorithm : public btCollisionAlgorithm
