@@ -1272,6 +1272,50 @@ TEST(Character, PushesCratesAboutOnARaftButNeverTheRaft)
             }
 }
 
+TEST(Character, PushesCratesFromWagonToWagonButNeverTheTrain)
+{
+    for (const int rate : RATES)
+        for (const float load : { 50.f, 600.f })
+        {
+            Course course(BOXES, rate);
+            std::vector<std::shared_ptr<Joint>> joints;
+            Simulation::Body last;
+            for (int n = 0; n < 3; ++n, last = course.bodies.back())
+            {
+                const auto wagon = course.Add(CreateBoxCollider(2.96f, 0.2f, 3), 50, { n * 3.f, 1.1f, 0 });
+                joints.push_back(CreateSliderJoint({}, { 1, 0, 0 }, nullptr, wagon));
+                if (last) joints.push_back(CreateBallAndSocketJoint({ n * 3 - 1.5f, 1.1f, 0 }, last, wagon));
+            }
+            const auto crate = course.Add(CreateBoxCollider(Vec3(0.6f)), load, { 0, 1.5f, 0 });
+            course.player->SetPosition(-1, 1.2f, 0);
+            course.Walk(3, 2);
+            EXPECT_LT(std::abs(last->GetVelocity().x), 0.1f) << rate << " " << load;
+            EXPECT_GT(crate->GetPosition().x, 4) << rate << " " << load;
+        }
+}
+
+TEST(Character, PushesACrateOffItsPalletButNeverTheRaft)
+{
+    for (const int rate : RATES)
+    {
+        Course course(BOXES, rate);
+        const auto raft = course.Add(CreateBoxCollider(12, 0.2f, 3), 60, { 4, 1.1f, 0 });
+        const auto rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, raft);
+        course.Add(CreateBoxCollider(1.2f, 0.1f, 1), 20, { 0, 1.25f, 0 });
+        const auto crate = course.Add(CreateBoxCollider(Vec3(0.7f)), 100, { 0, 1.65f, 0 });
+        course.player->SetPosition(-1.2f, 1.2f, 0);
+        float fastest = 0;
+        course.Pass(3,
+                    [&]
+                    {
+                        course.player->SetInput(90, 1.5f);
+                        fastest = std::max(fastest, std::abs(raft->GetVelocity().x));
+                    });
+        EXPECT_LT(fastest, 1) << rate;
+        EXPECT_GT(crate->GetPosition().x, 2) << rate;
+    }
+}
+
 TEST(Character, LeavesARaftAloneOnWhichItStandsBesideACrate)
 {
     for (const int rate : RATES)

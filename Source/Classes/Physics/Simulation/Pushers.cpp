@@ -125,18 +125,22 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
     return footing && std::ranges::any_of(FindWays(pushes, pusher), reaches);
 }
 
-/// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back.
+/// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back,
+/// also from a pallet, and with it the other wagons of a train.
 void HoldFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
     const PhysicsNode& node = NodeOf(pusher);
-    const btRigidBody* const footing = FindFooting(node);
+    btRigidBody* const footing = FindFooting(node);
     if (!footing) return;
+    const std::vector<btRigidBody*> ground = FindPressed(pushes, footing, { 0, -1, 0 });
+    const auto isheld = [&](const btRigidBody* body)
+    { return std::ranges::find(ground, body) != ground.end() || NodeOf(body).IsJoinedTo(NodeOf(footing)); };
     for (const btVector3& way : FindWays(pushes, pusher))
     {
         if (!node.Walks(ToVec3(way))) continue;
         for (btRigidBody* load : FindPressed(pushes, pusher, way))
             for (const Push& push : FindPushes(pushes, load))
-                if (load != pusher && push.on == footing) push.contact->*HELD = push.side > 0 ? 1 : 2;
+                if (load != pusher && isheld(push.on)) push.contact->*HELD = push.side > 0 ? 1 : 2;
     }
 }
 
