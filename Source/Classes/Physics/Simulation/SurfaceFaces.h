@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <span>
 #include <utility>
 #include <vector>
@@ -59,8 +60,14 @@ struct Face
 
     bool LiesUnder(const btVector3& point, float border) const
     {
+        const auto square = [](btScalar distance) { return distance * std::abs(distance); }; // roots would cost more
         for (int edge = 0; edge < 3; ++edge)
-            if (GetInward(edge, normal).dot(point - corners[edge]) < border) return false;
+        {
+            const btVector3 across = normal.cross(corners[(edge + 1) % 3] - corners[edge]);
+            const btScalar inward = across.dot(corners[(edge + 2) % 3] - corners[edge]) < 0 ? -1 : 1;
+            const btScalar distance = inward * across.dot(point - corners[edge]);
+            if (square(distance) < square(border) * across.length2()) return false;
+        }
         return true;
     }
 
