@@ -20,23 +20,21 @@ bool Body::IsAwake() const
     return isActive() || (isStaticOrKinematicObject() && NodeOf(this).GetWhole().body->isActive());
 }
 
-bool Body::Stays(const btTransform& place, float way, float turn)
-{
-    const auto turned = [&](int axis)
-    { return place.getBasis()[axis].distance(restingplace.getBasis()[axis]) >= turn; };
-    if (place.getOrigin().distance(restingplace.getOrigin()) < way && !turned(0) && !turned(1)) return true;
-    restingplace = place;
-    return false;
-}
-
 /// What stays where it is may sleep, whatever its speed: in a heap or a rag doll something always trembles, and the
 /// knots of a loaded net have speeds that lead nowhere.
 void Body::WatchForRest()
 {
     constexpr float TREMBLING_WAY = 0.02f, TREMBLING_TURN = 0.07f; // of what rests
     constexpr float SLOWEST_DRIFT = 0.02f, SLOWEST_TURN = 0.04f;   // or one of many balls would always get on
-    const bool stays = Stays(getWorldTransform(), TREMBLING_WAY, TREMBLING_TURN);
+    const bool stays = AreNear(getWorldTransform(), restingplace, TREMBLING_WAY, TREMBLING_TURN);
+    if (!stays) restingplace = getWorldTransform();
     setSleepingThresholds(stays ? INFINITY : SLOWEST_DRIFT, stays ? INFINITY : SLOWEST_TURN);
+}
+
+bool AreNear(const btTransform& a, const btTransform& b, btScalar way, btScalar turn)
+{
+    const auto isturned = [&](int axis) { return a.getBasis()[axis].distance(b.getBasis()[axis]) >= turn; };
+    return a.getOrigin().distance(b.getOrigin()) < way && !isturned(0) && !isturned(1);
 }
 
 }

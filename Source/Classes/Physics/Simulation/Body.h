@@ -18,9 +18,6 @@ struct Body : btRigidBody
 
     bool IsAwake() const; ///< as the body that it is a part of, if there is one
 
-    /// Whether it is still about where it was when this last was not so.
-    bool Stays(const btTransform& place, float way, float turn);
-
     void WatchForRest(); ///< tells Bullet at what speed it may fall asleep
 
     btTransform stepstart = btTransform::getIdentity();    // where it was before the step
@@ -35,6 +32,9 @@ struct Body : btRigidBody
     bool wasawake = false;                                 // in the last step
     bool sunk = false;                                     // in this step, deep into something
 };
+
+/// Whether two places are less than a way and a turn apart.
+bool AreNear(const btTransform& a, const btTransform& b, btScalar way, btScalar turn);
 
 inline Body& BodyOf(const btBroadphaseProxy* proxy)
 {

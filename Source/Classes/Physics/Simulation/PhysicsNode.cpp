@@ -18,7 +18,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLIGHT_WAY = 1e-4f, SLIGHT_TURN = 1e-5f; // by the rounding of one space to another
+constexpr float ROUNDED_WAY = 1e-4f, ROUNDED_TURN = 1e-5f; // from the space of one entity to that of another
 constexpr float SLOWEST_LEAD = 0.1f; // less keeps a thing in a plane, say, where it goes by itself
 constexpr float LIGHTEST = 1e-6f, HEAVIEST = 1e12f;
 
@@ -323,10 +323,9 @@ std::optional<btTransform> PhysicsNode::GetWholeWayBack(const btVector3& point) 
 /// A part of a body is there before it is told so.
 bool PhysicsNode::HasComeAlong() const
 {
-    const btTransform place = ToBullet(matrix), now = GetPose();
-    const auto turned = [&](int axis) { return place.getBasis()[axis].distance(now.getBasis()[axis]) > SLIGHT_TURN; };
-    const btScalar slight = SLIGHT_WAY + 4 * FLT_EPSILON * now.getOrigin().length();
-    return place.getOrigin().distance(now.getOrigin()) < slight && !turned(0) && !turned(1) && &GetWhole() != this;
+    const btTransform now = GetPose();
+    const btScalar way = ROUNDED_WAY + 4 * FLT_EPSILON * now.getOrigin().length();
+    return AreNear(ToBullet(matrix), now, way, ROUNDED_TURN) && &GetWhole() != this;
 }
 
 void PhysicsNode::ApplyForces()
