@@ -260,13 +260,11 @@ void DynamicsWorld::StartBodies(float seconds)
 {
     const auto reachahead = [&](const PhysicsNode& part) // Bullet does that for what is dynamic
     {
-        btVector3 low, high, nextlow, nexthigh;
-        const btTransform& place = part.body->getWorldTransform();
-        const btTransform next = Translation(part.body->getLinearVelocity() * seconds) * place;
-        part.solid->shape->getAabb(place, low, high);
-        part.solid->shape->getAabb(next, nextlow, nexthigh);
-        low.setMin(nextlow);
-        high.setMax(nexthigh);
+        btVector3 low, high;
+        const btVector3 way = part.body->getLinearVelocity() * seconds;
+        part.solid->shape->getAabb(part.body->getWorldTransform(), low, high);
+        low.setMin(low + way);
+        high.setMax(high + way);
         broadphase.setAabb(part.body->getBroadphaseProxy(), low, high, &dispatcher);
         WakeCharacters(part);
     };
@@ -278,7 +276,7 @@ void DynamicsWorld::StartBodies(float seconds)
         body.stepend = body.getWorldTransform();
         body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
         updateSingleAabb(&body);
-        if (body.isActive()) NodeOf(&body).ForEachPart(reachahead);
+        if (body.isActive()) NodeOf(&body).ForEachPart(reachahead); // or it is lost
     };
     ForEachAwakeBody(start);
 }
