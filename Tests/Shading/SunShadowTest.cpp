@@ -291,6 +291,39 @@ TEST_F(SunShadows, LieBeneathWhatSetsOffInEveryFrame)
     }
 }
 
+TEST_F(SunShadows, ComeAndGoWithWhatCastsThem)
+{
+    Keep(CreateBox(world, 60, 1, 400), Vec3(0, -0.5f, 180));
+    sun->SetShadowCascadeDistance(3);
+    std::shared_ptr<Entity> far;
+    const auto make = [&] { (far = CreateBox(world, 2))->SetPosition(0, 2, 9); };
+    make();
+    const std::tuple<const char*, std::function<void()>, std::function<void()>> changes[] = {
+        { "hidden", [&] { far->SetHidden(true); }, [&] { far->SetHidden(false); } },
+        { "no shadow", [&] { far->SetShadows(false); }, [&] { far->SetShadows(true); } },
+        { "dropped", [&] { far = nullptr; }, make },
+    };
+    for (const auto& [name, go, come] : changes)
+    {
+        Settle();
+        const Picture with = picture;
+        go();
+        Settle();
+        const Picture without = picture;
+        ASSERT_GT(CountDifferences(with, without, 0.1f), 100);
+        for (int n = 0; n < 6; n++)
+        {
+            const bool comes = n % 2 == 0;
+            (comes ? come : go)();
+            const auto is = [](const Picture& a, const Picture& b) { return CountDifferences(a, b, 0.1f) == 0; };
+            const auto frames = Watch([&](const Picture& shown) { return is(shown, comes ? with : without); });
+            for (const Picture& frame : frames) EXPECT_TRUE(is(frame, with) || is(frame, without)) << name << n;
+            Settle();
+        }
+        come();
+    }
+}
+
 TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
 {
     Keep(CreateBox(world, 60, 1, 400), Vec3(0, -0.5f, 180));

@@ -33,6 +33,7 @@
 /// whenever something has changed; the others take turns, one in each frame. None waits when
 ///
 /// - something may have moved farther than its shadow may lag behind, or has changed its shape,
+/// - something that casts a shadow has come or gone,
 /// - the camera has cut, or the map was left out. Where a camera sees nothing a cascade shades nothing, and has no map.
 
 namespace Corvane::Culling

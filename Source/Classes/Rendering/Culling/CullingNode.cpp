@@ -6,15 +6,22 @@
 #include "Rendering/Culling/CullingCamera.h"
 #include "Rendering/Culling/CullingMaterial.h"
 #include "Rendering/Culling/CullingOctreeNode.h"
+#include "Rendering/Culling/CullingWorld.h"
 #include "Rendering/Culling/View.h"
 
 namespace Corvane::Culling
 {
 
+void CullingNode::SetWorld(const std::shared_ptr<CullingWorld>& value)
+{
+    world = value;
+    if (castShadows) NoteCaster();
+}
+
 void CullingNode::Release()
 {
     const auto self = Self(); // its parent or its cell may be the last owner
-    hidden = true;
+    if (!hidden) SetHidden(true);
     SetCell(nullptr, distanceClass);
     SetParent(nullptr);
     for (const auto& child : children) child->parent.reset();
@@ -72,10 +79,22 @@ void CullingNode::Reshape()
     shapeNumber = CullingMaterial::CountChange();
 }
 
+void CullingNode::SetHidden(bool value)
+{
+    hidden = value;
+    if (castShadows) NoteCaster();
+}
+
 void CullingNode::SetShadows(bool value)
 {
     castShadows = value;
+    NoteCaster();
     InvalidateCell();
+}
+
+void CullingNode::NoteCaster() const
+{
+    if (const auto scene = world.lock()) scene->castersHaveChanged = true;
 }
 
 void CullingNode::SetOcclusionCulling(bool value)

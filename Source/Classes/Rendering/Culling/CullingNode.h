@@ -44,7 +44,7 @@ public:
     CullingNode(const CullingNode&) = delete;
 
     // Commands.
-    virtual void SetWorld(const std::shared_ptr<CullingWorld>& value) { world = value; }
+    virtual void SetWorld(const std::shared_ptr<CullingWorld>& value);
     void Release(); ///< hides it, and takes it from its cell, its parent and its children
     void SetParent(const std::shared_ptr<CullingNode>& parent);
     void SetCell(const std::shared_ptr<CullingOctreeNode>& cell, int distanceclass);
@@ -52,7 +52,7 @@ public:
     void SetBounds(const Aabb& box, int index);
     void SetIdHandle(const std::shared_ptr<Core::IDHandle>& handle);
     void SetRenderable(int count) { renderable = count; }
-    void SetHidden(bool value) { hidden = value; }
+    void SetHidden(bool value);
     void SetStatic(bool value);
     void Reshape(); ///< the shadow of a static one has changed: else only `SetStatic` can do that
     void SetShadows(bool value);
@@ -103,6 +103,7 @@ protected:
     void CollectChildren(View& view, bool testfrustum);
     void CollectCollider(View& view);
     void InvalidateCell();
+    void NoteCaster() const; ///< that it comes or goes
 
 private:
     friend class CullingOctreeNode;

@@ -5,6 +5,7 @@
 #include "Rendering/Culling/VisibilityList.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Corvane::Culling
 {
@@ -18,6 +19,7 @@ std::shared_ptr<VisibilityList> CullingWorld::Cull(const std::shared_ptr<Culling
     auto list = std::make_shared<VisibilityList>();
     list->drawBuffer = drawbuffer;
     list->renderWorld = renderWorld;
+    list->castersHaveChanged = std::exchange(castersHaveChanged, false);
     for (const auto& entry : cameras)
         if (const auto camera = entry.lock()) camera->Cull(*this, drawbuffer->size, *list);
     return list;

@@ -37,6 +37,7 @@ public:
     std::weak_ptr<Render::RenderWorld> renderWorld; // never locked on this thread
     std::shared_ptr<CullingOctreeNode> octree;
     uint64_t frames = 0;                                        // that the main thread has asked for
+    bool castersHaveChanged = false;                            // some have come or gone since the last list
     std::array<float, 3> detailDistances = { 15, 30, 100 };     // how far the distance classes 0 to 2 are seen
     std::vector<std::weak_ptr<CullingCamera>> cameras;          // they enter themselves
     std::vector<std::weak_ptr<CullingLight>> directionalLights; // likewise

@@ -45,6 +45,7 @@ public:
     RenderStats stats;
     std::vector<std::unique_ptr<CameraVisibilityList>> cameras;     // cameras and lights, each once
     std::vector<std::weak_ptr<Render::RenderLight>> vacantCascades; // whose shadows nobody would see
+    bool castersHaveChanged = false;                                // some have come or gone since the last list
 
     // Written by Build.
     std::vector<uint16_t> instanceData;

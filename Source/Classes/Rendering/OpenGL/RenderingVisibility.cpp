@@ -269,6 +269,7 @@ void RenderingThreadManager::AcceptList(std::shared_ptr<VisibilityList> next)
         auto& light = static_cast<RenderLight&>(*view->camera);
         light.casters.reset();
         if (view->isDue) light.age.Expire();
+        if (list->castersHaveChanged) light.age.Hurry(1);
         if (light.age.IsOutdated()) dueshadows.push_back(view.get());
     }
     NoteOutdatedShadow();
