@@ -125,12 +125,7 @@ bool BarrierFinder::IsBehind(DynamicsWorld& world, const PhysicsNode& node, cons
     if (end.getOrigin().distance(start.getOrigin()) < radius) return false;
     const TestedNode tested(&node);
     BarrierFinder finder(world, node, start, 0); // the others are where they are now, too
-    if (!finder.Find(end)) return false;
-    if (finder.first->node != &other) return true;
-    const bool isthrough = finder.first->depth > ahead.length() + radius / 2;
-    // Joints would pull it on, and what moves is elsewhere by then.
-    const bool comesagain = node.joints.empty() && GetShift(other, start.getOrigin(), seconds).isZero();
-    return isthrough && node.sweptcollision && comesagain;
+    return finder.Find(end) && finder.first->node != &other;
 }
 
 /// `room` is what is left between a surface and the middle of a part with that inner radius. What grazes goes on along

@@ -13,8 +13,7 @@ constexpr float SLIGHT_WAY = 0.25f; // of its inner radius: such a step gets not
 /// of `Physics` only.
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds);
 
-/// Whether a body would meet the other one, by the end of a substep, only behind something that stops it. Nor does what
-/// is swept meet that which it has got through itself, if it will be put back in front of it and strike it then.
+/// Whether a body would meet the other one, by the end of a substep, only behind something that stops it.
 bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds);
 
 }
