@@ -49,8 +49,6 @@ private:
     {
     }
 
-    void TakeWeight(const btVector3& held) const;
-
     /// The first on the way to that place, with what is one too many of it.
     std::optional<Stop> Find(const btTransform& end);
     void Offer(const PhysicsNode& other, const btVector3& way, const btVector3& normal, float time, float room,
@@ -84,21 +82,9 @@ void BarrierFinder::HoldBack()
         return wall;
     };
     SlideAlong(way, findwall);
-    if (isfree) return TakeWeight(end.getOrigin() - start.getOrigin() - way);
+    if (isfree) return;
     end = start; // one part holds another down
     node.body->setLinearVelocity({ 0, 0, 0 });
-}
-
-/// What is held gains no speed by its weight. Where it spins fast, contacts do not see to that: the corner that they
-/// have found is on its way up.
-void BarrierFinder::TakeWeight(const btVector3& held) const
-{
-    if (held.fuzzyZero()) return;
-    Body& body = *node.body;
-    const btVector3 back = held.normalized();
-    const btScalar gained = -body.getTotalForce().dot(back) * body.getInvMass() * seconds;
-    const btScalar taken = std::min(gained, -body.getLinearVelocity().dot(back));
-    if (taken > 0) body.setLinearVelocity(body.getLinearVelocity() + back * taken);
 }
 
 std::optional<Stop> BarrierFinder::Find(const btTransform& end)
