@@ -313,8 +313,9 @@ TEST(StrongJoints, PressARagDollWithoutThrowingItsLimbs)
             part->SetDamping(0.1f, 0.1f);
             return part;
         };
-        const auto join = [&](const Simulation::Body& first, const Simulation::Body& second, float x, float z)
-        { joints.push_back(CreateBallAndSocketJoint({ x, 0.2f, z }, first, second)); };
+        const auto join = [&](const Simulation::Body& first, const Simulation::Body& second, float x, float z) {
+            joints.push_back(CreateBallAndSocketJoint({ x, 0.2f, z }, first, second));
+        };
         const auto bend = [&](const Simulation::Body& first, const Simulation::Body& second, float x, float z,
                               float lower, float upper)
         {

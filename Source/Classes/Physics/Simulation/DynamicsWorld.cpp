@@ -216,7 +216,8 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
     longeststart = FASTEST_START * seconds;
     owner.BringJoined(longeststart);
     movers.Start(seconds);
-    ForEachAwakeBody([](Body& body) { NodeOf(&body).TakeAlong(body.getWorldTransform()); }); // at speeds that were set
+    // Parts get the speeds that somebody has given their bodies.
+    ForEachAwakeBody([](Body& body) { NodeOf(&body).TakeAlong(body.getWorldTransform()); });
     AdmitArrivals(); // which wakes characters
     for (PhysicsPlayer* player : owner.players) player->Update(seconds * 60);
     movers.Arrive();

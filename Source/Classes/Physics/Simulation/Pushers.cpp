@@ -127,7 +127,7 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
 
 /// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back,
 /// also from a pallet, and with it the other wagons of a train.
-void HoldFooting(std::span<const Push> pushes, btRigidBody* pusher)
+void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
     const PhysicsNode& node = NodeOf(pusher);
     btRigidBody* const footing = FindFooting(node);
@@ -212,7 +212,7 @@ void Pushers::YieldToWhatTheySqueeze()
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
             yielding.emplace_back(pusher, nullptr);
         else
-            HoldFooting(pushes, pusher);
+            MarkFooting(pushes, pusher);
     }
     for (const auto& [pusher, footing] : yielding)
     {

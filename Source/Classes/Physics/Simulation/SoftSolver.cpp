@@ -696,8 +696,8 @@ SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const
     return { a, b };
 }
 
-/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good. What a strong motor has pressed
-/// deep into something meets it no more, or blows would go back and forth between a press and the floor.
+/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good. What a strong motor has
+/// pressed deep into something meets it no more, or blows would go back and forth between a press and the floor.
 inline bool SoftSolver::Meets(const Touch& touch, float time) const
 {
     constexpr float MORE = 1.001f;
