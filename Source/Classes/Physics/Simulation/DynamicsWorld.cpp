@@ -360,7 +360,7 @@ bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
     const Vec3 speed = node.GetVelocity() - other.GetPointVelocity(a->getWorldTransform().getOrigin());
     const btVector3 way = ToBullet(speed) * seconds;
     const bool moves = !b->isStaticObject() && !other.IsCharacter();
-    const bool isfar = way.length() > (moves ? LONG_WAY : SHORT_WAY) * getradius(a); // nor is what has lost its place
+    const bool isfar = way.length() > (moves ? LONG_WAY : SHORT_WAY) * getradius(a); // not what has lost its place
     if (!isfar) return false;
     return getradius(b) < INFINITY || GetsInto(node, other, way);
 }
