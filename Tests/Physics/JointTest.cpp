@@ -427,7 +427,7 @@ TEST_F(Joints, AHeavyTruckDrivesOverGravel)
             motors.back()->SetPose(1e7f);
         }
     Pass(8);
-    EXPECT_GT(truck->GetPosition().z, 13.5f); // its last wheels have left the gravel
+    EXPECT_GT(truck->GetPosition().z, 15);
 }
 
 TEST_F(Joints, AnArmOfStrongMotorsSwingsAHeavyHead)

@@ -455,6 +455,7 @@ void SoftSolver::HoldFooting(std::span<const Touch> face)
 {
     for (const Touch& touch : face)
     {
+        if (touch.held == 0) continue; // it was only found in this substep
         bodies.Push(touch.bodies, touch.held - 1, touch.along, -touch.pull);
         bodies.Push(touch.bodies, touch.held - 1, touch.across, -touch.drag);
     }
