@@ -879,6 +879,18 @@ TEST(Character, ForgetsAFloorThatGoesWhileItLeavesTheWorld)
     EXPECT_TRUE(course.player->GetAirborne());
 }
 
+TEST(Character, ForgetsAFloorThatGoesAfterItsMass)
+{
+    Course course;
+    course.Walk(0.5f, 0);
+    course.player->SetMass(0);
+    course.Pass(0.1f);
+    course.Remove(course.floor);
+    course.player->SetPosition(0, 3, 0);
+    course.Pass(0.1f);
+    EXPECT_EQ(course.Where(), Vec3(0, 3, 0));
+}
+
 TEST(Character, IsNotThrownByWhatItOverlaps)
 {
     Course course;

@@ -344,6 +344,8 @@ void PhysicsPlayer::Update(float timescale)
         nearby.clear();
         reports.clear();
     }
+    else
+        footing = nullptr; // it would not notice that this goes
     matrix.t = Vec4(ToVec3(GetGlobal(position)), 1);
     startposition = position;
     resting = !restless && !airborne && velocity.Length() < RESTING_SPEED;
