@@ -1026,6 +1026,55 @@ TEST(Bodies, SolidKidsGoAlongWithWhatTheyOverlapUntilTheyLeaveIt)
         }
 }
 
+TEST(Bodies, WhatSomebodyDropsGoesOnAtHisSpeed)
+{
+    for (const bool walks : { false, true })
+        for (const bool weighsfirst : { false, true })
+        {
+            Simulation simulation;
+            simulation.AddFloor()->SetFriction(0, 0);
+            const Body carrier = walks ? simulation.AddPlayer({}) : simulation.AddCube(100, { 0, 0.5f, 0 });
+            const Body load = simulation.Add(CreateBoxCollider(Vec3(0.3f)), 0, { 0.8f, 1.3f, 0 });
+            load->SetParent(carrier);
+            const auto go = [&] { walks ? carrier->SetInput(0, 4, 0) : carrier->SetVelocity(0, 0, 4); };
+            simulation.Pass(1, go);
+            if (weighsfirst) load->SetMass(5);
+            load->SetParent(nullptr);
+            load->SetMass(5);
+            simulation.Pass(0.1f, go);
+            EXPECT_NEAR(load->GetVelocity().z, 4, 0.1f) << walks << weighsfirst;
+        }
+}
+
+TEST(Bodies, LiftsCarryAlsoWhileTheirShapeChanges)
+{
+    enum Change
+    {
+        SIZE,
+        COLLIDER,
+        LAST_COLLIDER,
+    };
+    for (const Change change : { SIZE, COLLIDER, LAST_COLLIDER })
+    {
+        Simulation simulation;
+        const Body lift = simulation.Add(CreateBoxCollider(3, 0.2f, 3), 0, { 0, -0.1f, 0 });
+        const Body crate = simulation.Add(CreateBoxCollider(Vec3(0.5f)), 10, { 0, 0.25f, 0 });
+        simulation.Pass(0.5f);
+        int step = 0;
+        const auto move = [&]
+        {
+            lift->Translate(0, 0.02f, 0.015f);
+            ++step;
+            if (change == SIZE) lift->SetScale(1 + 0.001f * step, 1, 1);
+            if (change == COLLIDER || step == 120) lift->SetCollider(CreateBoxCollider(3, 0.2f, 3));
+        };
+        simulation.Pass(2, move);
+        simulation.Pass(1);
+        EXPECT_TRUE(Near(crate->GetPosition() - lift->GetPosition(), { 0, 0.35f, 0 }, 0.3f)) << change;
+        EXPECT_TRUE(Near(crate->GetVelocity(), {}, 0.01f)) << change;
+    }
+}
+
 TEST(Bodies, FendersThatOverlapWheelsThrowNoCar)
 {
     for (const bool forked : { false, true })

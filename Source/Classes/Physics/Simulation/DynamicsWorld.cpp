@@ -104,7 +104,6 @@ void DynamicsWorld::Leave(PhysicsNode& node)
     WakeAround(*node.body);
     removeRigidBody(node.body.get());
     std::erase(grounds, &node);
-    movers.Forget(node);
     reports.Forget(node);
 }
 
@@ -118,7 +117,9 @@ void DynamicsWorld::Reenter(PhysicsNode& node)
 void DynamicsWorld::SetMovable(PhysicsNode& node, bool movable)
 {
     const btBroadphaseProxy* proxy = node.body->getBroadphaseProxy();
-    if (proxy && movable != (proxy->m_collisionFilterGroup == btBroadphaseProxy::DefaultFilter)) Reenter(node);
+    if (!proxy || movable == (proxy->m_collisionFilterGroup == btBroadphaseProxy::DefaultFilter)) return;
+    movers.Forget(node);
+    Reenter(node);
 }
 
 void DynamicsWorld::AdmitArrivals()
@@ -127,6 +128,7 @@ void DynamicsWorld::AdmitArrivals()
     for (PhysicsNode* node : std::exchange(arrivals, {}))
     {
         addRigidBody(node->body.get());
+        if (!node->IsDynamic() && !node->IsCharacter()) node->ResumeSpeeds(); // nobody moves it yet
         if (node->IsHeightField()) grounds.push_back(node);
         WakeAround(*node->body);
     }
@@ -215,10 +217,10 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
 {
     longeststart = FASTEST_START * seconds;
     owner.BringJoined(longeststart);
+    AdmitArrivals(); // which wakes characters
     movers.Start(seconds);
     // Parts get the speeds that somebody has given their bodies.
     ForEachAwakeBody([](Body& body) { NodeOf(&body).TakeAlong(body.getWorldTransform()); });
-    AdmitArrivals(); // which wakes characters
     for (PhysicsPlayer* player : owner.players) player->Update(seconds * 60);
     movers.Arrive();
     if (IsAwake())

@@ -105,7 +105,7 @@ struct Movers::Way
 
 void Movers::Note(PhysicsNode& node)
 {
-    if (!node.body->isInWorld()) return;
+    if (!node.moved && !node.body->isInWorld()) return; // a new one is only put there
     LeaveStart(node);
     if (!node.moved->motion) node.moved->motion.emplace();
 }

@@ -55,7 +55,11 @@ void PhysicsNode::DestroyBody()
 {
     while (!joints.empty()) joints.back()->Release();
     DropRide();
-    if (body) world->dynamics->Leave(*this);
+    if (body)
+    {
+        world->dynamics->movers.Forget(*this);
+        world->dynamics->Leave(*this);
+    }
     body = nullptr;
     solid = nullptr;
     world = nullptr;
@@ -139,8 +143,8 @@ void PhysicsNode::SetMatrix(const Mat4& pose, const Vec3& signedscale)
     if (!rescaled && HasComeAlong()) return;
     WakeNeighbours();
     if (hidden) world->dynamics->SetMovable(*this, false); // in a store all are in one place, and would meet each other
-    if (rescaled) UpdateSolid();
     world->dynamics->movers.Note(*this);
+    if (rescaled) UpdateSolid();
     PlaceBody(GetPlace());
     WakeNeighbours();
 }
@@ -178,10 +182,10 @@ void PhysicsNode::SetBearer(const std::shared_ptr<PhysicsNode>& value)
     WakeNeighbours();
 }
 
-/// Nothing keeps the speed of a body that it is no longer a part of.
+/// Nothing keeps the speed of a body that it is no longer a part of, unless it gets a mass before the next step.
 void PhysicsNode::DropRide()
 {
-    if (body && !IsDynamic() && !IsCharacter()) ResumeSpeeds();
+    if (body && !IsDynamic() && !IsCharacter()) world->dynamics->movers.Note(*this);
     for (PhysicsNode* kid : kids) kid->DropRide();
 }
 
