@@ -142,8 +142,7 @@ void BarrierFinder::FindGround(const btVector3& from, const btVector3& way, floa
         const btVector3 shift = GetShift(*ground, from, seconds), own = way - shift;
         if (own.isZero()) continue;
         const btVector3 to = from + own, start = from + lift, end = to + own.normalized() * radius + lift;
-        const std::optional<Contact> hit =
-            CastRay(Placed{ *ground->solid, ground->GetPose() }.SeenFrom(start), {}, ToVec3(end - start));
+        const std::optional<Contact> hit = CastRay(ground->GetPlacedSolid().SeenFrom(start), {}, ToVec3(end - start));
         if (!hit || (hit->time == 0 && hit->normal.y < 0)) continue; // or it is on its way out
         const btVector3 normal = ToBullet(hit->normal);
         const float time = std::max<btScalar>((hit->time * (own.length() + radius) - radius / 2) / own.length(), 0);
@@ -168,9 +167,8 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
         if (&other == &node || other.IsHeightField() || (yields && !node.sweptcollision)) return;
         if (node.GetResponse(other) != COLLISION_COLLIDE || !node.body->checkCollideWith(other.body.get())) return;
         const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
-        const auto sweep = [&](const Placed& shape) {
-            return Sweep(shape, { own }, { *other.solid, other.GetPose() }, {}, SIZE_MAX);
-        };
+        const auto sweep = [&](const Placed& shape)
+        { return Sweep(shape, { own }, other.GetPlacedSolid(), {}, SIZE_MAX); };
         const auto offer = [&](const Contact& hit)
         {
             const btVector3 normal = ToBullet(hit.normal);

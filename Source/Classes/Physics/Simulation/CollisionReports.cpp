@@ -46,7 +46,7 @@ void CollisionReports::Tell(const PhysicsNode& a, const PhysicsNode& b, const bt
 
 void CollisionReports::Detect(const PhysicsNode& a, const PhysicsNode& b, float seconds)
 {
-    const auto contacts = FindContacts({ *a.solid, a.GetPose() }, { *b.solid, b.GetPose() }, 1);
+    const auto contacts = FindContacts(a.GetPlacedSolid(), b.GetPlacedSolid(), 1);
     if (!contacts.empty()) return NoteDetection(a, b, contacts[0]);
     const btVector3 way = (a.body->getLinearVelocity() - b.body->getLinearVelocity()) * seconds;
     const auto isthin = [&](const PhysicsNode& node)
@@ -72,8 +72,7 @@ void CollisionReports::DetectPassers()
             const bool moves = node.IsDynamic() && node.body->isActive();
             return moves ? (node.body->stepend * frame).getOrigin() - node.GetPose().getOrigin() : btVector3(0, 0, 0);
         };
-        const auto contacts =
-            Sweep({ *a->solid, a->GetPose() }, { getway(*a) }, { *b->solid, b->GetPose() }, { getway(*b) }, 1);
+        const auto contacts = Sweep(a->GetPlacedSolid(), { getway(*a) }, b->GetPlacedSolid(), { getway(*b) }, 1);
         if (!contacts.empty()) NoteDetection(*a, *b, contacts[0]);
     }
 }

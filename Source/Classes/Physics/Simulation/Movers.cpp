@@ -45,10 +45,10 @@ void DropLostWay(btRigidBody& body, const btVector3& shift, const btVector3& tur
 }
 
 /// The height of a height field above or below a point.
-std::optional<btScalar> FindGroundHeight(const Placed& ground, const btVector3& point)
+std::optional<btScalar> FindGroundHeight(const PhysicsNode& ground, const btVector3& point)
 {
     const Vec3 reach(0, 1000, 0);
-    const std::optional<Contact> hit = CastRay(ground.SeenFrom(point), reach, -reach);
+    const std::optional<Contact> hit = CastRay(ground.GetPlacedSolid().SeenFrom(point), reach, -reach);
     return hit ? std::optional(point.y() + hit->point.y) : std::nullopt;
 }
 
@@ -144,7 +144,7 @@ void Movers::NoteGround(const PhysicsNode& ground, const btVector3& low, const b
         if (!walks && !node->IsDynamic()) continue;
         if ((walks ? node->GetResponseTo(ground) : node->GetResponse(ground)) != COLLISION_COLLIDE) continue;
         const btVector3& center = node->body->getCenterOfMassPosition();
-        const std::optional<btScalar> height = FindGroundHeight({ *ground.solid, ground.GetPose() }, center);
+        const std::optional<btScalar> height = FindGroundHeight(ground, center);
         if (height && *height < center.y()) Enlist(*node).ground = height;
     }
 }
@@ -157,7 +157,7 @@ void Movers::RiseWith(const PhysicsNode& ground)
         if (!before) continue;
         Mat4 pose = ToMat4(node->GetPose());
         const btVector3& center = node->body->getCenterOfMassPosition();
-        const std::optional<btScalar> height = FindGroundHeight({ *ground.solid, ground.GetPose() }, center);
+        const std::optional<btScalar> height = FindGroundHeight(ground, center);
         const float lowest = node->IsCharacter() ? pose.t.y : center.y(); // by itself, it comes up no more than a step
         if (!height || *height < lowest) continue;
         const float most = node->IsCharacter() ? 0 : node->solid->radius; // above it, or who is set on a new hill falls
@@ -385,8 +385,7 @@ btVector3 Movers::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover,
         const Placed placed{ *node.solid, Translation(gone) * pose };
         for (const PhysicsNode* wall : walls)
         {
-            const Placed obstacle{ *wall->solid, wall->GetPose() };
-            const auto hit = FindObstruction(Sweep(placed, { part }, obstacle, {}, SIZE_MAX), part);
+            const auto hit = FindObstruction(Sweep(placed, { part }, wall->GetPlacedSolid(), {}, SIZE_MAX), part);
             if (hit && (!first || hit->time < first->time)) first = hit;
         }
         return first ? std::optional(Stop::At(part, first->time, ToBullet(first->normal))) : std::nullopt;

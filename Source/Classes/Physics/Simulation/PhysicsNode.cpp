@@ -5,7 +5,7 @@
 #include "Physics/Simulation/PhysicsJoint.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Physics/Simulation/ShapeGeometry.h"
-#include "Physics/Simulation/Solid.h"
+#include "Physics/Simulation/SolidQueries.h"
 
 #include <algorithm>
 #include <cfloat>
@@ -285,6 +285,11 @@ void PhysicsNode::PlaceBody(const btTransform& pose)
 btTransform PhysicsNode::GetPose() const
 {
     return solid ? body->getWorldTransform() * solid->frame.inverse() : ToBullet(matrix);
+}
+
+Placed PhysicsNode::GetPlacedSolid() const
+{
+    return { *solid, GetPose() };
 }
 
 /// What is told its own place, or turned where it is, does not move by the rounding.

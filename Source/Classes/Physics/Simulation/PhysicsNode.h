@@ -109,6 +109,7 @@ public:
     bool IsHeightField() const;
     float GetRollingRadius() const;                        ///< 0 unless it is dynamic
     btTransform GetPose() const;                           ///< where its body has it just now
+    Placed GetPlacedSolid() const;                         ///< its shape there
     btTransform GetPlace() const;                          ///< that `matrix` stands for
     btVector3 GetExactPoint(const Vec3& point) const;      ///< that is meant by one who sees `matrix`
     const btTransform& GetStart() const;                   ///< of its body, before this step or who moved it since
