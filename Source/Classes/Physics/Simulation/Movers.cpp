@@ -21,16 +21,6 @@ constexpr float SHORT_WAY = 0.1f;    // characters look farther than that
 constexpr float LIFT = 0.02f;        // off the ground, whose seams stop nobody
 constexpr float WIDEST_TURN = 0.3f;  // that is looked at as one
 
-/// Bullet's own function loses slow turns to rounding.
-btVector3 GetTurn(const btMatrix3x3& from, const btMatrix3x3& to)
-{
-    btQuaternion turn;
-    to.timesTranspose(from).getRotation(turn);
-    const btVector3 axis = btVector3(turn.x(), turn.y(), turn.z()) * (turn.w() < 0 ? -1.f : 1.f);
-    const float sine = axis.length();
-    return sine > 0 ? axis * (2 * std::atan2(sine, std::abs(turn.w())) / sine) : axis;
-}
-
 /// What a script holds in a place, step after step, loses the speed with which it has left that. Else a door with a
 /// mass would fall faster and faster, and drag along what it touches.
 void DropLostWay(btRigidBody& body, const btVector3& shift, const btVector3& turn)
@@ -73,12 +63,9 @@ float GetLongestWay(const btTransform& from, const btTransform& to, float radius
 /// Of a node, from where it was before somebody moved it.
 struct Movers::Way
 {
-    Way(const btTransform& from, const btTransform& to) : from(from), to(to)
-    {
-        btTransformUtil::calculateVelocity(from, to, 1, motion.shift, motion.turn);
-    }
+    Way(const btTransform& from, const btTransform& to) : from(from), to(to), motion(Motion::Between(from, to)) {}
 
-    Way GetPart(float start, float end) const { return { At(start), At(end) }; }
+    Way GetPart(float start, float end) const { return { Interpolate(from, to, start), Interpolate(from, to, end) }; }
 
     bool Moves() const { return !motion.shift.isZero() || !motion.turn.isZero(); }
 
@@ -91,12 +78,6 @@ struct Movers::Way
     {
         const btVector3 before = LeadBack(end);
         return before.distance(start) > slight / 10 && !(Moves() && before.distance(end) <= slight);
-    }
-
-    btTransform At(float time) const
-    {
-        return btTransform(from.getRotation().slerp(to.getRotation(), time),
-                           from.getOrigin().lerp(to.getOrigin(), time));
     }
 
     btTransform from, to;

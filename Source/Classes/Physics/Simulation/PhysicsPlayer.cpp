@@ -299,8 +299,7 @@ float PhysicsPlayer::FindShove(const Vec3& motion) const
         const float length = mover.way.DistanceToPoint(motion);
         if (obstacle.response != COLLISION_COLLIDE || length <= std::max(farthest, LONGEST_STRIDE)) continue;
         const btTransform from = ToBullet(mover.from);
-        Motion thrust;
-        btTransformUtil::calculateVelocity(from, ToBullet(mover.to), 1, thrust.shift, thrust.turn);
+        const Motion thrust = Motion::Between(from, ToBullet(mover.to));
         if (!Sweep(Place(*solid, position), { ToBullet(motion) }, { *obstacle.solid, from }, thrust, 1).empty())
             farthest = length;
     }
@@ -311,12 +310,8 @@ float PhysicsPlayer::FindShove(const Vec3& motion) const
 void PhysicsPlayer::LeadMovers(float time)
 {
     for (const Mover& mover : movers)
-    {
-        const btTransform from = ToBullet(mover.from), to = ToBullet(mover.to);
-        const btTransform between(from.getRotation().slerp(to.getRotation(), time),
-                                  from.getOrigin().lerp(to.getOrigin(), time));
-        nearby[mover.obstacle].matrix = time < 1 ? ToMat4(between) : mover.to;
-    }
+        nearby[mover.obstacle].matrix =
+            time < 1 ? ToMat4(Interpolate(ToBullet(mover.from), ToBullet(mover.to), time)) : mover.to;
 }
 
 void PhysicsPlayer::Update(float timescale)

@@ -22,6 +22,13 @@ struct Placed
 /// What happens to a pose from time 0 to 1.
 struct Motion
 {
+    static Motion Between(const btTransform& from, const btTransform& to)
+    {
+        Motion motion;
+        btTransformUtil::calculateVelocity(from, to, 1, motion.shift, motion.turn);
+        return motion;
+    }
+
     btVector3 shift{ 0, 0, 0 };
     btVector3 turn{ 0, 0, 0 }; // about the pose's origin; its length is the angle in radians
 };
