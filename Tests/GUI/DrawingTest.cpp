@@ -1,8 +1,11 @@
 #include "Tests/GUI/Fixture.h"
 #include "Tests/Support/Picture.h"
 
+#include "Files/Stream.h"
 #include "Files/System.h"
+#include "GUI/Widgets/Button.h"
 #include "GUI/Widgets/Label.h"
+#include "GUI/Widgets/TextField.h"
 #include "Graphics/Font.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
@@ -256,6 +259,44 @@ TEST_F(DrawingTest, NeedsNoWindow)
     ASSERT_TRUE(bare->font);
     EXPECT_EQ(bare->GetTextWidth(nullptr, 2, u"text", false), bare->font->GetTextWidth(u"text", 24));
     EXPECT_GT(bare->GetLineHeight(nullptr, 1, false), bare->GetFontHeight(nullptr, 1, false));
+}
+
+/// Also when it is the same icon as before: its colours, or its file, may have changed.
+TEST_F(DrawingTest, IconsAreShownAsTheyAre)
+{
+    const auto file = CreateBufferStream();
+    file->WriteString("<svg xmlns='http://www.w3.org/2000/svg' width='16' height='16'><rect width='16' height='16' "
+                      "fill='red'/></svg>",
+                      false);
+    file->Seek(0);
+    const auto icon = LoadIcon(file);
+    ASSERT_TRUE(icon);
+    const auto& root = gui->background;
+    const std::pair<std::shared_ptr<Widget>, iVec2> cases[] = {
+        { CreatePanel(10, 10, 40, 40, root), iVec2(30, 30) },
+        { CreateButton(u"", 60, 10, 40, 40, root), iVec2(80, 30) },
+        { CreateTextField(110, 10, 100, 40, root), iVec2(122, 30) },
+    };
+    root->SetColor(1, 1, 1, 1, WIDGETCOLOR_FOREGROUND);
+    for (const auto& [widget, place] : cases)
+    {
+        SCOPED_TRACE(place.x);
+        const auto getcolor = [&]
+        {
+            Settle();
+            const Input::Color color = Input::GetPixel(X + place.x, Y + place.y);
+            return iVec3(color.r, color.g, color.b);
+        };
+        icon->SetColor(Vec4(1, 0, 0, 1));
+        widget->SetIcon(icon);
+        EXPECT_EQ(getcolor(), iVec3(255, 0, 0));
+        icon->SetColor(Vec4(0, 1, 0, 1));
+        widget->SetIcon(icon);
+        EXPECT_EQ(getcolor(), iVec3(0, 255, 0));
+        icon->SetColor(Vec4(0, 0, 1, 1));
+        widget->Redraw();
+        EXPECT_EQ(getcolor(), iVec3(0, 0, 255));
+    }
 }
 
 TEST_F(DrawingTest, PanelsLabelsAndIconsLookTheSameAtEveryScale)

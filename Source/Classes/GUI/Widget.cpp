@@ -154,7 +154,8 @@ void Widget::SetFontBold(bool bold)
 
 void Widget::SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment, float scale)
 {
-    if (icon == this->icon && alignment == pixmapalignment && !(scale < iconscale || scale > iconscale)) return;
+    const bool issame = icon == this->icon && (!icon || icon->IsShownBy(pixmap));
+    if (issame && alignment == pixmapalignment && !(scale < iconscale || scale > iconscale)) return;
     iconscale = scale;
     SetPixmap(icon ? icon->Rasterize(scale * GetScale()) : nullptr, alignment, TEXTUREFILTER_NEAREST);
     this->icon = icon;

@@ -38,7 +38,8 @@ void WidgetBlock::SetIcon(const std::shared_ptr<Interface>& gui, const std::shar
 {
     const float guiscale = gui ? gui->scale : 1;
     this->color = color;
-    if (scale == iconscale && icon == this->icon && (!icon || rasterscale == scale * guiscale)) return;
+    const bool isshown = !icon || (rasterscale == scale * guiscale && icon->IsShownBy(pixmap));
+    if (scale == iconscale && icon == this->icon && isshown) return;
 
     this->icon = icon;
     iconscale = scale;

@@ -21,6 +21,7 @@ void Widget::Weigh()
 
 void Widget::Redraw()
 {
+    if (icon && !icon->IsShownBy(pixmap)) pixmap = icon->Rasterize(iconscale * GetScale());
     Weigh();
     const auto gui = GetInterface();
     if (!gui) return;

@@ -116,4 +116,9 @@ std::shared_ptr<Pixmap> Icon::Rasterize(float scale, bool cache)
     return picture;
 }
 
+bool Icon::IsShownBy(const std::shared_ptr<Pixmap>& picture) const
+{
+    return !picture || std::ranges::any_of(pictures, [&](const auto& known) { return known.second.lock() == picture; });
+}
+
 }

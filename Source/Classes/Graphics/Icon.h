@@ -39,6 +39,10 @@ public:
     /// The drawing in `TEXTURE_RGBA`. With `cache`, a picture of that scale which is still held is given again.
     std::shared_ptr<Pixmap> Rasterize(float scale, bool cache = true);
 
+    /// Whether a cached picture still shows the icon: its colours or its file may have changed since. None will do for
+    /// an icon that cannot be drawn.
+    bool IsShownBy(const std::shared_ptr<Pixmap>& picture) const;
+
     iVec2 size; // pixels at scale 1
 
 private:
