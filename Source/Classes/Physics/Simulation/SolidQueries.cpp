@@ -197,19 +197,28 @@ std::optional<Contact> FindFirstTouch(const Mover& a, const Mover& b)
     return std::nullopt;
 }
 
-/// Whether a shape stays on one side of a triangle on a straight way. That is seen sooner than how near they are.
+/// Whether a shape passes a triangle on a straight way, beside the way of its own box or on one side of the triangle's
+/// plane. That is seen sooner than how near they are.
 bool StaysBeside(const Piece& shape, const btVector3& way, const Piece& other)
 {
     const btTriangleShape* const triangle = other.AsTriangle();
     if (!triangle) return false;
-    const auto& [a, b, c] = triangle->m_vertices1;
-    btVector3 normal = other.place.getBasis() * (b - a).cross(c - a);
+    const btTransform place = shape.place.inverseTimes(other.place); // all here is in the shape's space
+    const btVector3 corners[] = { place(triangle->m_vertices1[0]), place(triangle->m_vertices1[1]),
+                                  place(triangle->m_vertices1[2]) };
+    Swath swath = Around(shape.shape, btTransform::getIdentity());
+    swath.to += way * shape.place.getBasis();
+    btVector3 low, high;
+    swath.GetBounds(low, high);
+    if (!TestTriangleAgainstAabb2(corners, low, high)) return true;
+
+    btVector3 normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
     if (normal.fuzzyZero()) return false;
     normal.normalize();
-    const btVector3 corner = other.place(a);
-    if (normal.dot(shape.place.getOrigin() - corner) < 0) normal = -normal;
-    const btVector3 lowest = shape.place(shape.shape.localGetSupportingVertex(-normal * shape.place.getBasis()));
-    return normal.dot(lowest - corner) + std::min<btScalar>(normal.dot(way), 0) > 2 * TOUCH_DISTANCE;
+    if (normal.dot(corners[0]) > 0) normal = -normal;
+    const btVector3 lowest = shape.shape.localGetSupportingVertex(-normal);
+    return normal.dot(lowest - corners[0]) + std::min<btScalar>(normal.dot(swath.to - swath.from), 0) >
+           2 * TOUCH_DISTANCE;
 }
 
 /// Where a box can get to, seen from another thing that moves too.

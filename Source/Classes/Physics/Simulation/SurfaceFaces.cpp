@@ -91,7 +91,16 @@ void FaceFinder::processTriangle(btVector3* corners, int, int index)
         if (solid) return; // it looks away
         face.Turn();
     }
-    if (IsInReach(face)) found.push_back(face);
+    if (IsInReach(face) && GetsTo(face)) found.push_back(face);
+}
+
+/// Whether the shape comes near the triangle itself, not only its plane. The box that this was found in holds far more
+/// than a shape that is turned.
+bool FaceFinder::GetsTo(const Face& face) const
+{
+    const float farthest = GetFarthest(face.normal);
+    const btVector3 margin(farthest, farthest, farthest);
+    return TestTriangleAgainstAabb2(face.corners.data(), shapelow - margin, shapehigh + margin);
 }
 
 }

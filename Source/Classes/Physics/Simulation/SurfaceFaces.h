@@ -51,21 +51,13 @@ struct Face
     bool away = false;   // from where the shape is
     bool hidden = false; // behind others
 
-    /// Across an edge into the triangle, as it is seen along a direction.
-    btVector3 GetInward(int edge, const btVector3& view) const
-    {
-        const btVector3 across = view.cross(corners[(edge + 1) % 3] - corners[edge]).safeNormalize();
-        return across.dot(corners[(edge + 2) % 3] - corners[edge]) < 0 ? -across : across;
-    }
-
     bool LiesUnder(const btVector3& point, float border) const
     {
         const auto square = [](btScalar distance) { return distance * std::abs(distance); }; // roots would cost more
         for (int edge = 0; edge < 3; ++edge)
         {
             const btVector3 across = normal.cross(corners[(edge + 1) % 3] - corners[edge]);
-            const btScalar inward = across.dot(corners[(edge + 2) % 3] - corners[edge]) < 0 ? -1 : 1;
-            const btScalar distance = inward * across.dot(point - corners[edge]);
+            const btScalar distance = across.dot(point - corners[edge]);
             if (square(distance) < square(border) * across.length2()) return false;
         }
         return true;
@@ -90,6 +82,7 @@ struct Face
 
     void Turn()
     {
+        std::swap(corners[1], corners[2]); // they go round the normal
         normal = -normal;
         level = -level;
     }
@@ -131,10 +124,11 @@ class FaceFinder : btTriangleCallback
 {
 public:
     /// `reach` is the widest gap that counts. A ball also finds what it meets on its way in this step: it would get
-    /// into that, and be jammed in a groove. Other shapes may turn before.
-    FaceFinder(const btConvexShape& shape, float reach, const btVector3& way)
-        : shape(shape), reach(reach), ahead(IsBall(shape) ? way : btVector3(0, 0, 0))
+    /// into that, and be jammed in a groove, if it is not met `alone`. Other shapes may turn before.
+    FaceFinder(const btConvexShape& shape, float reach, const btVector3& way, bool alone = false)
+        : shape(shape), reach(reach), way(way), ahead(IsBall(shape) && !alone ? way : btVector3(0, 0, 0))
     {
+        shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
     }
 
     static bool IsBall(const btConvexShape& shape) { return shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE; }
@@ -156,11 +150,16 @@ protected:
         return face.GetHeight(GetLowest(face.normal)) <= std::max<btScalar>(reach, -ahead.dot(face.normal));
     }
 
+    /// The widest gap that the shape closes in this step, or that counts anyway.
+    float GetFarthest(const btVector3& up) const { return std::max<btScalar>(reach, -way.dot(up)); }
+
     const btConvexShape& shape;
     const float reach;
-    const btVector3 ahead;
+    const btVector3 way, ahead;
+    btVector3 shapelow, shapehigh;
 
 private:
+    bool GetsTo(const Face& face) const;
     void processTriangle(btVector3* corners, int, int index) override;
 
     // Of the search that runs.

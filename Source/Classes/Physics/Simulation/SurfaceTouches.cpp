@@ -36,11 +36,10 @@ class TouchFinder : FaceFinder
 public:
     TouchFinder(const btConvexShape& shape, const btCollisionShape& surface, const Bearing& bearing,
                 const btVector3& way, const Surroundings& surroundings, float reach, bool alone, bool enters)
-        : FaceFinder(shape, reach, alone ? btVector3(0, 0, 0) : way), part(GetPart(surface)), bearing(bearing),
-          way(way), surroundings(surroundings), own(surroundings.FindPiece(part, bearing.place.getOrigin())),
-          others(surroundings.GetOthers(own)), lone(others[0].empty() && others[1].empty()), enters(enters)
+        : FaceFinder(shape, reach, way, alone), part(GetPart(surface)), bearing(bearing), surroundings(surroundings),
+          own(surroundings.FindPiece(part, bearing.place.getOrigin())), others(surroundings.GetOthers(own)),
+          lone(others[0].empty() && others[1].empty()), enters(enters)
     {
-        shape.getAabb(btTransform::getIdentity(), shapelow, shapehigh);
         if (surface.isConcave())
             MeetTriangles();
         else if (part.skin.empty())
@@ -181,9 +180,6 @@ private:
         return std::ranges::any_of(faces, joins) || FindOther(point, point, joins);
     }
 
-    /// The widest gap that the shape closes in this step, or that counts anyway.
-    float GetFarthest(const btVector3& up) const { return std::max<btScalar>(reach, -way.dot(up)); }
-
     /// Returns whether any of the underside lies over the face.
     bool AddUnderside(const Face& face, const btVector3& up, float leastgap)
     {
@@ -194,7 +190,7 @@ private:
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
         {
-            const btVector3 inward = face.GetInward(edge, up);
+            const btVector3 inward = up.cross(face.corners[(edge + 1) % 3] - face.corners[edge]).safeNormalize();
             side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
         }
         for (size_t n = 0; n < side.count; ++n)
@@ -474,7 +470,6 @@ private:
 
     const Part& part; // triangles, or something with a skin
     const Bearing bearing;
-    const btVector3 way;
     const bool round = IsCylinder(shape) || shape.getShapeType() == CONE_SHAPE_PROXYTYPE;
     const float lowstep = GetLowStep(shape);
     const Surroundings& surroundings;
@@ -482,7 +477,6 @@ private:
     const std::array<std::span<const Face>, 2> others; // the faces of what is beside it
     const bool lone;                                   // there are none
     const bool enters;
-    btVector3 shapelow, shapehigh;
     std::vector<Face> faces;
     bool searches = false;           // for those around a seam
     std::optional<Touch> covered;    // a piece in the middle hears of what lies on it, too
