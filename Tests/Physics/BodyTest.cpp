@@ -2300,6 +2300,14 @@ TEST(Bodies, WildValuesHarmNobodyElse)
         simulation.Pass(0.5f);
         EXPECT_TRUE(Near(above->GetPosition(), { 0, 1.5f, 0 }, 0.05f)) << value;
     }
+    const auto ball = CreateSphereCollider(0.5f);
+    const Body pressed = simulation.Add(ball, 10, { 5, 0.5f, 0 }), rolling = simulation.Add(ball, 1, { 0, 0.5f, 5 });
+    pressed->SetElasticity(0.4f);
+    pressed->AddForce(0, -1e20f, 0);
+    simulation.Pass(0.5f);
+    rolling->SetVelocity(2, 0, 0);
+    simulation.Pass(1);
+    EXPECT_GT(rolling->GetPosition().x, 1.3f); // over the same floor
 }
 
 TEST(Bodies, WorldsShareCollidersWhileBodiesComeAndGo)

@@ -181,8 +181,8 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
     const btVector3 impulse =
         axis * std::min<btScalar>(ROLLING_FRICTION * grip * std::max(a.GetRollingRadius(), b.GetRollingRadius()),
                                   turn.length() / mobility);
-    first.applyTorqueImpulse(-impulse);
-    second.applyTorqueImpulse(impulse);
+    if (first.getInvMass() > 0) first.applyTorqueImpulse(-impulse); // an endless one would spin even the floor
+    if (second.getInvMass() > 0) second.applyTorqueImpulse(impulse);
 }
 
 void ContactRules::Finish(float seconds)
