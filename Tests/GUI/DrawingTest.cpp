@@ -102,6 +102,31 @@ TEST_F(DrawingTest, NoPixelStaysBehind)
     EXPECT_EQ(Red(230, 130), 51);
 }
 
+TEST_F(DrawingTest, NothingShinesThroughFromBefore)
+{
+    const auto widget = Add("", 10, 10, 50, 50);
+    widget->SetColor(1, 0, 0);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 255);
+    gui->background->SetColor(1, 0, 0, 0.5f);
+    widget->SetHidden(true);
+    for (int i = 0; i < 3; ++i)
+    {
+        gui->background->Redraw();
+        Settle();
+        EXPECT_NEAR(Red(30, 30), 128, 1) << i;
+    }
+    gui->background->SetColor(0, 0, 0, 0);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 0);
+    gui->background->SetColor(1, 0, 0);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 255);
+    gui->background->SetHidden(true);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 0);
+}
+
 TEST_F(DrawingTest, ColoursFade)
 {
     const auto widget = Add("", 0, 0, 50, 50);

@@ -71,6 +71,7 @@ void Window::Paint(int x, int y, int width, int height)
     const iVec4 outer = std::exchange(painter->area, iVec4(x, y, width, height)); // listeners may paint again
     painter->canvas->Begin({ clientsize.x, clientsize.y });
     painter->ApplyClip();
+    painter->canvas->Fill(ToRect(painter->area), 0, Opaque({})); // for roots that are hidden or see-through
     DispatchToInterfaces(EVENT_WINDOWPAINT, 0, x, y, width, height);
     painter->canvas->Present(ToRect(painter->area));
 
