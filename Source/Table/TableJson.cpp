@@ -191,10 +191,10 @@ void WriteScalar(std::string& out, const table& value)
 {
     if (value.IsString())
         WriteText(out, value.text);
-    else if (value.IsFloat() && std::isinf(value.number))
-        out += nlohmann::json(std::copysign(LARGEST, value.number)).dump();
+    else if (value.IsFloat()) // with all its digits, or "null" when it is not a number
+        out += nlohmann::json(std::clamp(value.number, -LARGEST, LARGEST)).dump();
     else
-        out += value.IsFloat() && std::isnan(value.number) ? "null" : value.ToString();
+        out += value.ToString();
 }
 
 void Write(std::string& out, const table& value, std::string& indent, bool skipnil, int depth);

@@ -23,7 +23,7 @@ nlohmann::json RandomJson(std::mt19937& random, int depth)
     switch (random() % (depth > 0 ? 7 : 5))
     {
     case 0: return static_cast<int64_t>(random()) - 2000000000;
-    case 1: return static_cast<double>(random() % 1000) / 8;
+    case 1: return std::ldexp(static_cast<double>(random()), static_cast<int>(random() % 128) - 80);
     case 2: return random() % 2 == 0;
     case 3: return std::string("text \"\\\n\t\x01 \xC3\xA9 ") + std::to_string(random());
     case 4: return nlohmann::json::object();
