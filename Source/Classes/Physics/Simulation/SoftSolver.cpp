@@ -737,12 +737,14 @@ void SoftSolver::Foresee(Blow& blow)
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
 }
 
-inline void SoftSolver::Strike(const Blow& blow, float impulse)
+/// Returns by how much the impulse changes.
+inline float SoftSolver::Strike(const Blow& blow, float impulse)
 {
     impulse = std::min(impulse, blow.touch->most);
     const float step = impulse - std::exchange(blow.touch->impulse, impulse);
     bodies.Push(blow.touch->bodies, blow.touch->load, step);
     joints.Push(blow.answers[0], step);
+    return std::abs(step);
 }
 
 /// What comes down flat is first stopped as a whole. By its corners alone, the first one would turn it, and the few
@@ -766,7 +768,7 @@ void SoftSolver::StrikeTogether(std::span<const Blow> blows)
     strike(gain > 0 ? trial * -speed / gain : 0);
 }
 
-void SoftSolver::Rub(const Blow& blow)
+float SoftSolver::Rub(const Blow& blow)
 {
     Touch& touch = *blow.touch;
     const float pull = touch.pull, drag = touch.drag;
@@ -775,6 +777,7 @@ void SoftSolver::Rub(const Blow& blow)
     bodies.SetMotion(touch.bodies, motion);
     joints.Push(blow.answers[1], touch.pull - pull);
     joints.Push(blow.answers[2], touch.drag - drag);
+    return std::max(std::abs(touch.pull - pull), std::abs(touch.drag - drag));
 }
 
 void SoftSolver::TakeBack(Touch& touch)
@@ -823,15 +826,25 @@ void SoftSolver::Bear(std::span<const Blow> blows)
 /// at once: else a crate would sink into a light lift, whose motor only stops that afterwards.
 void SoftSolver::Bounce(std::span<Touch* const> those)
 {
-    constexpr int ROUNDS = 10;
     std::vector<Blow> blows;
     for (Touch* touch : those)
         if (Meets(*touch, 2 * length)) blows.push_back(Prepare(*touch)); // also the corners that are only just behind
     if (blows.empty()) return;                                           // another blow has parted them
     const Pair& pair = those[0]->bodies;
-    const int rounds = blows.size() > 1 ? ROUNDS : 1;
     const auto isinline = [&](const Blow& blow) { return blow.touch->IsInLineWith(*blows[0].touch); };
     const bool isflat = blows.size() > 1 && std::ranges::all_of(blows, isinline);
+    const auto settle = [&](auto&& solve) // until nobody would see what still changes
+    {
+        constexpr int ROUNDS = 10;
+        constexpr float SLIGHTEST_CHANGE = SLOWEST_BOUNCE / 100;
+        float change = INFINITY;
+        for (int left = blows.size() > 1 ? ROUNDS : 1; left > 0 && change > SLIGHTEST_CHANGE; --left)
+        {
+            change = 0;
+            for (const Blow& blow : blows) change = std::max(change, solve(blow) / blow.touch->inertia);
+            std::ranges::reverse(blows);
+        }
+    };
     do
     {
         for (const Blow& blow : blows) TakeBack(*blow.touch);
@@ -844,15 +857,14 @@ void SoftSolver::Bounce(std::span<Touch* const> those)
         }
         if (isflat) StrikeTogether(blows);
         // Friction acts at the same time, or it would turn what slides into the floor, which then hops.
-        for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
-            for (const Blow& blow : blows)
-            {
-                Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
-                Rub(blow);
-            }
+        const auto stop = [&](const Blow& blow)
+        {
+            const float step = Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
+            return std::max(step, Rub(blow));
+        };
+        settle(stop);
         if (std::ranges::any_of(those, [](const Touch* touch) { return touch->elasticity > 0; })) Rebound(blows);
-        for (int round = 0; round < rounds; ++round, std::ranges::reverse(blows))
-            for (const Blow& blow : blows) Rub(blow);
+        settle([&](const Blow& blow) { return Rub(blow); });
         Bear(blows);
     } while (joints.Correct(pair));
     for (const auto& [touch, loads, answers, inertia, speed] : blows)

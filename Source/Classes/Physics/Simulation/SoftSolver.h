@@ -161,9 +161,9 @@ private:
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
     void Foresee(Blow& blow);
-    void Strike(const Blow& blow, float impulse);
+    float Strike(const Blow& blow, float impulse);
     void StrikeTogether(std::span<const Blow> blows);
-    void Rub(const Blow& blow);
+    float Rub(const Blow& blow);
     void TakeBack(Touch& touch);
     void Bear(std::span<const Blow> blows);
     float GetSpeed(const Blow& blow) const { return GetSpeed(*blow.touch); }
