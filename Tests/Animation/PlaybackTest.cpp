@@ -76,6 +76,21 @@ TEST_F(Rig, ANewAnimationHidesTheOldOneAndALoopOnlyChangesSpeed)
     EXPECT_EQ(tracks.size(), 1u);
 }
 
+TEST_F(Rig, AOneShotThatNeverEndsDoesNotComeBack)
+{
+    for (const float speed : { -1.0f, 0.0f, NAN })
+    {
+        SCOPED_TRACE(speed);
+        model->Animate(WALK, speed, 0, ANIMATION_ONCE); // shuts what the next one opens
+        Step(100);
+        EXPECT_EQ(arm->position.x, 0);
+        model->Animate(WAVE, 1, 0, ANIMATION_ONCE);
+        for (const int time : { 300, 600, 700 }) Step(time);
+        EXPECT_EQ(arm->position.x, 129);
+        EXPECT_TRUE(skeleton->animskeleton->manager.layers[0].empty());
+    }
+}
+
 TEST_F(Rig, ABlendTakesTheTimeThatItWasGivenFromWhateverPose)
 {
     const auto play = [&](int sequence, int mode, int blendtime, int time)

@@ -42,10 +42,11 @@ bool HasPassed(const Track& track, double from, int frame)
     return countpasses(track.position) > countpasses(from);
 }
 
-/// Of the first tracks only the one-shots that are still running stay.
+/// Of the first tracks only the one-shots that are still on their way to their end stay.
 void Prune(std::vector<Track>& tracks, size_t count)
 {
-    const auto isover = [](const Track& track) { return track.mode == ANIMATION_LOOP || track.finished; };
+    const auto isover = [](const Track& track)
+    { return track.mode == ANIMATION_LOOP || track.finished || !(track.speed > 0); };
     const auto limit = tracks.begin() + count;
     tracks.erase(std::remove_if(tracks.begin(), limit, isover), limit);
 }
