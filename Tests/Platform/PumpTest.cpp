@@ -53,6 +53,19 @@ TEST_F(PumpTest, TicksWithoutDrift)
     EXPECT_EQ(Listen(), "");
 }
 
+TEST_F(PumpTest, LongTicksLeaveTimeForTheRest)
+{
+    StartTimer(1, 100);
+    answer = [](const Message&) { std::this_thread::sleep_for(110ms); };
+    EXPECT_TRUE(Pump(true));
+    EXPECT_FALSE(Pump(false)); // or a game that first empties the queue would never draw a frame
+    std::this_thread::sleep_for(100ms);
+    PumpAll();
+    PumpAll();
+    EXPECT_EQ(messages.size(), 2u);
+    StopTimer(1);
+}
+
 TEST_F(PumpTest, TicksOnceForEachTimerWhateverTheTicksStopAndStart)
 {
     for (int timer = 1; timer <= 7; ++timer) StartTimer(timer, timer == 4 ? 100000 : 10);

@@ -186,10 +186,17 @@ void TakeTick(Timer& timer)
     timer.due += timer.interval * (missed + 1);
 }
 
+// What passes during the tick itself is left out too. Else one that takes longer than the interval leaves no time for
+// anything else.
 void SendTick(Timer& timer)
 {
+    const int id = timer.id;
     TakeTick(timer);
-    Send({ .type = MessageType::TIMER, .code = timer.id });
+    const double next = timer.due;
+    Send({ .type = MessageType::TIMER, .code = id });
+    if (GetMilliseconds() < next) return;
+    for (Timer& other : pump.timers) // the tick may have changed the list
+        if (other.id == id && other.due <= GetMilliseconds()) TakeTick(other);
 }
 
 bool SendNext()
