@@ -122,6 +122,11 @@ TEST_F(DrawingTest, NothingShinesThroughFromBefore)
     gui->background->SetColor(1, 0, 0);
     Settle();
     EXPECT_EQ(Red(30, 30), 255);
+    gui->Lock();
+    window->Invalidate(0, 0, WIDTH, HEIGHT);
+    Settle();
+    EXPECT_EQ(Red(30, 30), 255);
+    gui->Unlock();
     gui->background->SetHidden(true);
     Settle();
     EXPECT_EQ(Red(30, 30), 0);

@@ -7,6 +7,8 @@
 #include "Math/Math.h"
 #include "Platform/WindowSystem.h"
 
+#include <algorithm>
+
 namespace Corvane
 {
 
@@ -48,6 +50,12 @@ Platform::Color Opaque(Platform::Color color)
     return color;
 }
 
+bool IsLocked(const std::weak_ptr<Interface>& weak)
+{
+    const auto gui = weak.lock();
+    return gui && gui->lockcount > 0;
+}
+
 }
 
 void Window::Painter::ApplyClip()
@@ -71,7 +79,8 @@ void Window::Paint(int x, int y, int width, int height)
     const iVec4 outer = std::exchange(painter->area, iVec4(x, y, width, height)); // listeners may paint again
     painter->canvas->Begin({ clientsize.x, clientsize.y });
     painter->ApplyClip();
-    painter->canvas->Fill(ToRect(painter->area), 0, Opaque({})); // for roots that are hidden or see-through
+    if (std::ranges::none_of(interfaces, IsLocked)) // for roots that are hidden or see-through
+        painter->canvas->Fill(ToRect(painter->area), 0, Opaque({}));
     DispatchToInterfaces(EVENT_WINDOWPAINT, 0, x, y, width, height);
     painter->canvas->Present(ToRect(painter->area));
 
