@@ -21,9 +21,9 @@ inline constexpr std::array FORCES{ LOAD, PULL, DRAG };
 inline constexpr auto HIT_SPEED = &btManifoldPoint::m_contactMotion1; // at which the two have met there
 
 // What `ContactRules` tells the solver.
-inline constexpr auto SOFT_DEPTH = &btManifoldPoint::m_contactCFM;    // by which it can be pressed in
-inline constexpr auto MOST_LOAD = &btManifoldPoint::m_contactMotion2; // that it bears
-inline constexpr auto HELD = &btManifoldPoint::m_contactPointFlags;   // 1 or 2: that body against its friction
+inline constexpr auto SOFT_DEPTH = &btManifoldPoint::m_contactCFM;     // by which it can be pressed in
+inline constexpr auto MOST_LOAD = &btManifoldPoint::m_contactMotion2;  // that it bears
+inline constexpr auto FOOTING = &btManifoldPoint::m_contactPointFlags; // 1 or 2: that body bears who pushes the other
 
 // What touches where. A surface is always the second body.
 inline constexpr auto PART = &btManifoldPoint::m_index0;      // of the first one

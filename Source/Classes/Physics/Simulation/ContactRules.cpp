@@ -149,7 +149,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         if (push) contact.m_combinedRestitution = 0; // it does not kick a crate
         contact.*SOFT_DEPTH = softdepth;
         contact.*MOST_LOAD = push.value_or(INFINITY);
-        contact.*HELD = 0;
+        contact.*FOOTING = 0;
         LeadRound(contact, *a.body, *b.body, seconds);
     }
 }

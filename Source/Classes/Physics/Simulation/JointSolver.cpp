@@ -65,12 +65,12 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     std::vector<Link> left;
     for (const auto& [pair, constraint] : sorted)
     {
-        const bool holds = bodies[pair[0]].lightness == 0 || bodies[pair[1]].lightness == 0;
+        const bool anchors = bodies[pair[0]].lightness == 0 || bodies[pair[1]].lightness == 0;
         for (const int body : pair)
         {
             bodies[body].shown = true;
-            bodies[body].held |= holds;
-            bodies[body].crowded |= !holds;
+            bodies[body].anchored |= anchors;
+            bodies[body].crowded |= !anchors;
             led |= bodies[body].moves && bodies[body].lightness == 0;
         }
         const auto fits = [&](const Link& link)

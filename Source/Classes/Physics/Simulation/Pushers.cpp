@@ -140,7 +140,7 @@ void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
         if (!node.Walks(ToVec3(way))) continue;
         for (btRigidBody* load : FindPressed(pushes, pusher, way))
             for (const Push& push : FindPushes(pushes, load))
-                if (load != pusher && isheld(push.on)) push.contact->*HELD = push.side > 0 ? 1 : 2;
+                if (load != pusher && isheld(push.on)) push.contact->*FOOTING = push.side > 0 ? 1 : 2;
     }
 }
 

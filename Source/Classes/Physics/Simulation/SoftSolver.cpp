@@ -291,7 +291,7 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
             makerow(contact.m_normalWorldOnB), makerow(tangents[0]), makerow(tangents[1]), pair,
             float(contact.m_combinedFriction), float(contact.m_combinedRestitution), float(contact.*LOAD) * length,
             float(contact.*PULL) * length, float(contact.*DRAG) * length, float(contact.*SOFT_DEPTH), Softness(),
-            contact.*HELD, &contact, float(contact.*MOST_LOAD) * length);
+            contact.*FOOTING, &contact, float(contact.*MOST_LOAD) * length);
         if (hasparts)
         {
             const btVector3& point = contact.m_positionWorldOnB;
@@ -304,7 +304,7 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
         Weigh(touch);
         const float firm = std::sqrt(weight / (touch.inertia * DEEPEST_DENT)) / SIMD_2_PI;
         const float stiffest = std::max(SMALL_HERTZ * tipping, std::min(firm, LIGHT_SHARE / length));
-        touch.hertz = a.held && b.held ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
+        touch.hertz = a.anchored && b.anchored ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
         touch.softness = Softness(touch.hertz, CONTACT_DAMPING, length);
         touch.lighter = pair[a.lightness > b.lightness ? 0 : 1];
         touch.fastest = touch.give > 0 ? FASTEST_RETURN : GetReturnSpeed(touch);
@@ -446,7 +446,7 @@ void SoftSolver::WarmStart()
             motion.Push(touch.across, touch.drag);
         }
         bodies.SetMotion(face[0].bodies, motion);
-        if (face[0].held > 0) HoldFooting(face);
+        if (face[0].footing > 0) HoldFooting(face);
     }
 }
 
@@ -455,9 +455,9 @@ void SoftSolver::HoldFooting(std::span<const Touch> face)
 {
     for (const Touch& touch : face)
     {
-        if (touch.held == 0) continue; // it was only found in this substep
-        bodies.Push(touch.bodies, touch.held - 1, touch.along, -touch.pull);
-        bodies.Push(touch.bodies, touch.held - 1, touch.across, -touch.drag);
+        if (touch.footing == 0) continue; // it was only found in this substep
+        bodies.Push(touch.bodies, touch.footing - 1, touch.along, -touch.pull);
+        bodies.Push(touch.bodies, touch.footing - 1, touch.across, -touch.drag);
     }
 }
 

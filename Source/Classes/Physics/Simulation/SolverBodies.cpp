@@ -67,7 +67,7 @@ int SolverBodies::Find(const btCollisionObject* object)
                                               lightness > 0 ? body.getBroadphaseHandle()->getUid() : 0 });
     if (lightness == 0)
     {
-        state.held = true;
+        state.anchored = true;
         state.gain = ToLanes(body.acceleration * length);
         state.linear -= ToLanes(body.acceleration * ((seconds + length) / 2)); // its speed is that in the middle
         return body.state;
