@@ -42,7 +42,7 @@ float GetSoftDepth(const PhysicsNode& a, const PhysicsNode& b)
 std::optional<float> FindPush(const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
 {
     constexpr float FOR_THINGS = 200, FOR_ITSELF = 50; // for each unit of mass
-    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+    const auto [character, thing] = PutCharacterFirst(a, b);
     if (!character->IsCharacter() || manifold.getNumContacts() == 0) return std::nullopt;
     if (Strikes(manifold, *thing, *character)) return std::nullopt;
     if (!character->GivesWay()) return INFINITY;
@@ -105,7 +105,7 @@ bool ContactRules::Collides(PhysicsNode& a, PhysicsNode& b, float seconds)
     const int response = a.GetResponse(b);
     if (a.IsCharacter() || b.IsCharacter()) // a character detects by itself, as long as it is awake
     {
-        const auto [character, other] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+        const auto [character, other] = PutCharacterFirst(a, b);
         Wake(*character, *other);
         if (other->IsCharacter()) return false;        // they push each other by rules of their own
         if (character->StandsOn(*other)) return false; // it would drive its own platform, faster and faster

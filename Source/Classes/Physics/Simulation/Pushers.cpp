@@ -167,7 +167,7 @@ void Pushers::Yield()
     const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         meetspushers |= IsPusher(a) || IsPusher(b);
-        const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+        const auto [character, thing] = PutCharacterFirst(a, b);
         if (character->GivesWay() && thing->IsDynamic() && Strikes(manifold, *thing, *character))
             Lend(*character->body, character->mass);
     };
@@ -177,7 +177,7 @@ void Pushers::Yield()
 
 void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 {
-    const auto [character, thing] = a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+    const auto [character, thing] = PutCharacterFirst(a, b);
     if (!character->GivesWay() || !thing->IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
     if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);

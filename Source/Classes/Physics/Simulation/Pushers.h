@@ -2,6 +2,7 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <utility>
 #include <vector>
 
 namespace Corvane::Physics
@@ -38,6 +39,13 @@ private:
     btDispatcher& dispatcher;
     std::vector<Borrower> borrowers;
 };
+
+/// Two of which one may be a character: that comes first.
+template<class Node>
+std::pair<Node*, Node*> PutCharacterFirst(Node& a, Node& b)
+{
+    return a.IsCharacter() ? std::pair(&a, &b) : std::pair(&b, &a);
+}
 
 /// Whether something comes at a character, rather than that at it. Both may ride on something.
 bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, const PhysicsNode& character);
