@@ -27,13 +27,17 @@ btVector3 GetShift(const PhysicsNode& node, const btVector3& point, float second
 class BarrierFinder
 {
 public:
-    BarrierFinder(DynamicsWorld& world, const PhysicsNode& node, float seconds)
-        : BarrierFinder(world, node, node.body->getWorldTransform(), seconds)
+    /// Without a time it looks at a way that is over, as the others' are.
+    BarrierFinder(DynamicsWorld& world, const PhysicsNode& node, const btTransform& start, float seconds)
+        : world(world), node(node), start(start), seconds(seconds)
     {
     }
 
     void HoldBack();
-    static bool IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds);
+    bool IsStoppedBefore(const PhysicsNode& other, const btTransform& end)
+    {
+        return Find(end) && first->node != &other;
+    }
 
 private:
     struct Barrier
@@ -43,11 +47,6 @@ private:
         float depth;    // so much of its way is one too many
         float time;     // when it is met, as a share of the way
     };
-
-    BarrierFinder(DynamicsWorld& world, const PhysicsNode& node, const btTransform& start, float seconds)
-        : world(world), node(node), start(start), seconds(seconds)
-    {
-    }
 
     /// The first on the way to that place, with what is one too many of it.
     std::optional<Stop> Find(const btTransform& end);
@@ -60,7 +59,7 @@ private:
     const PhysicsNode& node;
     const btTransform& start;
     const float seconds;
-    const bool holds = seconds > 0; // or it only looks at the way up to now
+    const TestedNode tested{ &node };
     std::optional<Barrier> first;
 };
 
@@ -72,7 +71,6 @@ void BarrierFinder::HoldBack()
         world.GetGrounds().empty() && node.solid->parts.size() == 1 && !node.HasLayout() && !node.body->sunk;
     if (simple && way.length() <= SLIGHT_WAY * node.solid->core->innerradius) return;
 
-    const TestedNode tested(&node);
     bool isfree = false;
     const auto findwall = [&](const btVector3&, const btVector3& ahead)
     {
@@ -98,20 +96,6 @@ std::optional<Stop> BarrierFinder::Find(const btTransform& end)
         if (node.body->sunk || way.length() > SLIGHT_WAY * part->innerradius) FindObstacle(*part, from, way);
     }
     return first ? std::optional(Stop{ 0, -first->back * first->depth }) : std::nullopt;
-}
-
-bool BarrierFinder::IsBehind(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
-{
-    if (!node.IsDynamic() || !node.solid->core) return false;
-    const float radius = node.solid->core->innerradius;
-    const btTransform& start = node.body->stepend;
-    const btVector3 ahead = node.body->getLinearVelocity() * seconds;
-    btTransform end = node.body->getWorldTransform();
-    end.setOrigin(end.getOrigin() + ahead);
-    if (end.getOrigin().distance(start.getOrigin()) < radius) return false;
-    const TestedNode tested(&node);
-    BarrierFinder finder(world, node, start, 0); // the others are where they are now, too
-    return finder.Find(end) && finder.first->node != &other;
 }
 
 /// `room` is what is left between a surface and the middle of a part with that inner radius. What grazes goes on along
@@ -177,7 +161,7 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
         };
         const auto& [middle, span] = part.GetKernel();
         for (const Contact& hit : sweep({ middle, Translation(from) })) offer(hit);
-        if (!span || (holds && !node.joints.empty())) return;
+        if (!span || (seconds > 0 && !node.joints.empty())) return;
         for (const Contact& hit : sweep({ *span, pose })) offer(hit);
     };
     for (const PhysicsNode* other : world.FindNodes(low, high)) meet(*other);
@@ -185,12 +169,17 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
 
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds)
 {
-    BarrierFinder(world, node, seconds).HoldBack();
+    BarrierFinder(world, node, node.body->getWorldTransform(), seconds).HoldBack();
 }
 
 bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
 {
-    return BarrierFinder::IsBehind(world, node, other, seconds);
+    if (!node.IsDynamic() || !node.solid->core) return false;
+    const btTransform& start = node.body->stepend;
+    btTransform end = node.body->getWorldTransform();
+    end.getOrigin() += node.body->getLinearVelocity() * seconds;
+    if (end.getOrigin().distance(start.getOrigin()) < node.solid->core->innerradius) return false;
+    return BarrierFinder(world, node, start, 0).IsStoppedBefore(other, end);
 }
 
 }
