@@ -26,7 +26,6 @@ constexpr float GIVE = 1.6e-4f;
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
-constexpr float SLOWEST_BLOW = 0.5f;
 constexpr float TORN_GAP = 0.3f;
 constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
 
@@ -367,17 +366,23 @@ void JointSolver::Hold(std::span<Link> group)
 {
     do FindSteps<closes>(group);
     while (DropWeak(group, JointRow::LIMIT) || DropWeak(group, JointRow::DRIVE));
+    TakeSteps(group, &Part::impulse);
+}
+
+Row JointSolver::SumSteps(const Link& link)
+{
+    Row push{};
+    for (size_t n = 0; n < link.count; ++n) Add(push, parts[link.first + n].row, GetStep(link, n));
+    return push;
+}
+
+void JointSolver::TakeSteps(std::span<const Link> group, float Part::*sum)
+{
     for (const Link& link : group)
     {
         if (link.IsHub()) continue; // the joints push it
-        Row push{};
-        for (size_t n = 0; n < link.count; ++n)
-        {
-            Part& part = parts[link.first + n];
-            Add(push, part.row, GetStep(link, n));
-            part.impulse += GetStep(link, n);
-        }
-        bodies.Push(link.bodies, push, 1);
+        bodies.Push(link.bodies, SumSteps(link), 1);
+        for (size_t n = 0; n < link.count; ++n) parts[link.first + n].*sum += GetStep(link, n);
     }
 }
 
@@ -490,8 +495,7 @@ JointSolver::Answer JointSolver::FindAnswer(const SolverBodies::Pair& pair, cons
         for (const Link& link : those)
         {
             if (link.IsHub() || !concerns(link)) continue;
-            Row push{};
-            for (size_t n = 0; n < link.count; ++n) Add(push, parts[link.first + n].row, GetStep(link, n));
+            const Row push = SumSteps(link);
             answer.speed += bodies.GetCoupling(pair, row, link.bodies, push);
             for (const int side : { 0, 1 })
                 if (const int body = link.bodies[side]; isstruck(body))
@@ -517,20 +521,8 @@ void JointSolver::Bear(std::span<const Impulse> impulses)
     for (const std::span<Link> group : FindGroups(impulses[0].bodies))
     {
         Resist(group, impulses);
-        Strike(group);
+        TakeSteps(group, &Part::blow);
     }
-}
-
-/// All at once, by the steps.
-void JointSolver::Strike(std::span<const Link> group)
-{
-    for (const Link& link : group)
-        for (size_t n = 0; n < link.count && !link.IsHub(); ++n)
-        {
-            Part& part = parts[link.first + n];
-            bodies.Push(link.bodies, part.row, GetStep(link, n));
-            part.blow += GetStep(link, n);
-        }
 }
 
 bool JointSolver::Correct(const SolverBodies::Pair& pair)
@@ -598,14 +590,14 @@ void JointSolver::StopAtLimits()
 void JointSolver::Settle(std::span<Link> group)
 {
     FindSteps<false, true>(group);
-    Strike(group);
+    TakeSteps(group, &Part::blow);
 }
 
 /// Whether it is a limit that is reached hard.
 bool JointSolver::IsReached(const Link& link, const Part& part) const
 {
     return part.kind == JointRow::LIMIT &&
-           GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row) >= SLOWEST_BLOW;
+           GetWantedSpeed<false>(part) - bodies.GetSpeed(link.bodies, part.row) >= SLOWEST_BOUNCE;
 }
 
 template<bool closes>
@@ -648,7 +640,7 @@ void JointSolver::Rub()
 
         SolverBodies::State &a = bodies[link.bodies[0]], &b = bodies[link.bodies[1]];
         const Lanes turn = a.angular - b.angular;
-        const float speed = std::sqrt(Sum(turn * turn));
+        const float speed = GetLength(turn);
         if (speed == 0) continue;
         const Lanes axis = turn / speed, push = Multiply(a.inertia, axis), otherpush = Multiply(b.inertia, axis);
         const float mobility = Sum(axis * (push + otherpush)), lightness = a.lightness + b.lightness;
@@ -656,7 +648,7 @@ void JointSolver::Rub()
         const float damping =
             (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
         const float friction = bars ? HINGE_FRICTION : SOCKET_FRICTION;
-        const float strongest = friction * damping * radius * std::sqrt(Sum(pull * pull));
+        const float strongest = friction * damping * radius * GetLength(pull);
         const float impulse = std::min(speed / mobility, strongest);
         a.angular -= push * impulse;
         b.angular += otherpush * impulse;
@@ -674,7 +666,7 @@ void JointSolver::Load()
 void JointSolver::Remember(bool ends)
 {
     for (const Link& link : links)
-        for (const Part& part : std::span(parts).subspan(link.first, link.end - link.first))
+        for (const Part& part : GetParts(link))
         {
             if (part.force) *part.force = part.impulse / length;
             if (part.speeds) *part.speeds += part.axis * (ends ? part.speed : bodies.GetSpeed(link.bodies, part.row));

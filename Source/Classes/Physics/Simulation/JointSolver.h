@@ -115,7 +115,6 @@ private:
     std::vector<std::span<Link>> FindGroups(const SolverBodies::Pair& pair);
 
     void Resist(std::span<const Link> group, std::span<const Impulse> impulses);
-    void Strike(std::span<const Link> group);
     bool Correct(std::span<const std::span<Link>> those);
     void Settle(std::span<Link> group);
     bool IsReached(const Link& link, const Part& part) const;
@@ -140,7 +139,9 @@ private:
     template<bool closes, bool strikes = false>
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
-    bool DropWeak(std::span<Link> group, JointRow::Kind kind); ///< motors or limits; whether there are any
+    Row SumSteps(const Link& link);
+    void TakeSteps(std::span<const Link> group, float Part::*sum); ///< adds them to what each part has pushed
+    bool DropWeak(std::span<Link> group, JointRow::Kind kind);     ///< motors or limits; whether there are any
 
     std::span<const Column> GetColumns(std::span<const Link> group) const;
     std::span<Tile> GetLater(const Column& column);

@@ -39,7 +39,6 @@ constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep
 
 constexpr size_t FEW_FACES = 48;
 constexpr float SLOWEST_RETURN = 0.5f, FASTEST_RETURN = 4; // out of a deep overlap
-constexpr float SLOWEST_BOUNCE = 0.5f;
 
 /// A part of a body that is round about one axis, or about all three as a ball is.
 struct Round
@@ -63,7 +62,7 @@ Round FindRound(const btCollisionObject& body, int part)
 /// Along an axis, up from it and across both. Seen like that, what rolls is always touched at the same place.
 std::array<Lanes, 3> MakeFrame(const Lanes& axis, const Lanes& up)
 {
-    const Lanes side = Cross(axis, up), across = side / (std::sqrt(Sum(side * side)) + FLT_EPSILON);
+    const Lanes side = Cross(axis, up), across = side / (GetLength(side) + FLT_EPSILON);
     return { axis, Cross(across, axis), across };
 }
 

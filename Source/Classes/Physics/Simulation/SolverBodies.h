@@ -49,6 +49,8 @@ inline Lanes Multiply(const std::array<Lanes, 3>& matrix, const Lanes& v)
 
 struct Body;
 
+constexpr float SLOWEST_BOUNCE = 0.5f; // of two that meet, or of a joint that reaches its limit
+
 /// One way in which two bodies push each other, or hold. The second goes against it.
 struct Row
 {
