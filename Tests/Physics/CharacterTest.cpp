@@ -1254,17 +1254,20 @@ TEST(Character, PushesAGateOnItsRaftButNeverTheRaft)
 {
     for (const int rate : RATES)
         for (const float limit : { 0.01f, 1.f })
-        {
-            Course course(BOXES, rate);
-            const auto raft = course.Add(CreateBoxCollider(6, 0.2f, 3), 500, { 0, 0.1f, 0 });
-            const auto gate = course.Add(CreateBoxCollider(0.1f, 1.4f, 3), 50, { 1, 0.95f, 0 });
-            const auto slider = CreateSliderJoint({}, { 1, 0, 0 }, raft, gate);
-            slider->SetLimits(-limit, limit);
-            course.player->SetPosition(-1, 0.2f, 0);
-            course.Walk(3, 3);
-            EXPECT_NEAR(raft->GetPosition().x, 0, 0.05f) << rate << " " << limit;
-            EXPECT_NEAR(gate->GetPosition().x, 1 + limit, 0.05f) << rate;
-        }
+            for (const auto& [start, onpallet] :
+                 { std::pair(-1.f, false), { -1.02f, false }, { -1.04f, false }, { 0.5f, true } })
+            {
+                Course course(BOXES, rate);
+                const auto raft = course.Add(CreateBoxCollider(6, 0.2f, 3), 500, { 0, 0.1f, 0 });
+                const auto gate = course.Add(CreateBoxCollider(0.1f, 1.4f, 3), 50, { 1, 0.95f, 0 });
+                const auto slider = CreateSliderJoint({}, { 1, 0, 0 }, raft, gate);
+                slider->SetLimits(-limit, limit);
+                if (onpallet) course.Add(CreateBoxCollider(3, 0.04f, 1), 20, { -0.6f, 0.22f, 0 });
+                course.player->SetPosition(start, onpallet ? 0.24f : 0.2f, 0);
+                course.Walk(3, 3);
+                EXPECT_NEAR(raft->GetPosition().x, 0, 0.05f) << rate << " " << limit << " " << start;
+                EXPECT_NEAR(gate->GetPosition().x, 1 + limit, 0.05f) << rate << " " << limit << " " << start;
+            }
 }
 
 TEST(Character, PushesCratesAboutOnARaftButNeverTheRaft)

@@ -345,7 +345,8 @@ void DynamicsWorld::FindIslands()
 
 /// Whether two get past each other so far in a step that they touch elsewhere by then. What goes on over firm ground
 /// does not, until it comes upon a kerb: it would get into that, or past it, by where the step falls. What gets into a
-/// character is below its feet, which would ride on it.
+/// character is below its feet, which would ride on it. It presses the walls of its own wagon only once they hand the
+/// push on, in the next step: else it would kick that along.
 bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
 {
     constexpr float SHORT_WAY = 0.2f, LONG_WAY = 1.5f; // beside its inner radius
@@ -364,6 +365,7 @@ bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
     const bool moves = !b->isStaticObject() && !other.IsCharacter();
     const bool isfar = way.length() > (moves ? LONG_WAY : SHORT_WAY) * getradius(a); // not what has lost its place
     if (!isfar) return false;
+    if (other.GetFooting() && node.IsJoinedTo(other.GetFooting()->GetWhole())) return false;
     return getradius(b) < INFINITY || GetsInto(node, other, way);
 }
 

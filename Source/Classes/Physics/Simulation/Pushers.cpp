@@ -106,23 +106,25 @@ std::vector<btVector3> FindWays(std::span<const Push> pushes, btRigidBody* pushe
     return ways;
 }
 
-/// What a character stands on, and can be pushed itself.
-Body* FindFooting(const PhysicsNode& pusher)
+/// What a character stands on, and what this lies on in turn, as far as it can be pushed itself.
+std::vector<btRigidBody*> FindGround(std::span<const Push> pushes, const PhysicsNode& pusher)
 {
     const PhysicsNode* const footing = pusher.GetFooting() ? &pusher.GetFooting()->GetWhole() : nullptr;
-    return footing && footing->IsDynamic() ? footing->body.get() : nullptr;
+    if (!footing || !footing->IsDynamic()) return {};
+    return FindPressed(pushes, footing->body.get(), { 0, -1, 0 });
 }
 
-/// Whether a character pushes something ahead that presses on its footing in turn.
-bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
+/// What a character stands on and presses from the side as well, by something that it pushes ahead.
+btRigidBody* FindPressedGround(std::span<const Push> pushes, btRigidBody* pusher)
 {
-    btRigidBody* const footing = FindFooting(NodeOf(pusher));
-    const auto reaches = [&](const btVector3& way)
+    const std::vector<btRigidBody*> ground = FindGround(pushes, NodeOf(pusher));
+    if (ground.empty()) return nullptr;
+    for (const btVector3& way : FindWays(pushes, pusher))
     {
-        const std::vector<btRigidBody*> pressed = FindPressed(pushes, pusher, way);
-        return std::ranges::find(pressed, footing) != pressed.end();
-    };
-    return footing && std::ranges::any_of(FindWays(pushes, pusher), reaches);
+        const auto found = std::ranges::find_first_of(ground, FindPressed(pushes, pusher, way));
+        if (found != ground.end()) return *found;
+    }
+    return nullptr;
 }
 
 /// What a character pushes about on a trolley or a ship would take that along by its friction. His feet hold it back,
@@ -130,11 +132,10 @@ bool PressesItsFooting(std::span<const Push> pushes, btRigidBody* pusher)
 void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
 {
     const PhysicsNode& node = NodeOf(pusher);
-    btRigidBody* const footing = FindFooting(node);
-    if (!footing) return;
-    const std::vector<btRigidBody*> ground = FindPressed(pushes, footing, { 0, -1, 0 });
+    const std::vector<btRigidBody*> ground = FindGround(pushes, node);
+    if (ground.empty()) return;
     const auto isheld = [&](const btRigidBody* body)
-    { return std::ranges::find(ground, body) != ground.end() || NodeOf(body).IsJoinedTo(NodeOf(footing)); };
+    { return std::ranges::find(ground, body) != ground.end() || NodeOf(body).IsJoinedTo(NodeOf(ground[0])); };
     for (const btVector3& way : FindWays(pushes, pusher))
     {
         if (!node.Walks(ToVec3(way))) continue;
@@ -207,8 +208,8 @@ void Pushers::YieldToWhatTheySqueeze()
     for (btRigidBody* pusher : pushers)
     {
         const auto squeezes = [&](const btVector3& way) { return Squeezes(pushes, pusher, way); };
-        if (PressesItsFooting(pushes, pusher))
-            yielding.emplace_back(pusher, FindFooting(NodeOf(pusher)));
+        if (btRigidBody* const ground = FindPressedGround(pushes, pusher))
+            yielding.emplace_back(pusher, static_cast<Body*>(ground));
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
             yielding.emplace_back(pusher, nullptr);
         else
