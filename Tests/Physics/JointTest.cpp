@@ -53,6 +53,24 @@ TEST_F(Joints, AHingeGoesToItsTargetAndKeepsItsLimits)
     EXPECT_NEAR(hinge->GetOffset(), -600, 0.5f);
 }
 
+TEST(StrongJoints, HoldASmallThingFarFromAllOfThem)
+{
+    for (const float size : { 0.05f, 0.2f })
+        for (const size_t count : { 2, 3 })
+            for (const float height : { 3, 10 })
+            {
+                Simulation simulation;
+                simulation.AddFloor();
+                const auto raft = simulation.Add(CreateBoxCollider(4, 0.2f, 4), 1000, { 0, 0.1f, 0 });
+                const auto lamp = simulation.Add(CreateBoxCollider(Vec3(size)), 1, { 0, height, 0 });
+                std::vector<std::shared_ptr<Joint>> joints;
+                for (const Vec3& foot : { Vec3(), Vec3(1, 0, 0), Vec3(0, 0, 1) })
+                    if (joints.size() < count) joints.push_back(CreateBallAndSocketJoint(foot, raft, lamp));
+                simulation.Pass(3);
+                EXPECT_TRUE(Near(lamp->GetPosition(), { 0, height, 0 }, 0.01f)) << size << " " << count;
+            }
+}
+
 TEST(StrongJoints, FlingABallAtAnyRate)
 {
     for (const int rate : { 20, 60, 120 })

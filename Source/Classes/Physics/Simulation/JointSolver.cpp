@@ -23,6 +23,7 @@ constexpr float KEPT_SHARE = 0.98f;
 // How far joints give way, against the masses: always a little, and more where somebody tears them apart. Else a
 // chain that is too taut would shake itself to pieces.
 constexpr float GIVE = 1.6e-4f;
+constexpr float LEAST_GIVE = 1e-5f; // beside how easily a long lever moves its body; less is lost to rounding
 constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
@@ -227,7 +228,7 @@ void JointSolver::Measure(Link& link)
     const float give = GIVE + (led && !link.stiffness ? torn : 0);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)
-            part.give = give * (OnlyTurns(part) ? part.mobility : lightness);
+            part.give = std::max(give * (OnlyTurns(part) ? part.mobility : lightness), LEAST_GIVE * part.mobility);
         else
             part.give = std::max(part.give, GIVE * part.mobility);
 }
