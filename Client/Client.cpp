@@ -80,9 +80,17 @@ std::optional<int> CheckVersion(int patience = 0)
     return 0;
 }
 
+/// A file manager that shows the client's folder has its title too.
+bool IsOfOtherProgram(Platform::Id window)
+{
+    const WString program = Platform::GetProgramOf(window);
+    return !program.empty() && !StripDir(program).StartsWith(StripDir(AppPath())); // an updated one is "... (deleted)"
+}
+
 bool RaiseRunningClient()
 {
-    const auto windows = Platform::FindWindows(WString(ClientTitle));
+    auto windows = Platform::FindWindows(WString(ClientTitle));
+    std::erase_if(windows, IsOfOtherProgram);
     if (!windows.empty()) Platform::Raise(windows.front());
     return !windows.empty();
 }

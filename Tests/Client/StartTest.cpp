@@ -155,6 +155,14 @@ TEST_F(StartTest, OneWindowForEachScreen)
     EXPECT_EQ(FileType(GetProductFolder() + u"/clientsettings.json"), 1);
 }
 
+TEST_F(StartTest, WindowsOfOtherProgramsMayHaveItsTitle)
+{
+    const auto other = StartProcess({ "sh", "-c", "cp \"$0\" Files && exec ./Files client" });
+    ASSERT_TRUE(FindClient());
+    Start();
+    EXPECT_TRUE(other->IsRunning());
+}
+
 TEST_F(StartTest, WindowClosesAlsoWhenTheSiteIsRefused)
 {
     const auto client = StartProcess({ "CORVANE_SITE=http://192.0.2.1" }); // no address for a token
