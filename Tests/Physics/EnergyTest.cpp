@@ -1,3 +1,4 @@
+#include "Entities/CComponent.h"
 #include "Physics/Joint.h"
 #include "Tests/Physics/Simulation.h"
 
@@ -161,6 +162,46 @@ TEST(Energy, WhatAScriptHoldsInAPlaceGainsNone)
     door->SetPosition(0, 0, 0);
     hall.Pass(0.1f);
     EXPECT_TRUE(Near(door->GetVelocity(), { 0, -1.1f * GRAVITY, 9 }, 0.4f));
+}
+
+TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
+{
+    for (const int rate : { 30, 60, 120 })
+    {
+        SCOPED_TRACE(rate);
+        Simulation simulation(rate);
+        const Simulation::Body floor = simulation.AddFloor(), weight = simulation.AddCube(2, { 0, 9, 0 });
+        const Simulation::Body compass = simulation.AddCube(6, { 0, 8, 9 }), moon = simulation.AddCube(3, { 25, 8, 0 });
+        const Simulation::Body ball = simulation.Add(CreateSphereCollider(1), 4, { 0, 5, -9 });
+        for (const Simulation::Body& body : { floor, ball }) body->SetElasticity(1);
+        for (const Simulation::Body& body : { compass, moon, ball }) body->SetGravityMode(false);
+        compass->SetRotation(0, 45, 0);
+        moon->SetVelocity(0, 0, 5);
+        std::function<void()> push = [&]
+        {
+            const Vec3 way = moon->GetPosition() - Vec3(20, 8, 0);
+            weight->AddForce(0, 2 * (GRAVITY - 100 * (weight->GetPosition().y - 8)), 0);
+            compass->AddTorque(0, -100 * RADIANS * compass->GetRotation().y, 0);
+            moon->AddForce(way * (-3 * 125 / std::pow(way.Length(), 3.f)));
+            ball->AddForce(0, -4 * GRAVITY, 0);
+        };
+        weight->AddComponent({ .update = [](void* push) { (*static_cast<std::function<void()>*>(push))(); } }, &push);
+
+        simulation.Pass(60);
+        float widest = 0, turned = 0, farthest = 0, highest = 0;
+        const auto measure = [&]
+        {
+            widest = std::max(widest, std::abs(weight->GetPosition().y - 8));
+            turned = std::max(turned, std::abs(compass->GetRotation().y));
+            farthest = std::max(farthest, moon->GetPosition().DistanceToPoint({ 20, 8, 0 }));
+            highest = std::max(highest, ball->GetPosition().y);
+        };
+        simulation.Pass(10, measure);
+        EXPECT_NEAR(widest, 1, 0.1f);
+        EXPECT_NEAR(turned, 45, 3);
+        EXPECT_NEAR(farthest, 5, 0.1f);
+        EXPECT_NEAR(highest, 5, 0.1f);
+    }
 }
 
 TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)

@@ -237,7 +237,7 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
             FindIslands();
             contacts.Prepare(length);
             pushers.Yield();
-            SolveIslands(length, iterations);
+            SolveIslands(length, seconds, iterations);
             contacts.Finish(length);
             pushers.TakeBack();
             ForEachAwakeBody([&](Body& body) { HoldBack(*this, NodeOf(&body), length); });
@@ -393,7 +393,7 @@ void DynamicsWorld::MeetAgain(std::span<btBroadphasePair* const> pairs, float se
 
 /// Each by itself, with its joints. Bullet would look through those of the whole world for every island. What sleeps in
 /// one is awake from here on, or a chain would hang without its joints in the step that wakes it.
-void DynamicsWorld::SolveIslands(float seconds, int iterations)
+void DynamicsWorld::SolveIslands(float seconds, float wholestep, int iterations)
 {
     struct Callback : btSimulationIslandManager::IslandCallback
     {
@@ -429,7 +429,7 @@ void DynamicsWorld::SolveIslands(float seconds, int iterations)
         pushers.Yield(NodeOf(&a), NodeOf(&b));
         find(a, b).encounters.push_back(&pairs[n]);
     }
-    solver.BeginStep(iterations);
+    solver.BeginStep(wholestep, iterations);
     manager.processIslands(&dispatcher, this, &callback);
 }
 

@@ -103,7 +103,7 @@ private:
     void FindContacts(float seconds);
     void FindIslands();
     void WakeTouched();
-    void SolveIslands(float seconds, int iterations);
+    void SolveIslands(float seconds, float wholestep, int iterations);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
     void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);
     void MoveBodies();

@@ -79,6 +79,7 @@ public:
     void AddForce(const Vec3& force);
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
+    bool IsPushed() const { return force != Vec3() || torque != Vec3(); } ///< by a script, in this step
 
     void SetGravity(const Vec3& gravity); ///< with not-a-number in it, the world's holds
     void SetGravityMode(bool mode);

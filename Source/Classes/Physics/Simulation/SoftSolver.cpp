@@ -99,8 +99,9 @@ SoftSolver::Softness::Softness(float hertz, float damping, float seconds)
     yield = 1 / b;
 }
 
-void SoftSolver::BeginStep(int iterations)
+void SoftSolver::BeginStep(float whole, int iterations)
 {
+    wholestep = whole;
     leastsubsteps = iterations;
 }
 
@@ -112,6 +113,9 @@ void SoftSolver::Solve(const Island& island, float seconds)
     for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
     StartTouches(island);
+    const bool flies = IsPushedInTheAir(island);
+    const float lead = (wholestep - length) / 2;
+    if (flies) bodies.GoAhead(lead);
     bool rests = bodies.Rest();
     for (int left = substeps; left > 0;)
     {
@@ -121,10 +125,21 @@ void SoftSolver::Solve(const Island& island, float seconds)
         joints.Remember(left == 0);
         bodies.TurnFreely();
     }
+    const auto isstruck = [](const Touch& touch) { return touch.hit > 0; };
+    if (flies && (IsPushedInTheAir(island) || std::ranges::any_of(touches, isstruck))) bodies.GoAhead(-lead);
     Remember(touches);
     for (const Touch& touch : touches) Load(touch);
     joints.Load();
     bodies.Finish();
+}
+
+/// By a script, which saw where it was when the world's step began. A spring would swing wider each time, and a moon
+/// leave its sun, if such forces were not half a step ahead.
+bool SoftSolver::IsPushedInTheAir(const Island& island) const
+{
+    const auto bears = [](const Touch& touch) { return touch.Bears(); };
+    return island.objects.size() == 1 && island.joints.empty() && NodeOf(island.objects[0]).IsPushed() &&
+           std::ranges::none_of(touches, bears);
 }
 
 void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)

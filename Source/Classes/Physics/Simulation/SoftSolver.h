@@ -29,7 +29,8 @@ struct Island
 class SoftSolver
 {
 public:
-    void BeginStep(int iterations); ///< before its islands, each of which has so many substeps at the least
+    /// Before its islands, each of which has so many substeps at the least. It may be a part of the world's whole step.
+    void BeginStep(float whole, int iterations);
     void Solve(const Island& island, float seconds);
 
     /// Finds the contacts of pairs where their bodies are now.
@@ -123,6 +124,7 @@ private:
 
     int Plan(const Island& island, float seconds);
     void StartTouches(const Island& island);
+    bool IsPushedInTheAir(const Island& island) const;
     void SolveSubstep(std::span<btBroadphasePair* const> encounters);
     int FindWhole(const btCollisionObject& object);
     std::vector<btPersistentManifold*> SortManifolds(std::span<btPersistentManifold* const> manifolds);
@@ -178,6 +180,7 @@ private:
     std::vector<std::span<Touch>> meetings; // of all touches between two things
     std::vector<Roller> rollers;
     int leastsubsteps = 1;
+    float wholestep = 0;
     size_t lasting = 0; // so many touches are those of the whole step
     float length = 0;   // of a substep
     float time = 0;     // since the start of the step
