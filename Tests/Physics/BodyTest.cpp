@@ -1816,6 +1816,33 @@ TEST(Bodies, ScriptsMoveTheirSolidKidsWithWhatTheseHold)
             }
 }
 
+TEST(Bodies, TheirSolidKidsShootNothingAwayThatTheyCloseOn)
+{
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 1, 4 })
+            for (int place = 0; place < 12; ++place)
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor()->SetFriction(0, 0);
+                const Body ship = simulation.Add(CreateBoxCollider(3, 0.5f, 6), 300, { 0, 0.25f, 0 });
+                const Body wall = simulation.Add(CreateBoxCollider(3, 1.5f, 0.2f), 0, { 0, 1.25f, 2.5f });
+                const Body door = simulation.Add(CreateBoxCollider(3, 1.5f, 0.2f), 0, { 0, 1.25f, -1 });
+                for (const Body& kid : { wall, door }) kid->SetParent(ship);
+                const Vec3 corner(0.1f * (place - 6), 0.8f, 1);
+                const Body crate = simulation.Add(CreateBoxCollider(Vec3(0.6f)), 10, corner, { 0, 7.f * place, 0 });
+                simulation.Pass(0.5f);
+                float fastest = 0;
+                const auto close = [&]
+                {
+                    if (door->GetPosition().z < 2.1f) door->Translate(0, 0, speed / frequency);
+                    fastest = std::max(fastest, crate->GetVelocity().Length());
+                };
+                simulation.Pass(3 / speed + 1, close);
+                EXPECT_LT(fastest, 3 + 2 * speed) << speed << " at " << frequency << ", " << place;
+                EXPECT_LT(ship->GetVelocity().Length(), 0.3f) << speed << " at " << frequency << ", " << place;
+            }
+}
+
 TEST(Bodies, BeltsOnThemRunAtTheirOwnSpeed)
 {
     for (const float speed : { 0, 2 })

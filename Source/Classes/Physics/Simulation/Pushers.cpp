@@ -1,6 +1,7 @@
 #include "Physics/Simulation/Pushers.h"
 
 #include "Physics/Simulation/ContactFields.h"
+#include "Physics/Simulation/Movers.h"
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 
@@ -21,11 +22,13 @@ constexpr float SLOWEST_STRIKE = 0.6f; // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float ALONG = 0.5f; // the cosine of two pushes that go the same way
 
-/// Whether it goes its own way, and yields to nothing on that: a door that a script moves, or a character.
+/// Whether it goes its own way, and yields to nothing on that: a character, or a door that a script moves, also on a
+/// ship.
 bool IsPusher(const PhysicsNode& node)
 {
     const bool walks = node.IsCharacter() && node.GetMass() > 0;
-    return !node.GetWhole().IsDynamic() && (walks || node.GetStepsAhead() > 0);
+    const bool isled = node.moved && node.moved->motion && node.moved->motion->GetStepsAhead() > 0;
+    return !node.IsDynamic() && (walks || isled);
 }
 
 /// Where one body presses on another one.
@@ -80,6 +83,13 @@ bool ClosesIn(const PhysicsNode& pusher, float depth, const Push& last, const bt
            (pusher.IsCharacter() && velocity.Length() < SLOWEST_WALK);
 }
 
+/// The body that a door is a part of.
+Body* FindBearer(const PhysicsNode& pusher)
+{
+    const PhysicsNode& whole = pusher.GetWhole();
+    return &whole == &pusher ? nullptr : whole.body.get();
+}
+
 /// Whether what a pusher presses one way cannot get away, as something firm is behind it, or behind others that it
 /// presses in turn.
 bool Squeezes(std::span<const Push> pushes, btRigidBody* pusher, const btVector3& way)
@@ -90,7 +100,8 @@ bool Squeezes(std::span<const Push> pushes, btRigidBody* pusher, const btVector3
         {
             if (push.GetWay().dot(way) < ALONG || push.on == pusher) continue;
             if (pressed == pusher) depth = std::max(depth, push.GetDepth());
-            if (push.on->getInvMass() == 0 && ClosesIn(NodeOf(pusher), depth, push, way)) return true;
+            const bool isfirm = push.on->getInvMass() == 0 || push.on == FindBearer(NodeOf(pusher));
+            if (isfirm && ClosesIn(NodeOf(pusher), depth, push, way)) return true;
         }
     return false;
 }
@@ -186,7 +197,8 @@ void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
-/// who pushes a wall of his wagon hands the push on to that: nobody drives what takes him along.
+/// who pushes a wall of his wagon hands the push on to that, and so does a door of a ship: nobody drives what takes him
+/// along.
 void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
@@ -195,11 +207,16 @@ void Pushers::YieldToWhatTheySqueeze()
     {
         for (const auto& [by, on, side] : { std::tuple(&a, &b, -1.0), { &b, &a, 1 } })
         {
+            btRigidBody *const body = by->body.get(), *const whole = by->GetWhole().body.get();
+            btRigidBody* const other = on->GetWhole().body.get();
+            const bool ispusher = IsPusher(*by);
             for (int n = 0; n < manifold.getNumContacts(); ++n)
-                pushes.push_back(
-                    { by->GetWhole().body.get(), on->GetWhole().body.get(), &manifold.getContactPoint(n), side });
-            if (IsPusher(*by) && std::ranges::find(pushers, by->body.get()) == pushers.end())
-                pushers.push_back(by->body.get());
+            {
+                btManifoldPoint* const contact = &manifold.getContactPoint(n);
+                pushes.push_back({ whole, other, contact, side });
+                if (ispusher && body != whole) pushes.push_back({ body, other, contact, side });
+            }
+            if (ispusher && std::ranges::find(pushers, body) == pushers.end()) pushers.push_back(body);
         }
     };
     ForEachManifold(dispatcher, note);
@@ -211,7 +228,7 @@ void Pushers::YieldToWhatTheySqueeze()
         if (btRigidBody* const ground = FindPressedGround(pushes, pusher))
             yielding.emplace_back(pusher, static_cast<Body*>(ground));
         else if (std::ranges::any_of(FindWays(pushes, pusher), squeezes))
-            yielding.emplace_back(pusher, nullptr);
+            yielding.emplace_back(pusher, FindBearer(NodeOf(pusher)));
         else
             MarkFooting(pushes, pusher);
     }
@@ -229,7 +246,7 @@ void Pushers::YieldToWhatTheySqueeze()
                 lightest =
                     std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
         }
-        Lend(*node.body, footing ? lightest : std::min(lightest, heaviest), footing, middle);
+        Lend(*node.body, footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest), footing, middle);
     }
 }
 

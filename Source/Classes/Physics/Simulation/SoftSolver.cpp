@@ -765,6 +765,7 @@ inline float SoftSolver::Strike(const Blow& blow, float impulse)
 /// rounds do not take that back from something tall.
 void SoftSolver::StrikeTogether(std::span<const Blow> blows)
 {
+    constexpr float SLIGHT_GAIN = 0.01f; // less is but rounding
     const auto getspeed = [&]
     {
         float speed = 0;
@@ -779,7 +780,7 @@ void SoftSolver::StrikeTogether(std::span<const Blow> blows)
     if (trial <= 0) return;
     strike(trial);
     const float gain = getspeed() - speed;
-    strike(gain > 0 ? trial * -speed / gain : 0);
+    strike(gain > -speed * SLIGHT_GAIN ? trial * -speed / gain : 0); // none where it is squeezed from both sides
 }
 
 float SoftSolver::Rub(const Blow& blow)
