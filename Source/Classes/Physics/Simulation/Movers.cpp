@@ -276,11 +276,8 @@ void Movers::StopRiders(const PhysicsNode& carrier)
     const btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
     const btTransform pose = carrier.GetPose();
     for (PhysicsNode* node : world.FindNodes(proxy->m_aabbMin, proxy->m_aabbMax))
-    {
-        if (!node->IsDynamic() || !node->solid->core || carrier.GetResponse(*node) != COLLISION_COLLIDE) continue;
-        const float way = node->GetStart().getOrigin().distance(node->body->getCenterOfMassPosition());
-        if (way > node->solid->core->innerradius / 2) PushAhead(*node, carrier, { pose, pose });
-    }
+        if (node->IsDynamic() && node->solid->core && carrier.GetResponse(*node) == COLLISION_COLLIDE)
+            PushAhead(*node, carrier, { pose, pose });
 }
 
 void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)

@@ -333,7 +333,6 @@ void PhysicsPlayer::Update(float timescale)
         FollowThrust();
         FollowSlope();
         Move(timescale);
-        braced |= velocity.Dot(thrust) < thrust.Dot(thrust) / 2;
         thrust = {};
         SmoothRise(timescale);
         nearby.clear();
@@ -702,7 +701,6 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     airborne = glides = false;
     footing = &node;
     node.carries = true;
-    restless |= node.IsCharacter();
     groundnormal = contact.face;
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
