@@ -1238,6 +1238,20 @@ TEST(Bodies, HeavyOnesComeToRestOnLightCans)
         }
 }
 
+TEST(Bodies, ALightOneBearsTenThousandTimesItsWeight)
+{
+    for (const int rate : { 20, 60 })
+    {
+        Simulation simulation(rate);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        simulation.AddCube(1, { 0, 0.5f, 0 });
+        const Body load = simulation.AddCube(10000, { 0, 1.5f, 0 });
+        simulation.Pass(5);
+        EXPECT_GT(load->GetPosition().y, 1.35f) << rate;
+    }
+}
+
 TEST(Bodies, WhatComesToOverlapPartsGently)
 {
     Simulation simulation;
@@ -1930,6 +1944,24 @@ TEST(Bodies, SweptOnesStrikeWhatStandsInFrontOfAWall)
                 range.Pass(0.3f, [&] { fastest = std::max(fastest, target->GetVelocity().x); });
                 EXPECT_NEAR(fastest / speed, MASS / (MASS + OTHER_MASS), 0.002f) << speed << ", start " << start;
             }
+}
+
+TEST(Bodies, SweptOnesStrikeACanAlsoBesideItsMiddle)
+{
+    for (const float speed : { 40, 100, 300, 600 })
+        for (int start = 0; start < 10; ++start)
+        {
+            Simulation range;
+            range.world->SetGravity(0, 0, 0);
+            range.Add(CreateBoxCollider(0.05f, 4, 4), 0, { 10.2f, 0, 0 });
+            const Body can = range.Add(CreateCylinderCollider(0.1f, 0.3f), 0.5f, { 9.9f, 0, 0 });
+            const Body bullet = range.Add(CreateSphereCollider(0.04f), 0.05f, { start * 0.1f, 0, 0.02f });
+            bullet->SetSweptCollision(true);
+            bullet->SetVelocity(speed, 0, 0);
+            range.Pass(0.5f);
+            EXPECT_LT(bullet->GetPosition().x, 10.2f) << speed << ", start " << start;
+            EXPECT_GT(can->GetPosition().DistanceToPoint({ 9.9f, 0, 0 }), 0.02f) << speed << ", start " << start;
+        }
 }
 
 TEST(Bodies, SweptBatsHitABallWhereverTheStepsFall)

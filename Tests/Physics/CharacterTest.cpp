@@ -1433,6 +1433,24 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
             }
 }
 
+TEST(Character, PushesABallNoFasterThanItRuns)
+{
+    for (const float elasticity : { 0.4f, 0.9f })
+    {
+        Course course;
+        const auto ball = course.Add(CreateSphereCollider(0.11f), 0.4f, { 2, 0.11f, 0.3f });
+        ball->SetElasticity(elasticity);
+        float fastest = 0;
+        const auto run = [&]
+        {
+            course.player->SetInput(90, 5);
+            fastest = std::max(fastest, ball->GetVelocity().x);
+        };
+        course.Pass(1.5f, run);
+        EXPECT_NEAR(fastest, 5, 0.1f) << elasticity;
+    }
+}
+
 TEST(Character, PushesACrateOutOfItsRow)
 {
     for (const int frequency : RATES)

@@ -754,6 +754,17 @@ TEST(SlowJoints, KeepAPendulumSwinging)
     }
 }
 
+TEST_F(Joints, AMotorGetsThereHoweverSlowly)
+{
+    const Body door = AddCube(20, {});
+    const auto slider = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, door);
+    slider->SetMaxForce(2000);
+    slider->SetMotorSpeed(0.01f);
+    slider->SetPose(0.05f);
+    Pass(8);
+    EXPECT_NEAR(door->GetPosition().x, 0.05f, 0.002f);
+}
+
 TEST_F(Joints, ASpringIsAsStiffOnALightWheelThatStandsOnTheGround)
 {
     AddFloor();
