@@ -52,11 +52,10 @@ bool GetsInto(const PhysicsNode& node, const PhysicsNode& ground, const btVector
     const float slight = 0.02f * node.solid->core->innerradius;
     const btVector3& middle = node.body->getWorldTransform().getOrigin();
     const btVector3 lift = ToBullet(node.GetGravity()).safeNormalize() * -slight;
-    const Placed lifted = Placed{ *node.solid, node.GetPose() }.SeenFrom(middle - lift);
+    const Placed lifted = node.GetPlacedSolid().SeenFrom(middle - lift);
     const auto isdeep = [&](const Contact& hit) { return -way.dot(ToBullet(hit.normal)) * (1 - hit.time) > slight; };
     const TestedNode tested(&node);
-    return std::ranges::any_of(
-        Sweep(lifted, { way }, Placed{ *ground.solid, ground.GetPose() }.SeenFrom(middle), {}, SIZE_MAX), isdeep);
+    return std::ranges::any_of(Sweep(lifted, { way }, ground.GetPlacedSolid().SeenFrom(middle), {}, SIZE_MAX), isdeep);
 }
 
 }
@@ -179,8 +178,7 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
     const auto add = [&](const PhysicsNode& node)
     {
         const auto addpart = [&](const Part& part, const btTransform& place) { parts.emplace_back(&part, place); };
-        const btTransform pose = node.body->getWorldTransform() * node.solid->frame.inverse();
-        node.solid->ForEachPartIn(low, high, pose, addpart);
+        node.solid->ForEachPartIn(low, high, node.GetPose(), addpart);
     };
     const auto addground = [&](const PhysicsNode& node)
     {
