@@ -305,6 +305,28 @@ void MeshPickAgainstBullet(benchmark::State& state)
     for (auto _ : state) Report(state, Time(pick, 3), Time(cast, 3), 1.5);
 }
 
+/// Of large slabs that slide over ground of so many triangles each way.
+double TimeSlabs(int cells)
+{
+    Yard yard;
+    yard.Add(CreateMeshCollider(CreatePlaneMesh(60, 60, cells, cells)), 0, { 0, 5, 0 });
+    for (int n = 0; n < 5; ++n)
+    {
+        const auto slab = yard.Add(CreateBoxCollider(3, 1, 3), 100, { n * 8.f - 16, 5.5f, -20 });
+        slab->SetRotation(0, 45, 0);
+        slab->SetFriction(0, 0);
+        slab->SetVelocity({ 0, 0, 12 });
+    }
+    yard.Run(2);
+    return yard.Run(60);
+}
+
+/// The fine ground has four times as many triangles below a slab.
+void SlidingOnFineGroundAgainstCoarse(benchmark::State& state)
+{
+    for (auto _ : state) Report(state, TimeSlabs(200), TimeSlabs(100), 6);
+}
+
 /// In kilobytes, beyond the first body.
 double MeasureBodies(const std::shared_ptr<Collider>& collider)
 {
@@ -334,5 +356,6 @@ BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 4)->Iterations(1);
 BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
 BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Arg(0)->Arg(1)->Iterations(1);
+BENCHMARK(SlidingOnFineGroundAgainstCoarse)->Iterations(1);
 BENCHMARK(MeshBuildAgainstBullet)->Iterations(1);
 BENCHMARK(MeshPickAgainstBullet)->Arg(0)->Arg(1)->Iterations(1);

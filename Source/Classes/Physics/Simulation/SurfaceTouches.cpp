@@ -173,11 +173,15 @@ private:
     {
         const auto joins = [&](const Face& other)
         {
-            return &other != &face && !other.hidden && other.normal.dot(face.normal) > FACE_COSINE &&
+            return !other.hidden && other.normal.dot(face.normal) > FACE_COSINE &&
                    std::abs(other.GetHeight(point) - face.GetHeight(point)) < SEAM_WIDTH &&
                    other.LiesUnder(point, -SEAM_WIDTH / 10);
         };
-        return std::ranges::any_of(faces, joins) || FindOther(point, point, joins);
+        const size_t place = &face - faces.data(); // those that are near it mostly come just before or after it
+        for (size_t apart = 1; apart < faces.size(); ++apart)
+            for (const size_t n : { place - apart, place + apart })
+                if (n < faces.size() && joins(faces[n])) return true;
+        return FindOther(point, point, joins);
     }
 
     /// Returns whether any of the underside lies over the face.
