@@ -648,7 +648,7 @@ void SoftSolver::Foresee(Blow& blow)
     blow.inertia = mobility > LEAST_MOBILITY ? touch.inertia / mobility : 0;
 }
 
-/// Returns by how much the impulse changes.
+/// Returns by how much its impulse changes.
 inline float SoftSolver::Strike(const Blow& blow, float impulse)
 {
     impulse = std::min(impulse, blow.touch->most);
@@ -680,6 +680,7 @@ void SoftSolver::StrikeTogether(std::span<const Blow> blows)
     strike(gain > -speed * SLIGHT_GAIN ? trial * -speed / gain : 0); // none where it is squeezed from both sides
 }
 
+/// Returns by how much its friction changes.
 float SoftSolver::Rub(const Blow& blow)
 {
     Touch& touch = *blow.touch;
@@ -734,6 +735,25 @@ void SoftSolver::Bear(std::span<const Blow> blows)
     joints.Bear(impulses);
 }
 
+/// Forth and back, until nobody would see what still changes.
+template<typename Act>
+void SoftSolver::Repeat(std::span<const Blow> blows, Act&& act)
+{
+    constexpr int ROUNDS = 10;
+    constexpr float SLIGHTEST_CHANGE = SLOWEST_BOUNCE / 200;
+    const size_t count = blows.size(), rounds = count > 1 ? ROUNDS : 1;
+    float change = INFINITY;
+    for (size_t round = 0; round < rounds && change > SLIGHTEST_CHANGE; ++round)
+    {
+        change = 0;
+        for (size_t n = 0; n < count; ++n)
+        {
+            const Blow& blow = blows[round % 2 == 0 ? n : count - 1 - n];
+            change = std::max(change, act(blow) / blow.touch->inertia);
+        }
+    }
+}
+
 /// What meets in this substep comes to rest, and then goes apart again by its elasticity. Joints bear their part of it
 /// at once: else a crate would sink into a light lift, whose motor only stops that afterwards.
 void SoftSolver::Bounce(std::span<Touch* const> those)
@@ -745,18 +765,6 @@ void SoftSolver::Bounce(std::span<Touch* const> those)
     const Pair& pair = those[0]->bodies;
     const auto isinline = [&](const Blow& blow) { return blow.touch->IsInLineWith(*blows[0].touch); };
     const bool isflat = blows.size() > 1 && std::ranges::all_of(blows, isinline);
-    const auto settle = [&](auto&& solve) // until nobody would see what still changes
-    {
-        constexpr int ROUNDS = 10;
-        constexpr float SLIGHTEST_CHANGE = SLOWEST_BOUNCE / 100;
-        float change = INFINITY;
-        for (int left = blows.size() > 1 ? ROUNDS : 1; left > 0 && change > SLIGHTEST_CHANGE; --left)
-        {
-            change = 0;
-            for (const Blow& blow : blows) change = std::max(change, solve(blow) / blow.touch->inertia);
-            std::ranges::reverse(blows);
-        }
-    };
     do
     {
         for (const Blow& blow : blows) TakeBack(*blow.touch);
@@ -774,9 +782,9 @@ void SoftSolver::Bounce(std::span<Touch* const> those)
             const float step = Strike(blow, std::max(blow.touch->impulse - GetSpeed(blow) * blow.inertia, 0.f));
             return std::max(step, Rub(blow));
         };
-        settle(stop);
+        Repeat(blows, stop);
         if (std::ranges::any_of(those, [](const Touch* touch) { return touch->elasticity > 0; })) Rebound(blows);
-        settle([&](const Blow& blow) { return Rub(blow); });
+        Repeat(blows, [&](const Blow& blow) { return Rub(blow); });
         Bear(blows);
     } while (joints.Correct(pair));
     for (const auto& [touch, loads, answers, inertia, speed] : blows)

@@ -172,6 +172,8 @@ private:
     float Strike(const Blow& blow, float impulse);
     void StrikeTogether(std::span<const Blow> blows);
     float Rub(const Blow& blow);
+    template<typename Act>
+    static void Repeat(std::span<const Blow> blows, Act&& act); ///< `act` returns how much an impulse changes
     void TakeBack(Touch& touch);
     void Bear(std::span<const Blow> blows);
     float GetSpeed(const Blow& blow) const { return GetSpeed(*blow.touch); }
