@@ -1075,6 +1075,36 @@ TEST(Bodies, LiftsCarryAlsoWhileTheirShapeChanges)
     }
 }
 
+TEST(Bodies, WhatAppearsInAWagonStaysBehindItsFrontWall)
+{
+    constexpr float STRIDE = 0.4f;
+    enum Way
+    {
+        MADE,
+        SHOWN,
+        MADE_AS_SOMEBODY_STANDS_UP,
+    };
+    for (const Way way : { MADE, SHOWN, MADE_AS_SOMEBODY_STANDS_UP })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const Body wall = simulation.Add(CreateBoxCollider(0.2f, 2, 4), 0, { 0, 1, 0 });
+        const Body player = simulation.AddPlayer({ 0, 0, 9 });
+        Body crate = simulation.AddCube(5, { -9, 0.5f, 0 });
+        crate->SetHidden(true);
+        const auto move = [&] { wall->Translate(STRIDE, 0, 0); };
+        simulation.Pass(0.5f, move);
+        const Vec3 place = wall->GetPosition() + Vec3(STRIDE - 0.61f, -0.5f, 0);
+        if (way != SHOWN) crate = simulation.AddCube(5, place);
+        crate->SetPosition(place);
+        crate->SetHidden(false);
+        for (const bool crouches : { true, false })
+            if (way == MADE_AS_SOMEBODY_STANDS_UP) player->SetInput(0, 0, 0, 0, crouches);
+        simulation.Pass(0.1f, move);
+        EXPECT_LT(crate->GetPosition().x, place.x + 0.1f) << way;
+    }
+}
+
 TEST(Bodies, FendersThatOverlapWheelsThrowNoCar)
 {
     for (const bool forked : { false, true })

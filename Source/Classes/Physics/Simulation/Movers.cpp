@@ -287,9 +287,9 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
     const btTransform end = node.body->getWorldTransform();
     const btTransform start = node.IsMoved() || !mover.GetWhole().IsDynamic() ? node.GetStart() : end;
     const float radius = node.solid->core->innerradius;
-    const bool wasputthere = node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius;
+    const bool comesfar = node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius;
     const float slight = GetSlightPush(node, mover, thrust);
-    if (wasputthere || !thrust.MayPush(start.getOrigin(), end.getOrigin(), slight)) return;
+    if (node.IsNew() || comesfar || !thrust.MayPush(start.getOrigin(), end.getOrigin(), slight)) return;
 
     const btVector3 push = FindPush(node, mover, { start, end }, thrust, slight);
     if (push.isZero()) return;

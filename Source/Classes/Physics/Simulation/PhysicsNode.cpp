@@ -562,6 +562,11 @@ bool PhysicsNode::IsMoved() const
     return moved && moved->now;
 }
 
+bool PhysicsNode::IsNew() const
+{
+    return placed && !IsMoved();
+}
+
 const btTransform& PhysicsNode::GetStart() const
 {
     return IsMoved() ? moved->start : body->stepstart;

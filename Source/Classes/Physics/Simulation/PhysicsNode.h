@@ -163,6 +163,7 @@ public:
     void TakeAlong(const btTransform& from) const;   ///< its parts, to where it is now, and at its speed
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
     bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it
+    bool IsNew() const;                              ///< it has been made or shown there since the last step
     bool IsRound() const;
     bool HasLayout() const { return layout.has_value(); } ///< of its mass, other than its shape's
 
