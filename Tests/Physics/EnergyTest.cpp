@@ -204,6 +204,43 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
     }
 }
 
+TEST(Energy, WhatAScriptPressesSomewhereRestsAndItsWindPullsNothingDown)
+{
+    for (const int rate : { 20, 30, 60 })
+        for (const float press : { 0.3f, 2.f, 20.f, 100.f }) // beside its weight
+        {
+            SCOPED_TRACE(testing::Message() << rate << " steps, " << press);
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            simulation.Add(CreateBoxCollider(4, 1, 4), 0, { 0, 5, 0 });
+            const Simulation::Body held = simulation.Add(CreateSphereCollider(0.4f), 5, { 0, 4, 0 });
+            const Simulation::Body lying = simulation.AddCube(5, { 9, 0.5f, 0 });
+            const Simulation::Body thrown = simulation.AddCube(1, { 20, 2, 0 }),
+                                   blown = simulation.AddCube(1, { 30, 2, 0 });
+            for (const Simulation::Body& body : { thrown, blown }) body->SetVelocity(0, 9, 0);
+            for (const Simulation::Body& body : { held, lying }) body->SetElasticity(0.4f);
+            const auto push = [&]
+            {
+                held->AddForce(0, 5 * GRAVITY * (1 + press), 0);
+                lying->AddForce(5 * GRAVITY * std::min(press, 0.3f), -5 * GRAVITY * press, 0);
+                blown->AddForce(0.001f, 0, 0);
+            };
+            simulation.Pass(1.5f, push);
+            EXPECT_NEAR(thrown->GetPosition().y, blown->GetPosition().y, 0.001f);
+            simulation.Pass(4, push);
+            float fastest = 0;
+            const auto measure = [&]
+            {
+                push();
+                for (const Simulation::Body& body : { held, lying })
+                    fastest = std::max(fastest, body->GetVelocity().Length());
+            };
+            simulation.Pass(2, measure);
+            EXPECT_LT(fastest, 0.01f);
+            EXPECT_NEAR(held->GetPosition().y, 4.1f, 0.01f);
+        }
+}
+
 TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)
 {
     constexpr float SPEED = 12;

@@ -99,8 +99,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
         joints.Remember(left == 0);
         bodies.TurnFreely();
     }
-    const auto isstruck = [](const Touch& touch) { return touch.hit > 0; };
-    if (flies && (IsPushedInTheAir(island) || std::ranges::any_of(touches, isstruck))) bodies.GoAhead(-lead);
+    if (flies && IsPushedInTheAir(island)) bodies.GoAhead(-lead);
     Remember(touches);
     for (const Touch& touch : touches) Load(touch);
     joints.Load();

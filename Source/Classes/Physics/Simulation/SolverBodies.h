@@ -109,7 +109,7 @@ public:
     void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyHalfOfForces(); ///< of those in a substep
-    void GoAhead(float time); ///< to the speeds that their forces will have given them by then
+    void GoAhead(float time); ///< to the speeds that scripts' forces will have given them by then
     void Advance();
     void TurnFreely(); ///< what keeps its momentum while its axes turn
     void Show();       ///< puts those that are to be shown where they are now
