@@ -193,15 +193,24 @@ TEST(NavAgent, ARowLinesUpAlongAWall)
 
 TEST(NavAgent, ACrowdComesToRestSideBySide)
 {
-    for (const auto& [asksagain, frequency] : { std::pair(false, 60), { true, 60 }, { false, 10 } })
+    struct Case
+    {
+        size_t count;
+        bool asksagain;
+        int frequency;
+        float reach; // of those who stand farthest off
+    };
+    for (const auto& [count, asksagain, frequency, reach] :
+         { Case{ 60, false, 60, 6 }, { 60, true, 60, 6 }, { 60, false, 10, 6 }, { 200, false, 60, 9 } })
     {
         Yard yard;
         yard.navmesh->Build();
-        std::vector<std::shared_ptr<NavAgent>> agents(60);
+        std::vector<std::shared_ptr<NavAgent>> agents(count);
         for (size_t n = 0; n < agents.size(); ++n)
         {
             agents[n] = CreateNavAgent(yard.navmesh);
-            agents[n]->SetPosition(n % 2 ? Vec3(-15.0f + n / 2, 0, 10) : Yard::NORTH); // half of them in one place
+            const Vec3 place(-15.0f + n / 2 % 30, 0, 10.0f + n / 60);
+            agents[n]->SetPosition(n % 2 ? place : Yard::NORTH); // half of them in one place
         }
         const auto pass = [&](int seconds)
         {
@@ -214,14 +223,14 @@ TEST(NavAgent, ACrowdComesToRestSideBySide)
                 yard.navmesh->Update(1.0f / frequency);
             }
         };
-        pass(30);
+        pass(count / 2);
         std::vector<Vec3> places;
         for (const auto& agent : agents) places.push_back(agent->GetPosition());
         pass(1);
         for (size_t n = 0; n < agents.size(); ++n)
         {
             ASSERT_LT(agents[n]->GetPosition().DistanceToPoint(places[n]), 0.02f) << n;
-            EXPECT_LT(places[n].DistanceToPoint(Yard::SOUTH), 6) << n;
+            EXPECT_LT(places[n].DistanceToPoint(Yard::SOUTH), reach) << n;
             for (size_t k = 0; k < n; ++k) ASSERT_GT(places[k].DistanceToPoint(places[n]), 0.75f) << k << " " << n;
         }
         agents.erase(agents.begin(), agents.end() - 1);

@@ -70,6 +70,7 @@ private:
     dtCrowdAgent& GetCrowdAgent() const;
     dtCrowdAgentParams GetParameters();
     void SetLimit(float& limit, float value);
+    bool SeesAllWithin(float look) const;
     void MindNeighbours();
     bool MoveTarget(const Vec3& point);
     bool IsArriving() const;
