@@ -197,6 +197,25 @@ void FreeingManyAgainstFew(benchmark::State& state)
     for (auto _ : state) Report(state, TimeFreeing(12000), TimeFreeing(2000), 3);
 }
 
+/// Of boxes that are shown, hidden and dropped.
+double TimeCopies(float distance)
+{
+    Yard yard;
+    for (int n = 0; n < 4000; ++n) yard.Add(yard.cube, 0, InGrid(n, 5) * distance);
+    yard.Run(2);
+    const auto sethidden = [&](bool hidden)
+    {
+        for (const auto& entity : yard.entities) entity->SetHidden(hidden);
+        yard.Run(2);
+    };
+    return Time([&] { sethidden(true), sethidden(false), yard.entities.clear(), yard.Run(2); });
+}
+
+void CopiesInOnePlaceAgainstSpread(benchmark::State& state)
+{
+    for (auto _ : state) Report(state, TimeCopies(0), TimeCopies(1), 3);
+}
+
 double TimeCrates(int doors)
 {
     Yard yard;
@@ -354,6 +373,7 @@ BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 4)->Iterations(1);
 BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
+BENCHMARK(CopiesInOnePlaceAgainstSpread)->Iterations(1);
 BENCHMARK(CratesBesideClosedDoorsAgainstNone)->Iterations(1);
 BENCHMARK(CharactersAmongManyAgainstFew)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(SlidingOnFineGroundAgainstCoarse)->Iterations(1);

@@ -111,6 +111,8 @@ private:
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
     template<class Visit>
+    void ForEachCharacterIn(const btVector3& low, const btVector3& high, Visit visit);
+    template<class Visit>
     void ForEachAwakeBody(Visit visit);
 
     PhysicsWorld& owner;
