@@ -1354,6 +1354,23 @@ TEST(Bodies, StacksStandHoweverMuchElseIsAwake)
     for (const auto& [top, start] : tops) EXPECT_TRUE(Near(top->GetPosition(), start, 0.1f));
 }
 
+/// Crates that stand askew, with boxes of the world that overlap.
+TEST(Bodies, OnlyWhatIsTouchedWakes)
+{
+    Simulation simulation;
+    simulation.AddFloor();
+    std::vector<Body> crates;
+    for (int n = 0; n < 10; ++n)
+        crates.push_back(simulation.Add(CreateBoxCollider(1, 1, 1), 1, { n * 0.8f, 0.5f, n * 0.8f }, { 0, 45, 0 }));
+    ASSERT_TRUE(simulation.FallsAsleep());
+    crates[0]->SetVelocity(-1, 0, -1);
+    simulation.Pass(0.5f);
+    EXPECT_EQ(simulation.world->physicsstats.activebodies, 1);
+    crates[1]->SetVelocity(4, 0, 4);
+    simulation.Pass(0.5f);
+    EXPECT_GT(crates[2]->GetPosition().x, 1.7f);
+}
+
 TEST(Bodies, ThinOnesLieOnEachOther)
 {
     Simulation simulation(30);

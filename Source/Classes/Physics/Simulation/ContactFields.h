@@ -38,8 +38,9 @@ void ForEachManifold(btDispatcher& dispatcher, Visit visit)
     for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
     {
         btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
-        if (manifold.getNumContacts() > 0 && (manifold.getBody0()->isActive() || manifold.getBody1()->isActive()))
-            visit(manifold, NodeOf(manifold.getBody0()), NodeOf(manifold.getBody1()));
+        const Body& a = static_cast<const Body&>(*manifold.getBody0());
+        const Body& b = static_cast<const Body&>(*manifold.getBody1());
+        if (manifold.getNumContacts() > 0 && (a.IsAwake() || b.IsAwake())) visit(manifold, NodeOf(&a), NodeOf(&b));
     }
 }
 

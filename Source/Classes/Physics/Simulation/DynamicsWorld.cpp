@@ -247,10 +247,11 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
             movers.Lead(substep * length, length, seconds);
             StartBodies(length);
             FindContacts(length);
-            FindIslands();
+            const std::vector<btBroadphasePair*> encounters = FindEncounters(length);
+            FindIslands(encounters);
             contacts.Prepare(length);
             pushers.Yield();
-            SolveIslands(length, seconds, iterations);
+            SolveIslands(encounters, length, seconds, iterations);
             contacts.Finish(length);
             pushers.TakeBack();
             ForEachAwakeBody([&](Body& body) { HoldBack(*this, NodeOf(&body), length); });
@@ -327,29 +328,40 @@ void DynamicsWorld::WakeTouched()
     }
 }
 
-/// As Bullet does it, save that what touches a part of a body has to be solved with that.
-void DynamicsWorld::FindIslands()
+/// Of what holds or touches each other, or gets past each other fast. Bullet also takes in what only lies near, and
+/// would keep all of that awake together.
+void DynamicsWorld::FindIslands(std::span<btBroadphasePair* const> encounters)
 {
     btSimulationIslandManager& manager = *getSimulationIslandManager();
-    manager.updateActivationState(this, &dispatcher);
-    const auto unite = [&](const btCollisionObject& a, const btCollisionObject& b)
+    int count = 0;
+    for (int n = 0; n < m_collisionObjects.size(); ++n)
+        if (!m_collisionObjects[n]->isStaticOrKinematicObject()) m_collisionObjects[n]->setIslandTag(count++);
+    manager.initUnionFind(count);
+    const auto findwhole = [this](const btCollisionObject& body) -> const btCollisionObject&
+    { return &body == &anchor ? body : *NodeOf(&body).GetWhole().body; };
+    const auto unite = [&](const btCollisionObject& first, const btCollisionObject& second)
     {
+        const btCollisionObject &a = findwhole(first), &b = findwhole(second);
         if (a.mergesSimulationIslands() && b.mergesSimulationIslands())
             manager.getUnionFind().unite(a.getIslandTag(), b.getIslandTag());
     };
-    const auto findwhole = [this](const btCollisionObject& body) -> const btCollisionObject&
-    { return &body == &anchor ? body : *NodeOf(&body).GetWhole().body; };
     for (int n = 0; n < getNumConstraints(); ++n)
-        unite(findwhole(getConstraint(n)->getRigidBodyA()), findwhole(getConstraint(n)->getRigidBodyB()));
-    const btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
-    for (int n = 0; n < pairs.size(); ++n)
-    {
-        const Body &first = BodyOf(pairs[n].m_pProxy0), &second = BodyOf(pairs[n].m_pProxy1);
-        if (first.mergesSimulationIslands() && second.mergesSimulationIslands()) continue; // they are united already
-        const PhysicsNode &a = NodeOf(&first), &b = NodeOf(&second), &whole = a.GetWhole(), &other = b.GetWhole();
-        if ((&a != &whole || &b != &other) && a.GetResponse(b) == COLLISION_COLLIDE) unite(*whole.body, *other.body);
-    }
+        unite(getConstraint(n)->getRigidBodyA(), getConstraint(n)->getRigidBodyB());
+    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
+        if (const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n); manifold.getNumContacts())
+            unite(*manifold.getBody0(), *manifold.getBody1());
+    for (const btBroadphasePair* pair : encounters) unite(BodyOf(pair->m_pProxy0), BodyOf(pair->m_pProxy1));
     manager.storeIslandActivationState(this);
+}
+
+/// Those of all pairs that are close to each other.
+std::vector<btBroadphasePair*> DynamicsWorld::FindEncounters(float seconds)
+{
+    std::vector<btBroadphasePair*> encounters;
+    btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
+    for (int n = 0; n < pairs.size(); ++n)
+        if (IsEncounter(pairs[n], seconds)) encounters.push_back(&pairs[n]);
+    return encounters;
 }
 
 /// Whether two get past each other so far in a step that they touch elsewhere by then. What goes on over firm ground
@@ -359,8 +371,8 @@ void DynamicsWorld::FindIslands()
 bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
 {
     constexpr float SHORT_WAY = 0.2f, LONG_WAY = 1.5f; // beside its inner radius
-    const btCollisionObject *a = &BodyOf(pair.m_pProxy0), *b = &BodyOf(pair.m_pProxy1);
-    if (!a->isActive() && !b->isActive()) return false;
+    const Body *a = &BodyOf(pair.m_pProxy0), *b = &BodyOf(pair.m_pProxy1);
+    if (!a->IsAwake() && !b->IsAwake()) return false;
     const auto getradius = [](const btCollisionObject* body)
     {
         const Part* const core = NodeOf(body).solid->core;
@@ -402,7 +414,8 @@ void DynamicsWorld::MeetAgain(std::span<btBroadphasePair* const> pairs, float se
 
 /// Each by itself, with its joints. Bullet would look through those of the whole world for every island. What sleeps in
 /// one is awake from here on, or a chain would hang without its joints in the step that wakes it.
-void DynamicsWorld::SolveIslands(float seconds, float wholestep, int iterations)
+void DynamicsWorld::SolveIslands(std::span<btBroadphasePair* const> encounters, float seconds, float wholestep,
+                                 int iterations)
 {
     struct Callback : btSimulationIslandManager::IslandCallback
     {
@@ -430,13 +443,11 @@ void DynamicsWorld::SolveIslands(float seconds, float wholestep, int iterations)
         const btRigidBody &a = getConstraint(n)->getRigidBodyA(), &b = getConstraint(n)->getRigidBodyB();
         if (a.isActive() || b.isActive()) find(a, b).joints.push_back(getConstraint(n));
     }
-    btBroadphasePairArray& pairs = getPairCache()->getOverlappingPairArray();
-    for (int n = 0; n < pairs.size(); ++n)
+    for (btBroadphasePair* pair : encounters)
     {
-        if (!IsEncounter(pairs[n], seconds)) continue;
-        const btCollisionObject &a = BodyOf(pairs[n].m_pProxy0), &b = BodyOf(pairs[n].m_pProxy1);
+        const btCollisionObject &a = BodyOf(pair->m_pProxy0), &b = BodyOf(pair->m_pProxy1);
         pushers.Yield(NodeOf(&a), NodeOf(&b));
-        find(a, b).encounters.push_back(&pairs[n]);
+        find(a, b).encounters.push_back(pair);
     }
     solver.BeginStep(wholestep, iterations);
     manager.processIslands(&dispatcher, this, &callback);

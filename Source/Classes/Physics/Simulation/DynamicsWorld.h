@@ -11,6 +11,7 @@
 
 #include <map>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace Corvane::Physics
@@ -35,6 +36,9 @@ struct DynamicsParts
             if (manifold) manifold->*SERIAL = static_cast<int>(++lastmanifold);
             return manifold;
         }
+
+        /// `FilterPair` has asked already. Bullet would leave out the parts of a body, which sleep while that moves.
+        bool needsCollision(const btCollisionObject*, const btCollisionObject*) override { return true; }
 
         DynamicsWorld* world = nullptr;
         unsigned lastmanifold = 0; // starts anew after days on a server
@@ -101,10 +105,11 @@ private:
     void StartBodies(float seconds);
     void WakeCharacters(const PhysicsNode& part); ///< where a part of a body comes at them
     void FindContacts(float seconds);
-    void FindIslands();
     void WakeTouched();
-    void SolveIslands(float seconds, float wholestep, int iterations);
+    std::vector<btBroadphasePair*> FindEncounters(float seconds);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
+    void FindIslands(std::span<btBroadphasePair* const> encounters);
+    void SolveIslands(std::span<btBroadphasePair* const> encounters, float seconds, float wholestep, int iterations);
     void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);
     void MoveBodies();
     void DescribeBodies(); ///< tells the owner which nodes have moved
