@@ -236,18 +236,19 @@ TEST_P(AtAnyRate, WhatTipsOverIsToldOfItsHitOnceForEachPoint)
         told.hardest = std::max(told.hardest, speed);
     };
     AddFloor();
-    for (int push = 0; push < 10; ++push) // so it hits in another part of a step
+    std::array<Told, 400> statues;
+    const auto forget = [&]
     {
-        Body statue = Add(CreateBoxCollider(0.5f, 2, 0.5f), 50, { 0, 1, 0 });
-        Told told;
-        statue->AddComponent({ .collide = note }, &told);
-        Pass(0.5f, [&] { told.points.clear(); });
-        statue->SetAngularVelocity(0, 0, -2 - push * 0.04f);
-        statue->SetVelocity(2.2f, 0, 0);
-        Pass(2, [&] { told.points.clear(); });
-        EXPECT_GT(told.hardest, 5) << push;
-        Remove(statue);
-    }
+        for (Told& told : statues) told.points.clear();
+    };
+    for (size_t n = 0; n < statues.size(); ++n)
+        Add(CreateBoxCollider(0.5f, 2, 0.5f), 50, { n % 20 * 4.f - 40, 1, n / 20 * 4.f - 40 })
+            ->AddComponent({ .collide = note }, &statues[n]);
+    Pass(0.5f, forget);
+    for (size_t n = 0; n < statues.size(); ++n) // each hits in another part of a step
+        bodies[n + 1]->SetAngularVelocity(0, 0, -3 - n * 0.002f);
+    Pass(2, forget);
+    for (size_t n = 0; n < statues.size(); ++n) EXPECT_GT(statues[n].hardest, 5) << n;
 }
 
 TEST_P(AtAnyRate, WhatFallsRightBehindAnotherIsToldOfItsHit)

@@ -150,6 +150,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         contact.*SOFT_DEPTH = softdepth;
         contact.*MOST_LOAD = push.value_or(INFINITY);
         contact.*FOOTING = 0;
+        contact.*HIT_SPEED = 0;
         LeadRound(contact, *a.body, *b.body, seconds);
     }
 }
@@ -185,16 +186,22 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
     if (second.getInvMass() > 0) second.applyTorqueImpulse(impulse);
 }
 
+void ContactRules::ReportHits(const btPersistentManifold& manifold)
+{
+    const PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
+    if (!a.recordcollisions && !b.recordcollisions) return;
+    for (int n = 0; n < manifold.getNumContacts(); ++n)
+        if (const btManifoldPoint& contact = manifold.getContactPoint(n); contact.*HIT_SPEED > SLOWEST_HIT)
+            reports.Tell(a, b, contact, contact.*HIT_SPEED);
+}
+
 void ContactRules::Finish(float seconds)
 {
     reports.BeginPass();
     const auto finish = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
     {
         if (a.IsRound() || b.IsRound()) ResistRolling(manifold, seconds); // a crate on a ball would rock for ever
-        if (!a.recordcollisions && !b.recordcollisions) return;
-        for (int n = 0; n < manifold.getNumContacts(); ++n) // hits that another one in this step has led to
-            if (const btManifoldPoint& contact = manifold.getContactPoint(n); contact.*HIT_SPEED > SLOWEST_HIT)
-                reports.Tell(a, b, contact, contact.*HIT_SPEED);
+        ReportHits(manifold);
     };
     ForEachManifold(dispatcher, finish);
 }

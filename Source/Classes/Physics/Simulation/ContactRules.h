@@ -19,6 +19,7 @@ public:
 
     void Prepare(float seconds);                                 ///< all contacts, for the solver
     void Prepare(btPersistentManifold& manifold, float seconds); ///< those of two bodies
+    void ReportHits(const btPersistentManifold& manifold);       ///< that the solver has found
     void Finish(float seconds);                                  ///< with what the solver has found
 
 private:
