@@ -267,6 +267,24 @@ TEST_P(AtAnyRate, WhatFallsRightBehindAnotherIsToldOfItsHit)
     }
 }
 
+TEST_P(AtAnyRate, APaneBehindAGrilleIsNotToldOfWhatTheBarsStop)
+{
+    const auto note = [](void* data, Entity*, const Vec3*, const Vec3*, float speed)
+    { *static_cast<float*>(data) = std::max(*static_cast<float*>(data), speed); };
+    float pane = 0, balls = 0;
+    Add(CreateBoxCollider(9, 9, 0.02f), 0, {})->AddComponent({ .collide = note }, &pane);
+    for (int n = -30; n <= 30; ++n) Add(CreateBoxCollider(0.03f, 9, 0.03f), 0, { n * 0.15f, 0, -0.1f });
+    for (int n = 0; n < 10; ++n)
+    {
+        const Body ball = Add(CreateSphereCollider(0.15f), 1, { n * 0.6f - 2.6f, 0, -1 - n * 0.03f });
+        ball->SetVelocity(0, 0, 12);
+        ball->AddComponent({ .collide = note }, &balls);
+    }
+    Pass(0.3f);
+    EXPECT_GT(balls, 10);
+    EXPECT_EQ(pane, 0);
+}
+
 TEST_P(AtAnyRate, WhatIsJoinedIsToldHowFastItFalls)
 {
     const auto note = [](void* data, Entity*, const Vec3*, const Vec3*, float speed)

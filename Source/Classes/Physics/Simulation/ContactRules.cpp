@@ -144,7 +144,7 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         const btVector3 velocity = ToBullet(a.GetPointVelocity(point) - b.GetPointVelocity(point));
         NoteSunk(a, contact);
         NoteSunk(b, contact);
-        Report(a, b, contact, -velocity.dot(contact.m_normalWorldOnB), seconds);
+        Report(a, b, contact, -velocity.dot(contact.m_normalWorldOnB));
         SetMaterial(contact, a, b, velocity);
         if (push) contact.m_combinedRestitution = 0; // it does not kick a crate
         contact.*SOFT_DEPTH = softdepth;
@@ -155,12 +155,10 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
     }
 }
 
-void ContactRules::Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach,
-                          float seconds)
+void ContactRules::Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach)
 {
     if (!a.recordcollisions && !b.recordcollisions) return;
-    if (contact.getDistance() <= std::max(approach * seconds, TOUCH_GAP))
-        reports.Tell(a, b, contact, std::max(approach, 0.f));
+    if (contact.getDistance() <= TOUCH_GAP) reports.Tell(a, b, contact, std::max(approach, 0.f));
 }
 
 /// What rolls or spins on the spot meets a little resistance, or it would wander for a minute before it sleeps.

@@ -23,8 +23,7 @@ public:
     void Finish(float seconds);                                  ///< with what the solver has found
 
 private:
-    void Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach,
-                float seconds);
+    void Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach);
     static void ResistRolling(const btPersistentManifold& manifold, float seconds);
 
     btDispatcher& dispatcher;
