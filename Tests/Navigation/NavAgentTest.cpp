@@ -175,6 +175,27 @@ TEST(NavAgent, TwoThatMeetPassAndOneThatStandsStays)
     EXPECT_LT(cross({ 0, 0, 4 }, false).DistanceToPoint({ 0, 0, 4 }), 1);
 }
 
+TEST(NavAgent, TwoCrowdsPassThroughAGate)
+{
+    for (const float spacing : { 0.9f, 1.0f, 1.1f, 1.2f, 1.3f, 1.4f })
+    {
+        Yard yard;
+        yard.AddWall();
+        yard.navmesh->Build();
+        std::vector<std::shared_ptr<NavAgent>> agents(60);
+        for (size_t n = 0; n < agents.size(); ++n)
+        {
+            agents[n] = CreateNavAgent(yard.navmesh);
+            const Vec3 place(Yard::GAP.x + spacing * (n / 2 % 10 - 6.0f), 0, (7 + 1.2f * (n / 20)) * (n % 2 ? 1 : -1));
+            agents[n]->SetPosition(place);
+            ASSERT_TRUE(agents[n]->Navigate(Vec3(place.x, 0, -place.z)));
+        }
+        for (int step = 0; step < 2400; ++step) yard.navmesh->Update(1 / 60.0f);
+        for (const auto& agent : agents)
+            EXPECT_LT(agent->GetPosition().DistanceToPoint(agent->GetDestination()), 2) << spacing;
+    }
+}
+
 TEST(NavAgent, ARowLinesUpAlongAWall)
 {
     Yard yard;

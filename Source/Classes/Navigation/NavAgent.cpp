@@ -27,6 +27,7 @@ constexpr float SAME_PLACE = 0.001f;
 constexpr float LARGEST_RADIUS = 64;                  // in those of the mesh
 constexpr float FARTHEST_LOOK = 12, NEAREST_LOOK = 2; // in its own, for others to evade
 constexpr float TOUCHING = 1.3f;                      // of the distance at which two meet
+constexpr float SIDESTEP = 0.25f;                     // of its speed
 constexpr float PATIENCE = 0.5f;                      // seconds
 constexpr float LONGEST_TRAIL = 0.5f;                 // seconds of following, before there may be a shorter way
 constexpr int MOST_POLYGONS = 255;                    // of a way that the crowd can follow
@@ -290,6 +291,19 @@ bool NavAgent::SeesAllWithin(float look) const
     return grid.queryItems(x - look, z - look, x + look, z + look, found.data(), found.size()) <= MOST;
 }
 
+/// Two who press against each other, as at the corner of a gate, would stand there for ever. Each goes to his right.
+void NavAgent::StepAside()
+{
+    dtCrowdAgent& member = GetCrowdAgent();
+    if (member.nneis == 0) return;
+    const dtCrowdAgent& other = *navmesh->detour->crowd.getAgent(member.neis[0].idx);
+    const Vec3 way = ToVec3(other.npos) - ToVec3(member.npos), speed = ToVec3(member.vel);
+    if (way.Length() > TOUCHING * (member.params.radius + other.params.radius)) return;
+    if (speed.Dot(way) <= 0 || ToVec3(other.vel).Dot(way) >= 0) return;
+    member.npos[0] += SIDESTEP * speed.z * navmesh->steplength;
+    member.npos[2] -= SIDESTEP * speed.x * navmesh->steplength;
+}
+
 /// Helps the crowd where it is dense: an agent that looked too far would miss those whom it touches. Nor does the crowd
 /// part two that stand in one place.
 void NavAgent::MindNeighbours()
@@ -401,6 +415,7 @@ void NavAgent::Sync()
         return;
     }
     MindNeighbours();
+    StepAside();
     const dtCrowdAgent& member = GetCrowdAgent();
     position = ToVec3(member.npos);
     const bool lost = member.state == DT_CROWDAGENT_STATE_INVALID;

@@ -72,6 +72,7 @@ private:
     void SetLimit(float& limit, float value);
     bool SeesAllWithin(float look) const;
     void MindNeighbours();
+    void StepAside();
     bool MoveTarget(const Vec3& point);
     bool IsArriving() const;
     bool IsHeldUp() const;
