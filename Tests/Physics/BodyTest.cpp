@@ -617,6 +617,27 @@ TEST(Bodies, StayOnALiftThatStopsAndCatchesUp)
     }
 }
 
+TEST(Bodies, RideEvenlyOnALiftThatPauses)
+{
+    for (const float speed : { 1, 2, 4 })
+        for (const int pause : { 4, 8, 11, 14 })
+        {
+            Simulation simulation;
+            const Body lift = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+            const Body crate = simulation.AddCube(1, { 0, 0.5f, 0 });
+            ASSERT_TRUE(simulation.FallsAsleep());
+            int step = 0;
+            float fastest = 0;
+            const auto rise = [&]
+            {
+                if (++step % 60 < 60 - pause) lift->Translate(0, speed * std::min(step / 60.f, 1.f) / 60, 0);
+                fastest = std::max(fastest, crate->GetVelocity().y);
+            };
+            simulation.Pass(4, rise);
+            EXPECT_LT(fastest, 1.2f * speed) << speed << ", " << pause;
+        }
+}
+
 TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
 {
     constexpr float RADIUS = 40, SPEED = 12;

@@ -57,7 +57,6 @@ bool PlatformMotion::Follow(const Vec3& shift, const Vec3& turn, float seconds)
 /// mean is its speed. Either way the riders are owed the rest, or they would slip off little by little.
 void PlatformMotion::Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds)
 {
-    if (rhythm > 0 && gap > 2 * rhythm + 1 && std::exchange(lastpause, gap) != gap) gap = rhythm; // it has paused
     uneven = std::max(uneven - 1, 0);
     if (const int before = std::exchange(lastgap, gap); before > 0 && gap != before) uneven = UNEVEN_MOVES;
     const float speed = shift.Length() / (gap * seconds), before = std::exchange(lastspeed, speed);

@@ -39,7 +39,7 @@ private:
     int rest = 0;   // steps since it moved
     int rhythm = 0; // steps from move to move, the most of them where they differ; 0 while it does not carry
     int uneven = 0; // moves for which they count as that
-    int lastgap = 0, lastpause = 0;
+    int lastgap = 0;
 };
 
 }
