@@ -638,6 +638,29 @@ TEST(Bodies, RideEvenlyOnALiftThatPauses)
         }
 }
 
+/// It gets into them, as it is stronger than all.
+TEST(Bodies, LieStillWhereADoorPressesThemSlowlyToAWall)
+{
+    for (const int frequency : { 30, 120 })
+        for (const float speed : { 0.003f, 0.009f })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            simulation.Add(CreateBoxCollider(1, 3, 6), 0, { 2.5f, 1.5f, 0 });
+            const Body crates[] = { simulation.AddCube(10, { 1.49f, 0.5f, 0 }),
+                                    simulation.AddCube(5, { 0.48f, 0.5f, 0.1f }) };
+            const Body door = simulation.Add(CreateBoxCollider(0.2f, 2, 2), 0, { -0.13f, 1.1f, 0 });
+            float way = 0;
+            const auto close = [&]
+            {
+                door->Translate(speed / frequency, 0, 0);
+                for (const Body& crate : crates) way += crate->GetVelocity().Length() / frequency;
+            };
+            simulation.Pass(0.12f / speed, close);
+            EXPECT_LT(way, 0.3f) << speed << " at " << frequency;
+        }
+}
+
 TEST(Bodies, KeepTheirPlaceOnATrainInACurve)
 {
     constexpr float RADIUS = 40, SPEED = 12;

@@ -36,7 +36,6 @@ struct Push
 {
     btVector3 GetWay() const { return contact->m_normalWorldOnB * side; }
     const btVector3& GetPoint() const { return contact->m_positionWorldOnB; }
-    float GetDepth() const { return -contact->getDistance(); }
 
     btRigidBody *by, *on;
     btManifoldPoint* contact;
@@ -72,15 +71,14 @@ std::vector<btRigidBody*> FindPressed(std::span<const Push> pushes, btRigidBody*
     return pressed;
 }
 
-/// Whether a pusher comes closer to something firm that holds up what it presses, or has pressed that deep into both. A
-/// wagon's walls touch what stands between them, too, and keep their distance. So does a character that stands before a
-/// wall, but it would hold up what it has carried there.
-bool ClosesIn(const PhysicsNode& pusher, float depth, const Push& last, const btVector3& way)
+/// Whether a pusher comes closer to something firm that holds up what it presses. A wagon's walls touch what stands
+/// between them, too, and keep their distance. So does a character that stands before a wall, but it would hold up what
+/// it has carried there.
+bool ClosesIn(const PhysicsNode& pusher, const Push& last, const btVector3& way)
 {
-    constexpr float SQUEEZED_DEPTH = 0.02f, SLOWEST_SQUEEZE = 0.01f, SLOWEST_WALK = 0.1f;
+    constexpr float SLOWEST_SQUEEZE = 0.01f, SLOWEST_WALK = 0.1f;
     const Vec3 velocity = pusher.GetPointVelocity(last.GetPoint()) - NodeOf(last.on).GetPointVelocity(last.GetPoint());
-    return depth + last.GetDepth() > SQUEEZED_DEPTH || velocity.Dot(ToVec3(way)) > SLOWEST_SQUEEZE ||
-           (pusher.IsCharacter() && velocity.Length() < SLOWEST_WALK);
+    return velocity.Dot(ToVec3(way)) > SLOWEST_SQUEEZE || (pusher.IsCharacter() && velocity.Length() < SLOWEST_WALK);
 }
 
 /// The body that a door is a part of.
@@ -94,14 +92,12 @@ Body* FindBearer(const PhysicsNode& pusher)
 /// presses in turn.
 bool Squeezes(std::span<const Push> pushes, btRigidBody* pusher, const btVector3& way)
 {
-    float depth = 0;
     for (btRigidBody* pressed : FindPressed(pushes, pusher, way))
         for (const Push& push : FindPushes(pushes, pressed))
         {
             if (push.GetWay().dot(way) < ALONG || push.on == pusher) continue;
-            if (pressed == pusher) depth = std::max(depth, push.GetDepth());
             const bool isfirm = push.on->getInvMass() == 0 || push.on == FindBearer(NodeOf(pusher));
-            if (isfirm && ClosesIn(NodeOf(pusher), depth, push, way)) return true;
+            if (isfirm && ClosesIn(NodeOf(pusher), push, way)) return true;
         }
     return false;
 }
