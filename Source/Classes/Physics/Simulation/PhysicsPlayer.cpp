@@ -708,12 +708,7 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
-    if (node.IsDynamic() && fall < 0)
-    {
-        // Beside a card or a cup, its weight would whirl that about as with a lever.
-        const auto below = CastRay(Place(*floor.obstacle), position + UP * GRAZE, position - UP * stepheight);
-        node.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(below ? position : contact.point));
-    }
+    if (node.IsDynamic() && fall < 0) node.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(contact.point));
     const float speed = follows ? 0 : std::max(-fall, 0.f) * groundnormal.y;
     ReportContact(node, ToVec3(GetGlobal(contact.point)), groundnormal, speed, std::max(contact.attributeB, 0));
 }
