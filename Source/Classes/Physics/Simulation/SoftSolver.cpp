@@ -380,7 +380,7 @@ void SoftSolver::Soften(Touch& touch, float depth) const
     const float room = std::clamp(1 - depth / touch.give, least, 1.f);
     touch.springs = room > least;
     touch.slack = touch.give * (1 - room) * (1 - room);
-    touch.softness = Softness(slackest / room, std::min(1 / room, CONTACT_DAMPING), length);
+    touch.softness = Softness(slackest / room, 1, length);
 }
 
 /// By a strong motor. One of a row would fly out of it, and so would a limb.
