@@ -180,8 +180,7 @@ void SoftSolver::StartTouches(const Island& island)
     }
     GroupTouches();
     for (const std::span<Touch> face : faces) ShareStiffness(face);
-    const auto haslegs = [](const btCollisionObject* object)
-    { return object->getCollisionShape()->isCompound() || NodeOf(object).HasKids(); };
+    const auto haslegs = [](const btCollisionObject* object) { return object->getCollisionShape()->isCompound(); };
     bothways = faces.size() <= FEW_FACES &&
                (island.objects.size() == 1 || !island.joints.empty() || std::ranges::any_of(island.objects, haslegs));
 }
