@@ -96,7 +96,7 @@ private:
             for (int other = 0; other < 3; ++other)
                 if (const btVector3 way = surface.GetAxis(axis).cross(shape.GetAxis(other)).normalized();
                     std::abs(way.dot(side)) < SAME_SIDE)
-                    Measure(way, axis, other, FLAT_BIAS + 0.05f * std::abs(gap));
+                    Measure(way, axis, other, FLAT_BIAS);
         return true;
     }
 
