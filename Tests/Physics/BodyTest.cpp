@@ -1605,6 +1605,21 @@ TEST(Bodies, MarblesRollDownGroovesThatTheyFallInto)
     }
 }
 
+TEST(Bodies, MarblesStayInNoGrooveThatHardlyLeans)
+{
+    for (int drop = 0; drop < 12; ++drop)
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(0, -19.7f, 1.7f); // as on a slope of 5 degrees
+        for (const float x : { -1.f, 1.f })
+            simulation.Add(CreateBoxCollider(1, 0.1f, 40), 0, { 0.389f * x, 0.318f, 18 }, { 0, 0, 45 * x });
+        const Body marble = simulation.Add(CreateSphereCollider(0.05f), 1, { 0, 0.0747f + 0.002f * drop * drop, 0 });
+        marble->SetDamping(0, 0);
+        simulation.Pass(1.5f);
+        EXPECT_GT(marble->GetVelocity().z, 0.8f) << drop;
+    }
+}
+
 /// What never quite rests costs several times as much until it sleeps.
 TEST(Bodies, CansAreStillAsSoonAsTheyStand)
 {

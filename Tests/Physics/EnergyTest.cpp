@@ -3,6 +3,7 @@
 #include "Tests/Physics/Simulation.h"
 
 #include <random>
+#include <tuple>
 
 using namespace Corvane;
 
@@ -273,8 +274,7 @@ TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)
 
 TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
 {
-    constexpr float SPEED = 4;
-    for (const bool walks : { true, false })
+    for (const auto& [walks, pace, limit] : { std::tuple(true, 4.f, 16.f), { true, 6, 32 }, { false, 4, 16 } })
         for (const int rate : { 20, 30, 60, 120 })
             for (const int links : { 2, 3, 8 })
             {
@@ -305,11 +305,11 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                     for (int n = 1; n <= links; ++n) fastest = std::max(fastest, chain[n]->GetVelocity().Length());
                 };
                 quay.Pass(0.5f);
-                quay.Pass(2, [&] { pull(SPEED); });
+                quay.Pass(2, [&] { pull(pace); });
                 for (int n = 1; n <= links; ++n) // torn, but between the two
                     EXPECT_LT(std::abs(chain[n]->GetPosition().x), 1) << links << " at " << rate;
-                quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -SPEED : 0); });
-                EXPECT_LT(fastest, 4 * SPEED) << links << " at " << rate;
+                quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -pace : 0); });
+                EXPECT_LT(fastest, limit) << links << " at " << rate;
                 for (int n = 1; n < links; ++n)
                 {
                     const Vec3 end = TransformPoint({ 0, 0, 0.25f }, chain[n], nullptr);

@@ -951,6 +951,25 @@ TEST(Hinges, LetStackedTablesComeToRest)
         }
 }
 
+TEST(Hinges, LetLidsAndDoorsSwingOn)
+{
+    Simulation simulation;
+    const auto lid = simulation.Add(CreateBoxCollider(0.3f, 1, 0.05f), 5, { 0, 3, 0 }),
+               door = simulation.Add(CreateBoxCollider(1, 2, 0.1f), 20, { 5, 1.1f, 0 });
+    const auto top = CreateHingeJoint({ 0, 3.5f, 0 }, { 1, 0, 0 }, nullptr, lid),
+               side = CreateHingeJoint({ 4.5f, 1.1f, 0 }, { 0, 1, 0 }, nullptr, door);
+    top->SetLimits(-120, 120);
+    side->SetLimits(-170, 170);
+    for (const auto& body : { lid, door }) body->SetDamping(0.1f, 0.1f);
+    lid->SetAngularVelocity(4, 0, 0);
+    door->SetAngularVelocity(0, 1, 0);
+    simulation.Pass(9);
+    float widest = 0;
+    simulation.Pass(2, [&] { widest = std::max(widest, std::abs(lid->GetPosition().z)); });
+    EXPECT_GT(widest, 0.06f);
+    EXPECT_GT(door->GetRotation().y, 50);
+}
+
 /// If only those of what he touches held in that step, the frame would be torn apart, and fly off as it closes again.
 TEST(Hinges, HoldTogetherWhatAPlayerWakes)
 {
