@@ -174,10 +174,16 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         const Simulation::Body floor = simulation.AddFloor(), weight = simulation.AddCube(2, { 0, 9, 0 });
         const Simulation::Body compass = simulation.AddCube(6, { 0, 8, 9 }), moon = simulation.AddCube(3, { 25, 8, 0 });
         const Simulation::Body ball = simulation.Add(CreateSphereCollider(1), 4, { 0, 5, -9 });
+        const Simulation::Body door = simulation.AddCube(6, { 10.5f, 8, 0 }),
+                               sledge = simulation.AddCube(5, { 1, 0.5f, 20 });
+        const std::shared_ptr<Joint> hinge = CreateHingeJoint({ 10, 8, 0 }, { 0, 1, 0 }, nullptr, door);
+        hinge->SetFriction(0);
         for (const Simulation::Body& body : { floor, ball }) body->SetElasticity(1);
+        for (const Simulation::Body& body : { floor, sledge }) body->SetFriction(0, 0);
         for (const Simulation::Body& body : { compass, moon, ball }) body->SetGravityMode(false);
         compass->SetRotation(0, 45, 0);
         moon->SetVelocity(0, 0, 5);
+        door->SetAngularVelocity(0, 2, 0);
         std::function<void()> push = [&]
         {
             const Vec3 way = moon->GetPosition() - Vec3(20, 8, 0);
@@ -185,27 +191,71 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
             compass->AddTorque(0, -100 * RADIANS * compass->GetRotation().y, 0);
             moon->AddForce(way * (-3 * 125 / std::pow(way.Length(), 3.f)));
             ball->AddForce(0, -4 * GRAVITY, 0);
+            door->AddTorque(0, -250 * RADIANS * door->GetRotation().y, 0);
+            sledge->AddForce(-500 * sledge->GetPosition().x, 0, 0);
         };
         weight->AddComponent({ .update = [](void* push) { (*static_cast<std::function<void()>*>(push))(); } }, &push);
 
         simulation.Pass(60);
-        float widest = 0, turned = 0, farthest = 0, highest = 0;
+        float widest = 0, turned = 0, farthest = 0, highest = 0, opened = 0, slid = 0;
         const auto measure = [&]
         {
             widest = std::max(widest, std::abs(weight->GetPosition().y - 8));
             turned = std::max(turned, std::abs(compass->GetRotation().y));
             farthest = std::max(farthest, moon->GetPosition().DistanceToPoint({ 20, 8, 0 }));
             highest = std::max(highest, ball->GetPosition().y);
+            opened = std::max(opened, std::abs(door->GetRotation().y));
+            slid = std::max(slid, std::abs(sledge->GetPosition().x));
         };
         simulation.Pass(10, measure);
         EXPECT_NEAR(widest, 1, 0.1f);
         EXPECT_NEAR(turned, 45, 3);
         EXPECT_NEAR(farthest, 5, 0.1f);
         EXPECT_NEAR(highest, 5, 0.1f);
+        EXPECT_NEAR(opened, 4.6f, 0.2f);
+        EXPECT_NEAR(slid, 1, 0.1f);
     }
 }
 
-TEST(Energy, WhatAScriptPressesSomewhereRestsAndItsWindPullsNothingDown)
+TEST(Energy, WhatAScriptPressesStaysWhereItIs)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+    {
+        SCOPED_TRACE(rate);
+        Simulation simulation(rate);
+        simulation.AddFloor();
+        const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 });
+        std::vector<Simulation::Body> boards;
+        std::vector<std::shared_ptr<Joint>> joints;
+        const auto join = [&](float x, const Simulation::Body& board, const Simulation::Body& other)
+        {
+            for (const float side : { 8, 10 }) joints.push_back(CreateBallAndSocketJoint({ x, 5, side }, other, board));
+        };
+        for (int n = 0; n < 8; ++n)
+        {
+            const Simulation::Body last = n > 0 ? boards.back() : nullptr;
+            boards.push_back(simulation.Add(CreateBoxCollider(0.48f, 0.1f, 2), 2, { n * 0.5f, 5, 9 }));
+            join(n * 0.5f - 0.25f, boards.back(), last);
+        }
+        join(3.75f, boards.back(), nullptr);
+        float hop = 0, fastest = 0;
+        int step = 0;
+        const auto push = [&]
+        {
+            crate->AddForce(0, ++step / 10 % 2 ? -10 : -2000, 0);
+            boards[2]->AddForce(0, -1400, 0);
+            hop = std::max(hop, crate->GetVelocity().y);
+            if (step < 10 * rate) return;
+            for (const Simulation::Body& board : boards) fastest = std::max(fastest, board->GetVelocity().Length());
+        };
+        push(); // before they have ever touched
+        simulation.Pass(15, push);
+        EXPECT_LT(hop, 0.1f);
+        EXPECT_LT(fastest, 0.01f);
+    }
+}
+
+TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
 {
     for (const int rate : { 20, 30, 60 })
         for (const float press : { 0.3f, 2.f, 20.f, 100.f }) // beside its weight
@@ -218,6 +268,7 @@ TEST(Energy, WhatAScriptPressesSomewhereRestsAndItsWindPullsNothingDown)
             const Simulation::Body lying = simulation.AddCube(5, { 9, 0.5f, 0 });
             const Simulation::Body thrown = simulation.AddCube(1, { 20, 2, 0 }),
                                    blown = simulation.AddCube(1, { 30, 2, 0 });
+            const Simulation::Body hovering = simulation.AddCube(3, { 40, 2, 0 });
             for (const Simulation::Body& body : { thrown, blown }) body->SetVelocity(0, 9, 0);
             for (const Simulation::Body& body : { held, lying }) body->SetElasticity(0.4f);
             const auto push = [&]
@@ -225,20 +276,23 @@ TEST(Energy, WhatAScriptPressesSomewhereRestsAndItsWindPullsNothingDown)
                 held->AddForce(0, 5 * GRAVITY * (1 + press), 0);
                 lying->AddForce(5 * GRAVITY * std::min(press, 0.3f), -5 * GRAVITY * press, 0);
                 blown->AddForce(0.001f, 0, 0);
+                hovering->AddForce(0, 3 * GRAVITY, 0);
             };
+            push();
             simulation.Pass(1.5f, push);
-            EXPECT_NEAR(thrown->GetPosition().y, blown->GetPosition().y, 0.001f);
+            EXPECT_NEAR(thrown->GetPosition().y, blown->GetPosition().y, 1.5f * GRAVITY / 2 / rate); // by half a step
             simulation.Pass(4, push);
             float fastest = 0;
             const auto measure = [&]
             {
                 push();
-                for (const Simulation::Body& body : { held, lying })
+                for (const Simulation::Body& body : { held, lying, hovering })
                     fastest = std::max(fastest, body->GetVelocity().Length());
             };
             simulation.Pass(2, measure);
             EXPECT_LT(fastest, 0.01f);
             EXPECT_NEAR(held->GetPosition().y, 4.1f, 0.01f);
+            EXPECT_NEAR(hovering->GetPosition().y, 2, 0.001f);
         }
 }
 

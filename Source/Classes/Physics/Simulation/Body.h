@@ -2,6 +2,8 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <optional>
+
 namespace Corvane::Physics
 {
 
@@ -25,12 +27,21 @@ struct Body : btRigidBody
     btTransform stepend = btTransform::getIdentity();      // where the solver has it go in that part
     btTransform restingplace = btTransform::getIdentity(); // since it last got anywhere
     btVector3 acceleration{ 0, 0, 0 };                     // of one that somebody moves
-    int state = -1;                                        // of the solver, in this step
-    float load = 0;                                        // that it bears, as the acceleration that this would give it
-    float strain = 0;                                      // of its joints, in the last substep
-    int pairs = 0;                                         // that the broad phase has it in
-    bool wasawake = false;                                 // in the last step
-    bool sunk = false;                                     // in this step, deep into something
+
+    /// By how much it was faster for the solver than it has told, and the forces that had given it that.
+    struct Lead
+    {
+        btVector3 velocity, spin;
+        btVector3 force, torque;
+    };
+    std::optional<Lead> lead{}; // where a script has pushed something in the last step
+
+    int state = -1;        // of the solver, in this step
+    float load = 0;        // that it bears, as the acceleration that this would give it
+    float strain = 0;      // of its joints, in the last substep
+    int pairs = 0;         // that the broad phase has it in
+    bool wasawake = false; // in the last step
+    bool sunk = false;     // in this step, deep into something
 };
 
 /// Whether two places are less than a way and a turn apart.

@@ -377,12 +377,18 @@ Row JointSolver::SumSteps(const Link& link)
     return push;
 }
 
-void JointSolver::TakeSteps(std::span<const Link> group, float Part::*sum)
+void JointSolver::PushSteps(std::span<const Link> group)
 {
     for (const Link& link : group)
+        if (!link.IsHub()) bodies.Push(link.bodies, SumSteps(link), 1); // the joints push that
+}
+
+void JointSolver::TakeSteps(std::span<const Link> group, float Part::*sum)
+{
+    PushSteps(group);
+    for (const Link& link : group)
     {
-        if (link.IsHub()) continue; // the joints push it
-        bodies.Push(link.bodies, SumSteps(link), 1);
+        if (link.IsHub()) continue;
         for (size_t n = 0; n < link.count; ++n) parts[link.first + n].*sum += GetStep(link, n);
     }
 }
@@ -613,6 +619,15 @@ void JointSolver::Hold()
     // The joints of a net hand a load on but slowly, and would have it bob for ever.
     for (int round = isnet && !closes ? 2 : 1; round > 0; --round)
         for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
+}
+
+void JointSolver::Foresee()
+{
+    for (size_t n = 0; n < groups.size(); ++n)
+    {
+        FindSteps<false>(GetGroup(n));
+        PushSteps(GetGroup(n));
+    }
 }
 
 template void JointSolver::Drive<true>();

@@ -60,6 +60,8 @@ public:
     template<bool closes>
     void Hold(); ///< all others, exactly
 
+    void Foresee(); ///< as `Hold`, but no joint bears anything by it
+
     void Remember(bool ends); ///< for the next substep, or the next step
     void Load();              ///< tells the bodies what they bear
     void Rub();
@@ -140,7 +142,8 @@ private:
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
     Row SumSteps(const Link& link);
-    void TakeSteps(std::span<const Link> group, float Part::*sum); ///< adds them to what each part has pushed
+    void PushSteps(std::span<const Link> group);
+    void TakeSteps(std::span<const Link> group, float Part::*sum); ///< also adds them to what each part has pushed
     bool DropWeak(std::span<Link> group, JointRow::Kind kind);     ///< motors or limits; whether there are any
 
     std::span<const Column> GetColumns(std::span<const Link> group) const;

@@ -357,7 +357,7 @@ PhysicsBodyDescription PhysicsNode::Describe()
 bool PhysicsNode::EndStep()
 {
     force = torque = {};
-    placed = false;
+    pushed = placed = false;
     for (PhysicsJoint* joint : joints) joint->EndStep();
     const Mat4 pose = ToMat4(GetPose());
     if (IsUsablePose(pose) && IsUsable(GetVelocity()) && IsUsable(GetOmega()) &&
@@ -371,6 +371,7 @@ bool PhysicsNode::EndStep()
     body->setLinearVelocity({ 0, 0, 0 });
     body->setAngularVelocity({ 0, 0, 0 });
     body->load = body->strain = 0;
+    body->lead.reset();
     PlaceBody(ToBullet(matrix));
     ForEachPart([](PhysicsNode& part) { part.PlaceBody(ToBullet(part.matrix)); });
     for (const PhysicsJoint* joint : joints) joint->ForgetForces();
@@ -406,11 +407,13 @@ void PhysicsNode::DampVelocity()
 void PhysicsNode::AddForce(const Vec3& value)
 {
     Push(value, {});
+    pushed = true;
 }
 
 void PhysicsNode::AddTorque(const Vec3& value)
 {
     Push({}, value);
+    pushed = true;
 }
 
 void PhysicsNode::Push(const Vec3& push, const Vec3& turn)
@@ -432,6 +435,7 @@ void PhysicsNode::AddPointForce(const Vec3& value, const Vec3& point, bool globa
         PushAt(value, GetExactPoint(point));
     else
         PushAt((matrix * Vec4(value, 0)).xyz(), GetPlace()(ToBullet(point)));
+    pushed = true;
 }
 
 void PhysicsNode::PushAt(const Vec3& push, const btVector3& point)

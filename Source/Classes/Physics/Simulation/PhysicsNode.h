@@ -79,7 +79,7 @@ public:
     void AddForce(const Vec3& force);
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
-    bool IsPushed() const { return force != Vec3() || torque != Vec3(); } ///< by a script, in this step
+    bool IsPushed() const { return pushed && (force != Vec3() || torque != Vec3()); } ///< by a script, in this step
 
     void SetGravity(const Vec3& gravity); ///< with not-a-number in it, the world's holds
     void SetGravityMode(bool mode);
@@ -237,8 +237,9 @@ private:
 
     std::optional<MassLayout> layout; // else the shape's own
     Vec3 force, torque;
-    int forceround = 0; // of the world, when they were given
-    bool placed = true; // since the last step
+    bool pushed = false; // by a script, and not only by a player
+    int forceround = 0;  // of the world, when they were given
+    bool placed = true;  // since the last step
     std::weak_ptr<PhysicsNode> bearer;
     std::vector<PhysicsNode*> kids; // that have this one as their bearer
     Core::Weight step{ Core::Resource::CALLS, 10 };

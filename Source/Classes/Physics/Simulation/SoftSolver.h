@@ -124,7 +124,10 @@ private:
 
     int Plan(const Island& island, float seconds);
     void StartTouches(const Island& island);
-    bool IsPushedInTheAir(const Island& island) const;
+    float CountLead() const { return (wholestep / length - 1) / 2; } ///< in substeps
+    void GoAhead();
+    void FallBack();
+    SolverBodies::Speeds Foresee(bool former);
     void SolveSubstep(std::span<btBroadphasePair* const> encounters);
     int FindWhole(const btCollisionObject& object);
     std::vector<btPersistentManifold*> SortManifolds(std::span<btPersistentManifold* const> manifolds);
@@ -161,6 +164,8 @@ private:
     void PressOn();
     static Slip GetSlip(const Touch& touch, const Motion& motion);
     static void Rub(Touch& touch, const Slip& slips, Motion& motion);
+    template<bool closes>
+    void PressFace(std::span<Touch> face, auto&& corners);
     template<bool closes>
     void Pass();
     void Bounce();
@@ -200,6 +205,7 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
+    bool pushed = false;   // a script pushes something
     bool driven = false;   // there are motors or springs
     bool crushes = false;  // there are strong ones
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
