@@ -159,6 +159,7 @@ public:
     }
 
     btVector3 GetOwnVelocity(const btVector3& point) const; ///< of a part that a script moves on its body, beside that
+    bool HasKids() const { return !kids.empty(); }
     void TakeAlong(const btTransform& from) const;   ///< its parts, to where it is now, and at its speed
     bool IsJoinedTo(const PhysicsNode& other) const; ///< through any number of joints between what moves
     bool IsMoved() const;                            ///< by somebody since the last step, or by what pushes it

@@ -233,7 +233,8 @@ void SoftSolver::StartTouches(const Island& island)
     }
     GroupTouches();
     for (const std::span<Touch> face : faces) ShareStiffness(face);
-    const auto haslegs = [](const btCollisionObject* object) { return object->getCollisionShape()->isCompound(); };
+    const auto haslegs = [](const btCollisionObject* object)
+    { return object->getCollisionShape()->isCompound() || NodeOf(object).HasKids(); };
     bothways = faces.size() <= FEW_FACES &&
                (island.objects.size() == 1 || !island.joints.empty() || std::ranges::any_of(island.objects, haslegs));
 }
