@@ -373,7 +373,8 @@ public:
                           const btDispatcherInfo& info, btManifoldResult* result) override
     {
         const float speed = GetRelativeVelocity(*a->getCollisionObject(), *b->getCollisionObject()).length();
-        if (!touched && AreApart(*a, *b, std::max({ GetReach(*a), GetReach(*b), speed * LONGEST_TIME }))) return;
+        if (!touched && AreApart(*a, *b, std::max<btScalar>({ GetReach(*a), GetReach(*b), speed * info.m_timeStep })))
+            return;
         Meet(a, b, info, result);
         btManifoldArray all;
         getAllContactManifolds(all);
