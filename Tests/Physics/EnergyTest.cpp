@@ -174,12 +174,10 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         const Simulation::Body floor = simulation.AddFloor(), weight = simulation.AddCube(2, { 0, 9, 0 });
         const Simulation::Body compass = simulation.AddCube(6, { 0, 8, 9 }), moon = simulation.AddCube(3, { 25, 8, 0 });
         const Simulation::Body ball = simulation.Add(CreateSphereCollider(1), 4, { 0, 5, -9 });
-        const Simulation::Body door = simulation.AddCube(6, { 10.5f, 8, 0 }),
-                               sledge = simulation.AddCube(5, { 1, 0.5f, 20 });
+        const Simulation::Body door = simulation.AddCube(6, { 10.5f, 8, 0 });
         const std::shared_ptr<Joint> hinge = CreateHingeJoint({ 10, 8, 0 }, { 0, 1, 0 }, nullptr, door);
         hinge->SetFriction(0);
         for (const Simulation::Body& body : { floor, ball }) body->SetElasticity(1);
-        for (const Simulation::Body& body : { floor, sledge }) body->SetFriction(0, 0);
         for (const Simulation::Body& body : { compass, moon, ball }) body->SetGravityMode(false);
         compass->SetRotation(0, 45, 0);
         moon->SetVelocity(0, 0, 5);
@@ -192,12 +190,11 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
             moon->AddForce(way * (-3 * 125 / std::pow(way.Length(), 3.f)));
             ball->AddForce(0, -4 * GRAVITY, 0);
             door->AddTorque(0, -250 * RADIANS * door->GetRotation().y, 0);
-            sledge->AddForce(-500 * sledge->GetPosition().x, 0, 0);
         };
         weight->AddComponent({ .update = [](void* push) { (*static_cast<std::function<void()>*>(push))(); } }, &push);
 
         simulation.Pass(60);
-        float widest = 0, turned = 0, farthest = 0, highest = 0, opened = 0, slid = 0;
+        float widest = 0, turned = 0, farthest = 0, highest = 0, opened = 0;
         const auto measure = [&]
         {
             widest = std::max(widest, std::abs(weight->GetPosition().y - 8));
@@ -205,7 +202,6 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
             farthest = std::max(farthest, moon->GetPosition().DistanceToPoint({ 20, 8, 0 }));
             highest = std::max(highest, ball->GetPosition().y);
             opened = std::max(opened, std::abs(door->GetRotation().y));
-            slid = std::max(slid, std::abs(sledge->GetPosition().x));
         };
         simulation.Pass(10, measure);
         EXPECT_NEAR(widest, 1, 0.1f);
@@ -213,7 +209,6 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         EXPECT_NEAR(farthest, 5, 0.1f);
         EXPECT_NEAR(highest, 5, 0.1f);
         EXPECT_NEAR(opened, 4.6f, 0.2f);
-        EXPECT_NEAR(slid, 1, 0.1f);
     }
 }
 
@@ -253,6 +248,29 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         EXPECT_LT(hop, 0.1f);
         EXPECT_LT(fastest, 0.01f);
     }
+}
+
+TEST(Energy, TowersStandStillWhereAScriptPushesNowAndThen)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+        for (const int pause : { 2, 3 })
+        {
+            SCOPED_TRACE(testing::Message() << rate << " steps, pushed in each " << pause);
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            std::vector<Simulation::Body> tower;
+            for (int n = 0; n < 10; ++n) tower.push_back(simulation.AddCube(10, { 0, n + 0.5f, 0 }));
+            int step = 0;
+            float fastest = 0;
+            const auto push = [&]
+            {
+                if (++step % pause == 0) tower.back()->AddForce(5, 0, 0);
+                if (step < 10 * rate) return;
+                for (const Simulation::Body& body : tower) fastest = std::max(fastest, body->GetVelocity().Length());
+            };
+            simulation.Pass(30, push);
+            EXPECT_LT(fastest, 0.02f);
+        }
 }
 
 TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)

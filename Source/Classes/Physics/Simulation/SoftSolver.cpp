@@ -84,12 +84,13 @@ void SoftSolver::Solve(const Island& island, float seconds)
     const int substeps = Plan(island, seconds);
     bodies.Start(seconds, length);
     time = 0;
-    pushed = std::ranges::any_of(island.objects, [](const auto* object) { return NodeOf(object).IsPushed(); });
-    for (btCollisionObject* object : island.objects)
+    pushed = IsPushedInTheAir(island);
+    const auto droplead = [&]
     {
-        if (!pushed) static_cast<Body*>(object)->lead.reset();
-        bodies.Find(object);
-    }
+        for (btCollisionObject* object : island.objects) static_cast<Body*>(object)->lead.reset();
+    };
+    if (!pushed) droplead();
+    for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
     StartTouches(island);
     bool rests = bodies.Rest();
@@ -101,17 +102,31 @@ void SoftSolver::Solve(const Island& island, float seconds)
         joints.Remember(left == 0);
         bodies.TurnFreely();
     }
-    if (pushed) FallBack();
+    droplead();
+    if (pushed && std::ranges::none_of(touches, &Touch::Bears)) FallBack();
     Remember(touches);
     for (const Touch& touch : touches) Load(touch);
     joints.Load();
     bodies.Finish();
 }
 
+/// Whether a script pushes something where nothing lies on anything.
+bool SoftSolver::IsPushedInTheAir(const Island& island)
+{
+    const auto bears = [](const btPersistentManifold* manifold)
+    {
+        for (int n = 0; n < manifold->getNumContacts(); ++n)
+            if (manifold->getContactPoint(n).*LOAD != 0) return true;
+        return false;
+    };
+    return std::ranges::any_of(island.objects, [](const auto* object) { return NodeOf(object).IsPushed(); }) &&
+           std::ranges::none_of(island.manifolds, bears);
+}
+
 /// A script's forces go by where things were when the world's step began. Spread over that, they act half a step late:
-/// springs would swing wider each time, and moons leave their suns. So all in an island where a script pushes something
-/// is ahead by the speed that it gets in half a step, with whatever holds it, and tells its speed without that. As long
-/// as the forces stay the same, nothing goes another way by it.
+/// springs would swing wider each time, and moons leave their suns. So what it pushes in the air is ahead by the speed
+/// that it gets in half a step, with its joints, and tells its speed without that. As long as the forces stay the same,
+/// nothing goes another way by it.
 void SoftSolver::GoAhead()
 {
     const SolverBodies::Speeds next = Foresee(false), former = Foresee(true);
@@ -142,26 +157,14 @@ void SoftSolver::FallBack()
 }
 
 /// Returns the speeds after one more substep in which nothing gets on, by the forces of this step or the former one.
-/// What meets hard bears nothing in it: it may bounce.
 SolverBodies::Speeds SoftSolver::Foresee(bool former)
 {
     const SolverBodies::Speeds speeds = bodies.GetSpeeds();
-    const std::vector<Touch> kept = touches;
-    for (Touch& touch : touches)
-    {
-        if (GetSpeed(touch) >= -SLOWEST_BOUNCE) continue;
-        touch.gap = INFINITY;
-        touch.impulse = touch.pull = touch.drag = 0;
-    }
     bodies.ApplyForces(1);
     if (former) bodies.UndoNewForces();
     joints.Rub();
     joints.WarmStart();
-    WarmStart();
-    for (const std::span<Touch> face : faces) PressFace<false>(face, face);
-    for (const std::span<Touch> face : faces | std::views::reverse) PressFace<false>(face, face | std::views::reverse);
     joints.Foresee();
-    std::ranges::copy(kept, touches.begin());
     const SolverBodies::Speeds next = bodies.GetSpeeds();
     bodies.SetSpeeds(speeds);
     return next;
@@ -590,21 +593,6 @@ inline void SoftSolver::Rub(Touch& touch, const Slip& slips, Motion& motion)
     touch.drag = drag;
 }
 
-template<bool closes>
-void SoftSolver::PressFace(std::span<Touch> face, auto&& corners)
-{
-    for (Touch& touch : face) FindAim<closes>(touch);
-    Motion motion = bodies.GetMotion(face[0].bodies);
-    if (face.size() > 1) PressTogether(face, motion);
-    for (Touch& touch : corners)
-    {
-        const auto [slip, drift] = GetSlip(touch, motion); // found before, or it would wait for the push
-        const float change = Press(touch, motion);
-        Rub(touch, { slip + touch.skew[0] * change, drift + touch.skew[1] * change }, motion);
-    }
-    bodies.SetMotion(face[0].bodies, motion);
-}
-
 /// Joints hold after the contacts, and between the two ways through them. If contacts had the last word, each substep
 /// would start with joints that are a little apart, and stacked tables would rock on their legs for ever.
 template<bool closes>
@@ -612,13 +600,25 @@ void SoftSolver::Pass()
 {
     joints.Drive<closes>();
     if (crushes) PressOn<closes>();
+    const auto solve = [&](std::span<Touch> face, auto&& corners)
+    {
+        for (Touch& touch : face) FindAim<closes>(touch);
+        Motion motion = bodies.GetMotion(face[0].bodies);
+        if (face.size() > 1) PressTogether(face, motion);
+        for (Touch& touch : corners)
+        {
+            const auto [slip, drift] = GetSlip(touch, motion); // found before, or it would wait for the push
+            const float change = Press(touch, motion);
+            Rub(touch, { slip + touch.skew[0] * change, drift + touch.skew[1] * change }, motion);
+        }
+        bodies.SetMotion(face[0].bodies, motion);
+    };
     if (!closes) backward = !backward;
     if (!bothways || closes || !backward)
-        for (const std::span<Touch> face : faces) PressFace<closes>(face, face);
+        for (const std::span<Touch> face : faces) solve(face, face);
     if (bothways && closes && !driven) joints.Hold<closes>(); // driven cars would drift aside by it
     if (bothways && (closes || backward))
-        for (const std::span<Touch> face : faces | std::views::reverse)
-            PressFace<closes>(face, face | std::views::reverse);
+        for (const std::span<Touch> face : faces | std::views::reverse) solve(face, face | std::views::reverse);
     joints.Hold<closes>();
 }
 

@@ -124,6 +124,7 @@ private:
 
     int Plan(const Island& island, float seconds);
     void StartTouches(const Island& island);
+    static bool IsPushedInTheAir(const Island& island);
     float CountLead() const { return (wholestep / length - 1) / 2; } ///< in substeps
     void GoAhead();
     void FallBack();
@@ -165,8 +166,6 @@ private:
     static Slip GetSlip(const Touch& touch, const Motion& motion);
     static void Rub(Touch& touch, const Slip& slips, Motion& motion);
     template<bool closes>
-    void PressFace(std::span<Touch> face, auto&& corners);
-    template<bool closes>
     void Pass();
     void Bounce();
     bool PassOn();
@@ -205,7 +204,7 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
-    bool pushed = false;   // a script pushes something
+    bool pushed = false;   // by a script, in the air
     bool driven = false;   // there are motors or springs
     bool crushes = false;  // there are strong ones
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
