@@ -273,6 +273,28 @@ TEST(Energy, TowersStandStillWhereAScriptPushesNowAndThen)
         }
 }
 
+TEST(Energy, ATowerThatAScriptWakesAgainAndAgainStandsStill)
+{
+    for (const int rate : { 20, 30 })
+    {
+        SCOPED_TRACE(testing::Message() << rate << " steps");
+        Simulation simulation(rate);
+        simulation.AddFloor();
+        std::vector<Simulation::Body> tower;
+        for (int n = 0; n < 10; ++n) tower.push_back(simulation.AddCube(10, { 0, n + 0.5f, 0 }));
+        simulation.Pass(5);
+        int step = 0;
+        float fastest = 0;
+        const auto push = [&]
+        {
+            if (++step % 10 == 0) tower.back()->AddForce(5, 0, 0);
+            for (const Simulation::Body& body : tower) fastest = std::max(fastest, body->GetVelocity().Length());
+        };
+        simulation.Pass(10, push);
+        EXPECT_LT(fastest, 0.02f);
+    }
+}
+
 TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
 {
     for (const int rate : { 20, 30, 60 })
