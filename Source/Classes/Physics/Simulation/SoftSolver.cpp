@@ -129,7 +129,7 @@ bool SoftSolver::IsPushedInTheAir(const Island& island)
 /// nothing goes another way by it.
 void SoftSolver::GoAhead()
 {
-    const SolverBodies::Speeds next = Foresee(false), former = Foresee(true);
+    const SolverBodies::Speeds next = FindNextSpeeds(false), former = FindNextSpeeds(true);
     for (size_t n = 0; n < next.size(); ++n)
     {
         SolverBodies::State& state = bodies[n];
@@ -142,7 +142,7 @@ void SoftSolver::GoAhead()
 
 void SoftSolver::FallBack()
 {
-    const SolverBodies::Speeds next = Foresee(false);
+    const SolverBodies::Speeds next = FindNextSpeeds(false);
     for (size_t n = 0; n < next.size(); ++n)
     {
         SolverBodies::State& state = bodies[n];
@@ -157,7 +157,7 @@ void SoftSolver::FallBack()
 }
 
 /// Returns the speeds after one more substep in which nothing gets on, by the forces of this step or the former one.
-SolverBodies::Speeds SoftSolver::Foresee(bool former)
+SolverBodies::Speeds SoftSolver::FindNextSpeeds(bool former)
 {
     const SolverBodies::Speeds speeds = bodies.GetSpeeds();
     bodies.ApplyForces(1);

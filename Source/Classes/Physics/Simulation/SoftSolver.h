@@ -128,7 +128,7 @@ private:
     float CountLead() const { return (wholestep / length - 1) / 2; } ///< in substeps
     void GoAhead();
     void FallBack();
-    SolverBodies::Speeds Foresee(bool former);
+    SolverBodies::Speeds FindNextSpeeds(bool former);
     void SolveSubstep(std::span<btBroadphasePair* const> encounters);
     int FindWhole(const btCollisionObject& object);
     std::vector<btPersistentManifold*> SortManifolds(std::span<btPersistentManifold* const> manifolds);
