@@ -378,6 +378,19 @@ TEST_F(PopupTest, AnEditableComboBoxTellsWhatWasTyped)
     }
 }
 
+TEST_F(PopupTest, TheTextOfAnEditableComboBoxFollowsItsColours)
+{
+    const auto box = AddComboBox(10, 10, 3, COMBOBOX_EDITABLE);
+    const Vec4 own = box->GetColor(WIDGETCOLOR_FOREGROUND), red(1, 0, 0, 1), blue(0, 0, 1, 1);
+    const Vec4& shown = box->textfield->color[WIDGETCOLOR_FOREGROUND];
+    box->SetColor(red, WIDGETCOLOR_FOREGROUND);
+    EXPECT_EQ(shown, red);
+    box->SetColor(blue, WIDGETCOLOR_FOREGROUND, 30); // fades
+    EXPECT_TRUE(WaitFor([&] { return shown == blue; }));
+    box->ResetColors();
+    EXPECT_EQ(shown, own);
+}
+
 // Menus
 
 TEST_F(PopupTest, AMenuIsChosenFromInTwoLevels)

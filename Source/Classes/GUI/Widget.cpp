@@ -226,10 +226,13 @@ void Widget::SetColor(float r, float g, float b, float a, int index, int duratio
     if (fade == fades.end() ? color[index] == target : duration > 0 && fade->to == target && fade->duration == duration)
         return;
     if (fade != fades.end()) fades.erase(fade);
-    if (duration > 0) return StartFade(target, index, duration);
-
-    color[index] = target;
-    Redraw();
+    if (duration > 0)
+        StartFade(target, index, duration);
+    else
+    {
+        color[index] = target;
+        Redraw();
+    }
     for (const auto& widget : std::vector(linkedwidgets)) widget->SetColor(r, g, b, a, index, duration);
 }
 
@@ -262,6 +265,7 @@ void Widget::ResetColors()
     customcolors = false;
     SyncColor(-1);
     Redraw();
+    for (const auto& widget : std::vector(linkedwidgets)) widget->ResetColors();
 }
 
 void Widget::SyncColor(int index)
