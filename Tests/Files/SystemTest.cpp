@@ -165,6 +165,19 @@ static std::pair<std::string, int> RunApart(void (*function)())
     return { text, WIFEXITED(status) ? WEXITSTATUS(status) : -1 };
 }
 
+TEST_F(DialogTest, ClosesWithAKilledProgram)
+{
+    Put(answer, "touch open; for i in {1..50}; do sleep 0.05; done; echo 'still there' >&2");
+    const auto closed = RunApart(
+        []
+        {
+            dup2(STDOUT_FILENO, STDERR_FILENO);
+            SetDialogHook([] { FileType(u"open") == 1 ? raise(SIGKILL) : 0; });
+            Notify(u"wait");
+        });
+    EXPECT_EQ(closed.first, "");
+}
+
 TEST(PrintTest, ListenersSeeEachTextOnce)
 {
     const auto [text, code] = RunApart(

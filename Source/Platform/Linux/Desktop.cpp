@@ -41,10 +41,13 @@ struct DialogResult
     std::string output;
 };
 
-/// Runs zenity, which gives a program without a toolkit the desktop's own dialogs.
+/// Runs zenity, which gives a program without a toolkit the desktop's own dialogs. With setpriv they close when this
+/// thread ends, so also when the program is killed.
 DialogResult RunDialog(std::vector<std::string> arguments, std::uint64_t parent, const IdleFunction& idle)
 {
-    arguments.insert(arguments.begin(), "zenity");
+    const std::string program = FindProgram("zenity");
+    if (program.empty()) return {};
+    arguments.insert(arguments.begin(), { "setpriv", "--pdeathsig=TERM", program });
     if (parent != 0) arguments.insert(arguments.end(), { "--modal", "--attach=" + std::to_string(parent) });
     const auto child = ChildProcess::Start({ arguments, "" }, { ChildProcess::OUTPUT });
     if (!child) return {};
