@@ -74,9 +74,16 @@ void SetProcedure(void (*procedure)(const Message& message));
 /// Hands over one message; false when there is none. With `wait` it sleeps until there is one, or until `Wake`.
 bool Pump(bool wait);
 
-/// Hands over everything that waits now, each due timer once; never sleeps. Without `input` windows are painted and
-/// timers tick, but what the user does is lost: for a program that waits for something else.
-void PumpAll(bool input = true);
+/// What becomes of the user's input in `PumpAll`.
+enum class InputUse
+{
+    ALL,
+    WITHOUT_MOTION, // a POINTER_MOVE that nothing follows goes on waiting
+    NONE,           // it is lost: for a program that waits for something else
+};
+
+/// Hands over everything that waits now, each due timer once; never sleeps.
+void PumpAll(InputUse input = InputUse::ALL);
 
 void Wake();           ///< from any thread; ends the current or the next sleep of the pump
 void DiscardPending(); ///< drops waiting input and timer ticks, nothing else

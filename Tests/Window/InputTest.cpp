@@ -204,6 +204,29 @@ TEST_F(InputTest, DisabledWindowHearsNothing)
     EXPECT_EQ(Events(), Log({ "mousedown 2 at 30,40", "mouseup 2 at 30,40" }));
 }
 
+TEST_F(InputTest, AMouseThatGoesOnMovingKeepsNobodyFromTheNextFrame)
+{
+    const auto window = Open();
+    int moves = 0;
+    const auto moveon = [&]
+    {
+        if (++moves < 100) Input::Move(X + moves, Y + 5);
+    };
+    ListenEvent(EVENT_MOUSEMOVE, window, moveon);
+    moveon();
+    for (int frame = 1; frame < 4; ++frame)
+    {
+        iVec2 position;
+        while (PeekEvent())
+            if (const Event event = WaitEvent(); event.id == EVENT_MOUSEMOVE) position = event.position;
+        EXPECT_EQ(position, iVec2(frame, 5));
+        EXPECT_EQ(moves, frame + 1);
+    }
+    for (int key = KEY_A; key <= KEY_Z; ++key) window->KeyDown(key);
+    EXPECT_LT(moves, 20);
+    moves = 100;
+}
+
 TEST_F(InputTest, OnlyPaintsWhileABoxIsOpen)
 {
     const auto window = Open();

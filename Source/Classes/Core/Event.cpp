@@ -245,6 +245,7 @@ struct Core::EventSystem
     Queue<HandedOver, 100000> handedover; // full only when the main thread has long stopped looking
     bool waiting = false;                 // WaitEvent runs; for the main thread only
     bool promised = false;                // PeekEvent has found an event; for the main thread only
+    bool moved = false;                   // PeekEvent has told where the mouse is; for the main thread only
 };
 
 bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
@@ -420,8 +421,12 @@ bool PeekEvent()
         return events.queue.GetSize() > 0;
     };
     events.TakeHandedOver();
-    if (!hasnext()) Platform::PumpAll();
-    return events.promised = hasnext();
+    // Who takes events until there is none hears of the mouse once, or its next motion would be there each time.
+    using enum Platform::InputUse;
+    if (!hasnext()) Platform::PumpAll(std::exchange(events.moved, true) ? WITHOUT_MOTION : ALL);
+    events.promised = hasnext();
+    events.moved = events.moved && events.promised;
+    return events.promised;
 }
 
 void FlushEvents()
@@ -441,7 +446,7 @@ void ClearQueuedEvents()
 {
     Core::EventSystem& events = *GameEngine::Get()->events;
     events.queue.Clear();
-    events.promised = false;
+    events.promised = events.moved = false;
 }
 
 }

@@ -342,7 +342,14 @@ void Window::PollMessages()
         Guard(bool& polling) : polling(polling) { polling = true; }
         ~Guard() { polling = false; }
     } guard(polling);
-    Platform::PumpAll();
+
+    // A game asks for many keys in a frame. Only the first answer tells where the mouse is: listeners may be slow.
+    constexpr uint64_t PAUSE = 4; // milliseconds, less than a frame
+    static uint64_t lasttime = 0;
+    using enum Platform::InputUse;
+    const bool isfirst = Millisecs() - lasttime >= PAUSE;
+    Platform::PumpAll(isfirst ? ALL : WITHOUT_MOTION);
+    if (isfirst) lasttime = Millisecs();
 }
 
 bool Window::IsKeyDown(int key) const

@@ -66,7 +66,7 @@ struct Window::Procedure
 void RegisterWindowClasses()
 {
     Platform::SetProcedure(WindowProc);
-    SetDialogHook([] { Platform::PumpAll(false); });
+    SetDialogHook([] { Platform::PumpAll(Platform::InputUse::NONE); });
 }
 
 void WindowProc(const Message& message)

@@ -307,17 +307,19 @@ bool Pump(bool wait)
     return true;
 }
 
-void PumpAll(bool input)
+void PumpAll(InputUse input)
 {
     struct Deafness
     {
         const bool before = pump.deaf;
         ~Deafness() { pump.deaf = before; }
     } deafness;
-    pump.deaf = pump.deaf || !input;
+    pump.deaf = pump.deaf || input == InputUse::NONE;
     if (pump.deaf) DropInput();
     Update();
-    while (!pump.messages.empty()) SendNextMessage();
+    const auto waits = [&](const Message& message)
+    { return input == InputUse::WITHOUT_MOTION && message.type == MessageType::POINTER_MOVE; };
+    while (!std::ranges::all_of(pump.messages, waits)) SendNextMessage();
 
     const std::vector<Paint> paints = pump.paints;
     for (const Paint& paint : paints) SendPaint(paint.window);
