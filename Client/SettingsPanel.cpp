@@ -39,7 +39,7 @@ void SettingsPanel::BuildUI(int, int, int width, int height, const std::shared_p
     int y = 80;
     for (const Box& box : BOXES)
     {
-        auto& button = this->*box.widget = CreateButton(box.caption, 0, y, 200, 30, container, BUTTON_CHECKBOX);
+        auto& button = this->*box.widget = CreateButton(box.caption, 0, y, 300, 30, container, BUTTON_CHECKBOX);
         button->SetColor(1, 1, 1, 1, WIDGETCOLOR_BORDER);
         button->SetState(ReadBoolean(ClientSettings, box.setting).value_or(box.standard));
         Listen(EVENT_WIDGETACTION, button);

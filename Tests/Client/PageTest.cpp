@@ -10,8 +10,10 @@
 #include "Client/SidePanel.h"
 #include "Files/Buffer.h"
 #include "GUI/Display.h"
+#include "GUI/Interface.h"
 #include "GUI/Window.h"
 #include "Graphics/Pixmap.h"
+#include "Platform/Canvas.h"
 
 #include <nlohmann/json.hpp>
 
@@ -126,6 +128,20 @@ TEST_F(PageTest, BoxesChangeTheSettings)
     Start();
     EXPECT_TRUE(Pages.settings->shortcutbox->GetState() && Pages.settings->analyticsbox->GetState());
     EXPECT_FALSE(Pages.settings->runscriptsbox->GetState());
+}
+
+TEST_F(PageTest, BoxesHaveRoomForWideFonts)
+{
+    Stop();
+    Platform::SetMenuFont({ .family = "DejaVu Sans Mono", .file = {}, .weight = 700 });
+    Start();
+    const auto gui = ContentPanel->GetInterface();
+    for (const auto& box : { Pages.settings->shortcutbox, Pages.settings->analyticsbox, Pages.settings->runscriptsbox })
+    {
+        constexpr int picture = 22; // with the gap behind it
+        EXPECT_LE(picture + gui->GetTextWidth(nullptr, 1, box->text, false), box->size.x) << box->text.ToUtf8();
+    }
+    Platform::SetMenuFont({});
 }
 
 TEST_F(PageTest, ProfileIsShownAsFarAsItIsOne)
