@@ -317,4 +317,36 @@ TEST_F(Tweens, EndOnTheirExactValuesWithOneEvent)
     EXPECT_EQ(log.Count("Error: Object must be an entity"), 1);
 }
 
+TEST_F(Tweens, GoOnTowardsTheNewestTargetFromWhereTheColorIs)
+{
+    const auto e = Make();
+    const auto first = CreateTween(e, 1000, TWEEN_COLOR, Vec4(0, 0, 0, 1));
+    const auto pass = [&](int milliseconds)
+    {
+        for (const auto& tween : std::vector(world->tweens))
+        {
+            tween->starttime -= milliseconds;
+            tween->endtime -= milliseconds;
+            tween->Update();
+        }
+        return e->GetColor().x;
+    };
+    int ends = 0;
+    ListenEvent(EVENT_TWEENEND, first, [&] { ends++; });
+
+    EXPECT_NEAR(pass(400), 0.6, 0.01);
+    first->AddProperty(TWEEN_COLOR, Vec4(1.2f, 0, 0, 1)); // in what is left of the span
+    EXPECT_NEAR(pass(0), 0.6, 0.01);
+    EXPECT_NEAR(pass(300), 0.9, 0.01);
+
+    CreateTween(e, 100, TWEEN_COLOR, Vec4(0.1f, 0, 0, 1));
+    CreateTween(Make(), 100, TWEEN_COLOR, Vec4(1, 1, 1, 1)); // which is no concern of the first one's
+    EXPECT_NEAR(pass(50), 0.5, 0.01);
+    EXPECT_EQ(pass(60), 0.1f);
+    EXPECT_EQ(pass(100), 0.1f);
+    EXPECT_EQ(ends, 0);
+    EXPECT_EQ(pass(100), 0.1f);
+    EXPECT_EQ(ends, 1);
+}
+
 }

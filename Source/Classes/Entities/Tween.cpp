@@ -34,7 +34,24 @@ TweenProperty& Tween::AddProperty(int property, const Vec3& value, int interpola
 
 TweenProperty& Tween::AddProperty(int property, const Vec4& value, int interpolation)
 {
-    return properties[property] = { interpolation, entity ? ReadProperty(*entity, property) : Vec4(0, 0, 0, 0), value };
+    TweenProperty& added = properties[property] = { interpolation, Vec4(0, 0, 0, 0), value };
+    if (entity) added.start = ReadProperty(*entity, property);
+    const auto world = entity ? entity->GetWorld() : nullptr;
+    if (!world) return added;
+
+    const float progress = GetProgress(*world);
+    if (interpolation == TWEEN_LINEAR && progress > 0 && progress < 1) // as if it had come this way from the beginning
+        added.start = value + (added.start - value) / (1 - progress);
+    for (const auto& tween : world->tweens)
+        if (tween->entity == entity && tween.get() != this)
+            if (const auto other = tween->properties.find(property); other != tween->properties.end())
+                other->second.replaced = true;
+    return added;
+}
+
+float Tween::GetProgress(const World& world) const
+{
+    return static_cast<float>(world.GetTime() - starttime) / static_cast<float>(endtime - starttime);
 }
 
 void Tween::Update()
@@ -42,13 +59,13 @@ void Tween::Update()
     const auto world = entity ? entity->GetWorld() : nullptr;
     if (!world) return;
 
-    // Not a number for a span of 0 until time has moved on.
-    const float progress = static_cast<float>(world->GetTime() - starttime) / static_cast<float>(endtime - starttime);
+    const float progress = GetProgress(*world);
     bool finished = false;
     for (const auto& [id, property] : properties)
     {
         const float t = property.interpolation == TWEEN_LINEAR ? progress : 0;
         finished |= t >= 1;
+        if (property.replaced) continue;
         WriteProperty(*entity, id,
                       t >= 1  ? property.end
                       : t > 0 ? Mix(property.start, property.end, t)

@@ -9,6 +9,7 @@ namespace Corvane
 {
 
 class Entity;
+class World;
 
 enum TweenTarget : int32_t
 {
@@ -24,7 +25,8 @@ enum TweenInterpolation : int32_t
 struct TweenProperty
 {
     int interpolation = TWEEN_LINEAR;
-    Vec4 start, end;
+    Vec4 start, end;       // at the ends of the tween's span
+    bool replaced = false; // by a newer tween of the entity
 };
 
 /// Changes an entity's colours smoothly over a span of world time.
@@ -39,7 +41,8 @@ public:
     void Update();
     void Stop(); ///< without an event; the entity keeps what it has
 
-    /// Starts from the entity's present value. A `Vec3` has 0 as its fourth number.
+    /// Goes from the entity's present value to this one in what is left of the span. Other tweens of the entity leave
+    /// the property alone from now on. A `Vec3` has 0 as its fourth number.
     TweenProperty& AddProperty(int property, const Vec3& value, int interpolation = TWEEN_LINEAR);
     TweenProperty& AddProperty(int property, const Vec4& value, int interpolation = TWEEN_LINEAR);
 
@@ -49,6 +52,9 @@ public:
     uint64_t starttime = 0, endtime = 0; // milliseconds of world time
     std::shared_ptr<Entity> entity;      // empty once it has ended
     std::map<int, TweenProperty> properties;
+
+private:
+    float GetProgress(const World& world) const; ///< from 1 on it is over; not a number in the moment of an empty span
 };
 
 /// Empty unless the target is an entity in a world. The duration is in milliseconds.
