@@ -276,6 +276,7 @@ TEST_F(Maps, TheEnvironmentReachesTheWorldAndTheMapsOwnCameras)
     json document = json::parse(R"({ "scene": { "entities": [{ "camera": {} },
         { "sprite": { "material": { "path": "Sky/packed.mat", "package": "data.zip" } } }], "environment": {
         "fog": true, "fogcolor": [1, 0, 0, 1], "fogrange": [5], "ambientlight": [0.5, 0.25, 0], "iblintensity": 3,
+        "suncolor": [1, 0.5, 0.25], "sunangle": [45, 90],
         "effects": [{ "path": "missing.fx" }], "skybox": { "path": "sky.dds" },
         "diffusereflection": { "path": "Sky/packed.dds", "package": "data.zip" } } } })");
     const json effect = { { "path", "Effects/Refraction.fx" } }; // the engine's own, wherever that is installed
@@ -293,7 +294,8 @@ TEST_F(Maps, TheEnvironmentReachesTheWorldAndTheMapsOwnCameras)
 
     ASSERT_TRUE(scene->Save(u"b.map"));
     const json saved = Split("b.map").first["scene"];
-    for (const char* key : { "skybox", "diffusereflection", "fogcolor", "ambientlight", "effects" })
+    for (const char* key :
+         { "skybox", "diffusereflection", "fogcolor", "ambientlight", "effects", "suncolor", "sunangle" })
         EXPECT_EQ(saved["environment"].value(key, json()), document["scene"]["environment"][key]);
     EXPECT_EQ(saved["entities"][1]["sprite"]["material"], document["scene"]["entities"][1]["sprite"]["material"]);
 

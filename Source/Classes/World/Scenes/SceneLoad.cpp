@@ -311,6 +311,8 @@ void Scene::ReadEnvironment(World& world, const Json& environment)
     ReadVector(Member(environment, "fogrange"), fogrange);
     ReadVector(Member(environment, "fogangle"), fogangle);
     ReadVector(Member(environment, "fogcolor"), fogcolor);
+    ReadVector(Member(environment, "suncolor"), suncolor);
+    ReadVector(Member(environment, "sunangle"), sunangle);
     world.cameradefaults = { fog, fogcolor, fogrange, fogangle, postEffects };
 
     if (ReadVector(Member(environment, "ambientlight"), ambientlight)) world.SetAmbientLight(ambientlight);
