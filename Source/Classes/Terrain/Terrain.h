@@ -160,7 +160,7 @@ public:
     void SetLayerWeight(int layer, int x, int y, float weight, bool normalize = true); ///< normalize: others give way
     void PaintRow(int layer, int y, std::span<const float> weights); ///< the same from x = 0; not-a-number is left out
     float GetLayerWeight(int layer, int x, int y) const;
-    std::vector<int> GetLayers(int x, int y) const; ///< that have weight there, except the first
+    std::vector<int> GetLayers(int x, int y) const; ///< that have weight there: the first one only alone
     void Fill(int layer);
     bool LoadAlphamap(const WString& path, int flags = LOAD_DEFAULT); ///< false for another size or format
     bool LoadMaterialmap(const WString& path, int flags = LOAD_DEFAULT);

@@ -282,6 +282,7 @@ std::vector<int> Terrain::GetLayers(int x, int y) const
     std::vector<int> present;
     for (int k = 0; k < CHANNELS; ++k)
         if (layers[k] && weights[k]) present.push_back(layers[k]);
+    if (present.empty() && GetLayerWeight(0, x, y) > 0) return { 0 };
     return present;
 }
 
