@@ -57,8 +57,8 @@ TEST_F(MapObjects, ComeBackAsTheyWereRead)
         const char *key, *object;
     } kinds[] = {
         { [&] { return CreateCamera(world); }, "camera",
-          R"({ "fov": 90, "range": [0.5, 500], "clearmode": 1, "clearcolor": [1, 0, 0.5], "projection": 1, "gamma": 1,
-               "msaa": 4, "wireframe": true, "refraction": true, "depthprepass": false, "order": 3,
+          R"({ "fov": 90, "range": [0.5, 500], "clearmode": 1, "clearcolor": [1, 0, 0.5], "clearalpha": 0.25,
+               "projection": 1, "gamma": 1, "msaa": 4, "wireframe": true, "refraction": true, "depthprepass": false, "order": 3,
                "realtime": false })" },
         { [&] { return CreatePointLight(world); }, "pointlight",
           R"({ "shadowmapsize": 256, "range": [1, 9], "falloff": 0, "shadowcascadedistance": 4 })" },
@@ -104,6 +104,15 @@ TEST_F(MapObjects, ComeBackAsTheyWereRead)
     EXPECT_THROW(
         Load(*CreateParticleEmitter(world, 1), Json::parse(R"({ "particleemitter": { "particleradius": [1] } })")),
         Json::type_error);
+}
+
+TEST_F(MapObjects, OlderMapsHaveAFourthNumberInTheClearColor)
+{
+    const auto camera = CreateCamera(world);
+    ASSERT_TRUE(Load(*camera, Json::parse(R"({ "camera": { "clearcolor": [1, 0, 0.5, 0.25] } })")));
+    EXPECT_EQ(camera->GetClearColor(), Vec4(1, 0, 0.5f, 0.25f));
+    ASSERT_TRUE(Load(*camera, Json::parse(R"({ "camera": { "clearcolor": [1, 0, 0] } })")));
+    EXPECT_EQ(camera->GetClearColor(), Vec4(1, 0, 0, 1));
 }
 
 TEST_F(MapObjects, NameTheirMaterialByItsFile)

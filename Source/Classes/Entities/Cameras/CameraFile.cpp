@@ -28,7 +28,7 @@ bool Camera::Save(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
     camera["range"] = ToNumbers(range);
     camera["clearmode"] = static_cast<uint32_t>(clearmode);
     camera["clearcolor"] = ToNumbers(clearcolor.xyz());
-    if (clearcolor.w != 1) camera["clearcolor"].push_back(ToNumber(clearcolor.w));
+    if (clearcolor.w != 1) camera["clearalpha"] = ToNumber(clearcolor.w);
     SaveSettings(*this, camera, CAMERA_SETTINGS);
     return Entity::Save(object, stream, scene, flags, extra);
 }
@@ -41,8 +41,12 @@ bool Camera::Load(Json& object, std::shared_ptr<Stream> stream, std::shared_ptr<
         if (const Json& value = Member(*camera, "range"); IsArray(value, 2))
             SetRange(value[0].get<float>(), value[1].get<float>());
         if (const Json& value = Member(*camera, "clearcolor"); IsArray(value, 3) || IsArray(value, 4))
+        {
+            // Older maps have the alpha as a fourth number.
+            const Json& alpha = value.size() == 4 ? value[3] : Member(*camera, "clearalpha");
             SetClearColor(value[0].get<float>(), value[1].get<float>(), value[2].get<float>(),
-                          value.size() == 4 ? value[3].get<float>() : 1);
+                          alpha.is_null() ? 1 : alpha.get<float>());
+        }
         if (const Json& value = Member(*camera, "fov"); value.is_number()) SetFov(value.get<float>());
         if (const Json& value = Member(*camera, "clearmode"); value.is_number_integer() && ToInt(value) >= 0)
             SetClearMode(static_cast<ClearMode>(ToInt(value)));
