@@ -107,6 +107,28 @@ TEST(Build, EveryLayoutCoversItsFacesWithoutCracks)
     }
 }
 
+TEST(Build, BevelledFacesAgreeOnTheNormalOfTheirCorner)
+{
+    for (const auto& shape : { Core::CreateBoxConvexHull(2, 2, 2), Core::CreateCylinderConvexHull(4, 2, 3, 5),
+                               Core::CreateConeConvexHull(4, 2, 3, 5) })
+    {
+        const auto brush = ToBrush(*shape);
+        for (const auto& face : brush->faces) face->SetEdgeSize(0.1f), face->SetBevel(true);
+        ASSERT_TRUE(brush->Build());
+        for (int corner = 0; corner < brush->CountVertices(); corner++)
+        {
+            const Vec3 position = brush->GetVertexPosition(corner);
+            std::vector<Vec3> normals;
+            for (const auto& face : brush->faces)
+                for (const Vertex& vertex : face->GetPatch())
+                    if (vertex.position == position) normals.push_back(vertex.normal);
+            ASSERT_GE(normals.size(), 3u);
+            for (const Vec3& each : normals)
+                EXPECT_LT(each.DistanceToPoint(brush->CountVertices() == 8 ? position.Normalize() : normals[0]), 1e-4f);
+        }
+    }
+}
+
 TEST(Build, WeightsFollowTheFlagsAndHiddenNeighbours)
 {
     for (const float edgesize : { 0.0f, 0.1f })

@@ -59,8 +59,7 @@ void BrushMeshBuilder::SurveyEdges()
         const Face &a = *edge->faces[0], &b = *edge->faces[1];
         edge->bevel = a.bevel && b.bevel && !a.hidden && !b.hidden;
         if (!edge->bevel) continue;
-        for (const int vertex : edge->indices)
-            beveldirections[vertex] = (beveldirections[vertex] + a.plane.GetNormal() + b.plane.GetNormal()).Normalize();
+        for (const int vertex : edge->indices) beveldirections[vertex] += a.plane.GetNormal() + b.plane.GetNormal();
     }
     std::ranges::sort(edges);
 }
@@ -147,9 +146,11 @@ void BrushMeshBuilder::SurveyCorners()
         const int vertex = face->indices[position], number = FindEdge(vertex, face->indices[(position + 1) % count]);
         const Core::Edge* edge = number < 0 ? nullptr : hull.edges[number].get();
         const Face* neighbour = edge ? edge->faces[edge->faces[0].get() == face].get() : nullptr;
+        const Vec3& bevel = beveldirections[vertex];
         corners.push_back({
             .position = hull.vertices[vertex],
             .inset = hull.vertices[vertex],
+            .direction = face->bevel && bevel != Vec3() ? bevel.Normalize() : normal,
             .bevelnormal = edge && edge->bevel ? neighbour->plane.GetNormal() : Vec3(),
             .weight = GetWeight(brush.GetVertexFlag(vertex), vertexuses[vertex] > 1),
             .sideweight = GetWeight(brush.GetEdgeFlag(number), neighbour && !neighbour->hidden),
@@ -268,11 +269,9 @@ void BrushMeshBuilder::AddFanBand()
     }
     for (int side = 0; side < count; side++)
     {
-        const int before = side + count - 1;
         const Corner& corner = GetCorner(side);
-        const Vec3 direction = (normal + corner.bevelnormal + GetCorner(before).bevelnormal).Normalize();
-        const int v = face->edgevertices.emplace_back(AddVertex(corner.position, direction, corner.weight));
-        AddPrimitive({ v, outer(side, 0), inner(side, 0), v, inner(side, 0), outer(before, across) });
+        const int v = face->edgevertices.emplace_back(AddVertex(corner.position, corner.direction, corner.weight));
+        AddPrimitive({ v, outer(side, 0), inner(side, 0), v, inner(side, 0), outer(side + count - 1, across) });
     }
 }
 
@@ -344,10 +343,7 @@ void BrushMeshBuilder::AddBandVertex(int row, int column, int rows, int columns)
     for (int side = 0; side < 4; side++)
         if (onside[side]) direction += corners[side].bevelnormal;
     for (int side = 0; side < 4; side++)
-    {
-        const Vec3& bevel = beveldirections[face->indices[side]];
-        if (onside[side] && onside[(side + 3) % 4] && face->bevel && bevel != Vec3()) direction = bevel;
-    }
+        if (onside[side] && onside[(side + 3) % 4]) direction = corners[side].direction;
     const float weight = GetGridWeight(row, columns - column, rows, columns);
     face->edgevertices.push_back(AddVertex(Mix(from, to, step), direction.Normalize(), weight));
 }

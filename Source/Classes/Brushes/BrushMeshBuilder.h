@@ -27,6 +27,7 @@ private:
     {
         Vec3 position;
         Vec3 inset;       // on the band's inner border; without a band the same
+        Vec3 direction;   // of the corner's normal, the same for all bevelled faces that meet there
         Vec3 bevelnormal; // of the neighbour beyond the side when both are bevelled, else zero
         float weight;     // of displacement, at the corner
         float sideweight; // and along the side
@@ -60,7 +61,7 @@ private:
     Brush& brush;
     const Core::ConvexHull& hull;
     std::vector<std::pair<uint64_t, int>> edges; // their keys in order, with their numbers
-    std::vector<Vec3> beveldirections;           // for each vertex
+    std::vector<Vec3> beveldirections;           // for each vertex, of any length
     std::vector<int> vertexuses;                 // by how many visible faces
 
     // The face at hand.
