@@ -162,6 +162,7 @@ TEST_F(TextAreaTest, AddsText)
             growing->AddText(part);
             given += part;
             if (random() % 2) continue; // several at once
+            whole->SetText(u"");
             whole->SetText(given);
             ASSERT_EQ(Rows(*growing), Rows(*whole)) << growing->text.ToUtf8();
             ASSERT_EQ(growing->scrollbars.vertical->range.y, whole->scrollbars.vertical->range.y);
@@ -219,7 +220,9 @@ TEST_F(TextAreaTest, PaintsOnlyWhatChanged)
     count();
     area->AddText(u"y");
     EXPECT_LT(count(), 150 * 40);
-    EXPECT_EQ(Rows(*area).back(), "xy");
+    area->SetText(area->text + u"z"); // a script's way
+    EXPECT_LT(count(), 150 * 40);
+    EXPECT_EQ(Rows(*area).back(), "xyz");
 }
 
 TEST_F(TextAreaTest, ScrollsAndCopies)

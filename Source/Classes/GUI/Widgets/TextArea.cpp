@@ -35,6 +35,7 @@ std::shared_ptr<TextArea> CreateTextArea(int x, int y, int width, int height, co
 void TextArea::SetText(const WString& newtext)
 {
     if (newtext == text) return;
+    if (newtext.starts_with(text)) return AddText(newtext.Mid(text.GetSize(), newtext.GetSize())); // a script's log
     rows.clear();
     laidout = 0;
     Widget::SetText(newtext.Replace(u"\r\n", u"\n"));
