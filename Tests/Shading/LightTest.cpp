@@ -397,6 +397,34 @@ TEST_F(Lights, TheSunShinesAndCastsShadowsForADistantOrthographicCamera)
         }));
 }
 
+/// As at the bevelled edge of a brush, whose normals lean away from its faces.
+TEST_F(Lights, ASoftEdgeThatFacesTheLightHasNoStripes)
+{
+    const Vec3 edge = Vec3(-1, 0, -1).Normalize();
+    const auto mesh = wall->GetMesh(0);
+    for (int i = 0; i < mesh->CountVertices(); i++) mesh->SetVertexNormal(i, edge);
+    const std::shared_ptr<Light> lights[] = { CreateDirectionalLight(world), CreateSpotLight(world) };
+    for (const auto& light : lights) light->SetHidden(true);
+    for (const auto& light : lights)
+    {
+        ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
+        light->SetRange(0.1f, 30);
+        light->SetPosition(MIDDLE + edge * 5);
+        light->Point(MIDDLE);
+        light->SetHidden(false);
+        light->SetShadows(false);
+        ASSERT_TRUE(Shows([&](const Picture& shown) { return shown.Center().x > 0.7f; }));
+        const Picture plain = picture;
+
+        const auto blocker = Keep(CreateBox(world, 0.3f), MIDDLE + edge);
+        light->SetShadows(true);
+        ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
+        blocker->SetHidden(true);
+        EXPECT_TRUE(ShowsAgain(plain)) << (light == lights[0] ? "sun" : "spot");
+        light->SetHidden(true);
+    }
+}
+
 TEST_F(Lights, ASurfaceThatFacesALampFromTheRimOfItsMapHasNoStripes)
 {
     const auto spot = CreateSpotLight(world);

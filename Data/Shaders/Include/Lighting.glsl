@@ -17,6 +17,7 @@ struct Shading
 {
     vec3 position;
     vec3 normal, geometryNormal;
+    float bend; // the sine between the second and the triangle's own, as on a soft edge
     vec3 toCamera;
     float facing; // the cosine between the normal and the way to the camera
     vec3 diffuse, reflectance;
@@ -27,7 +28,9 @@ struct Shading
 Shading PrepareShading(Surface surface, Place place)
 {
     vec3 toCamera = GetDirectionToCamera(place.position);
-    return Shading(place.position, surface.normal, place.normal, toCamera,
+    vec3 across = cross(dFdx(place.position), dFdy(place.position));
+    float bend = length(cross(across, place.normal)) / max(length(across), 1e-15);
+    return Shading(place.position, surface.normal, place.normal, bend, toCamera,
                    clamp(dot(surface.normal, toCamera), 1e-4, 1.0), surface.color.rgb * (1.0 - surface.metalness),
                    mix(surface.reflectance, surface.color.rgb, surface.metalness), max(surface.roughness, SMOOTHEST),
                    (surface.flags & MATERIAL_NOT_DIRECTIONAL) == 0u, (surface.flags & MATERIAL_LIT_BACK_FACES) != 0u);
@@ -70,7 +73,7 @@ vec3 ShadeSun(Shading shading, uint sun)
     vec3 toLight = -normalize(NODE(sun).k);
     vec3 light = Scatter(shading, toLight) * GetNodeColor(sun).rgb;
     if (light == vec3(0.0)) return light;
-    return Receive(light * GetSunShadow(sun, shading.position, GetLitSide(shading, toLight), toLight));
+    return Receive(light * GetSunShadow(sun, shading.position, GetLitSide(shading, toLight), shading.bend, toLight));
 }
 
 float GetFalloff(float away, float range, int mode)
@@ -104,7 +107,7 @@ vec3 ShadeLamp(Shading shading, uint lamp)
     vec3 toLight;
     float strength = GetLampStrength(lamp, kind, shading.position, toLight);
     if (!(strength > 0.0)) return vec3(0.0);
-    strength *= GetLampShadow(lamp, kind, shading.position, GetLitSide(shading, toLight), toLight);
+    strength *= GetLampShadow(lamp, kind, shading.position, GetLitSide(shading, toLight), shading.bend, toLight);
     return Receive(Scatter(shading, toLight) * GetNodeColor(lamp).rgb * strength);
 }
 

@@ -1,4 +1,5 @@
-// How much of a light reaches a point, from 0 to 1. `normal` is that of the geometry, on the light's side.
+// How much of a light reaches a point, from 0 to 1. `normal` is that of the geometry, on the light's side, and `bend`
+// the sine between it and the triangle's own.
 
 #ifndef SHADOWS_GLSL
 #define SHADOWS_GLSL
@@ -11,10 +12,10 @@ const float LAST_BLEND = 0.05;    // of the way to where the last one ends
 
 // How far a point is lifted off its surface, in texels of the map: far enough that no comparison of the filter meets
 // the surface itself, however it slopes against the map, which is seen along `axis`.
-float GetLift(vec3 normal, vec3 axis)
+float GetLift(vec3 normal, float bend, vec3 axis)
 {
     float cosine = dot(normal, axis);
-    return 0.6 + 2.3 * sqrt(max(1.0 - cosine * cosine, 0.0));
+    return 0.6 + 2.3 * min(sqrt(max(1.0 - cosine * cosine, 0.0)) + bend, 1.0);
 }
 
 // What a texel of a map covers in the world, where the projection's w is 1.
@@ -45,7 +46,7 @@ int GetCubeFace(vec3 direction)
     return axis * 2 + int(direction[axis] < 0.0);
 }
 
-float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLight)
+float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, float bend, vec3 toLight)
 {
     uvec2 map = LIGHT(light).shadowMap;
     if (!USES(FEATURE_LAMP_SHADOWS) || !HasShadowMap(map)) return 1.0;
@@ -58,7 +59,7 @@ float GetLampShadow(uint light, int kind, vec3 position, vec3 normal, vec3 toLig
                 : kind == LIGHT_SPOT ? vec3(projection[0].w, projection[1].w, projection[2].w)
                                      : toLight;
     float depth = kind == LIGHT_POINT ? abs(dot(away, axis)) : (projection * vec4(position, 1.0)).w;
-    vec3 lift = normal * GetLift(normal, axis) * GetTexelSize(projection, size) * depth;
+    vec3 lift = normal * GetLift(normal, bend, axis) * GetTexelSize(projection, size) * depth;
     if (kind == LIGHT_POINT)
     {
         face = GetCubeFace(away + lift);
@@ -104,7 +105,7 @@ vec4 MarkFirstPositive(vec4 values)
 }
 
 // The finest cascade takes as much as it covers, the next as much of the rest; what none takes is lit.
-float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
+float GetSunShadow(uint sun, vec3 position, vec3 normal, float bend, vec3 toLight)
 {
     if (!USES(FEATURE_SUN_SHADOWS)) return 1.0;
     ivec4 cascades = ivec4(ROW((sun + MATRIX_PROJECTION_VIEW) * 4u));
@@ -121,7 +122,7 @@ float GetSunShadow(uint sun, vec3 position, vec3 normal, vec3 toLight)
 
     // The foot of a wall must clear the floor too: it rises as high as that does.
     const vec3 up = vec3(0.0, 1.0, 0.0);
-    vec3 lift = normal * GetLift(normal, toLight) + up * GetLift(up, toLight) * (1.0 - abs(normal.y));
+    vec3 lift = normal * GetLift(normal, bend, toLight) + up * GetLift(up, 0.0, toLight) * (1.0 - abs(normal.y));
     float light = 1.0 - dot(shares, vec4(1.0));
     if (light < 1.0) do
     {
