@@ -51,6 +51,8 @@ TEST_F(Scripts, MakeCutAndAskBrushes)
         assert(not brush:Slice(Plane(0, 1, 0, -9), low, high) and not brush:Slice(Plane(0, 1, 0, -1), low, high, nil, 2))
         assert(brush:Slice(Plane(0, 1, 0, -1), low, nil, face) and brush:Slice(Plane(0, 1, 0, -1), nil, high, stone))
         assert(low:GetBounds().max.y == 1 and high:GetBounds().min.y == 1)
+        high:SetPosition(0, 5, 0)
+        assert(world:Pick(Vec3(0.3, 3, 0.3), Vec3(0.3, 9, 0.3)).face:GetMaterial() == stone)
         assert(Brush(low:Copy(world)) and not Brush(stone) and not Brush(nil))
         assert(not box:AddFace(world):GetMaterial() and box:AddFace()))"));
     EXPECT_TRUE(log.GetErrors().empty());

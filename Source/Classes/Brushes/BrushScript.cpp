@@ -22,8 +22,12 @@ void Brush::BindClass(lua_State* L)
 {
     using Other = std::shared_ptr<Brush>;
     const auto slice = [](Brush& brush, const Plane& plane, LuaCast<Brush> back, LuaCast<Brush> front,
-                          LuaCast<Face> cap, float tolerance)
-    { return brush.Slice(plane, back, front, cap, tolerance); };
+                          LuaCast<Object> cap, float tolerance)
+    {
+        const auto material = std::dynamic_pointer_cast<Material>(cap.object);
+        const auto pattern = std::dynamic_pointer_cast<Face>(cap.object);
+        return brush.Slice(plane, back, front, material ? CreateBrush(nullptr)->AddFace(material) : pattern, tolerance);
+    };
     const auto meetsface = [](Brush& brush, Other other, std::shared_ptr<Face> face, float tolerance)
     { return brush.IntersectsBrush(other, face, tolerance); };
     const auto meetsbrush = [](Brush& brush, Other other, std::nullptr_t, float tolerance)
