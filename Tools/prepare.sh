@@ -7,7 +7,7 @@ build_packages=(g++ cmake ninja-build pkg-config ccache lld nlohmann-json3-dev l
     libbullet-dev)
 run_packages=(zenity xdg-utils pkexec libarchive-tools perl ca-certificates fonts-dejavu-core libgl1 libglx-mesa0 libgl1-mesa-dri)
 test_packages=(libgtest-dev libgmock-dev libbenchmark-dev libglm-dev libcpp-httplib-dev libxtst-dev xvfb xauth openbox
-    x11-xserver-utils python3 openssl curl glslang-tools lame vorbis-tools)
+    x11-xserver-utils python3 openssl curl fonts-lohit-deva glslang-tools lame vorbis-tools)
 
 say() { printf '%s\n' "$*" >&2; }
 

@@ -30,6 +30,7 @@ public:
     virtual ~Font() = default;
 
     virtual int GetHeight() const = 0;  ///< of a line's cell: ascent and descent
+    virtual int GetAscent() const = 0;  ///< from the cell's top down to the base line
     virtual int GetLeading() const = 0; ///< what the font asks for between two cells
 
     /// Width of the widest line, blanks at its end included. Tabs are expanded. Measured texts are remembered.

@@ -1,5 +1,6 @@
 #include "Entities/Sprites/TextLayout.h"
 #include "Graphics/Font.h"
+#include "Graphics/TextOrder.h"
 #include "Platform/Canvas.h"
 #include "Tests/Support/PrintLog.h"
 #include "Tests/Files/Folder.h"
@@ -107,6 +108,22 @@ TEST(Font, TextsRunAsTheirReadersExpect)
         ASSERT_TRUE(font);
         for (const auto& [text, shown] : cases) EXPECT_EQ(ReadShown(font, text), shown) << WString(text).ToUtf8();
     }
+}
+
+TEST(Font, SyllablesAreDrawnWhole)
+{
+    const WString text = u"\u0939\u093F\u0928\u094D\u0926\u0940 a"; // Hindi's own name
+    const std::vector<DrawnCharacter> line = ArrangeLine(text);
+    ASSERT_EQ(line.size(), 4u);
+    EXPECT_EQ(GetSyllable(line[0].code), text.Left(2));
+    EXPECT_EQ(GetSyllable(line[1].code), text.Mid(2, 4));
+    EXPECT_EQ(GetSyllable('a'), u"");
+
+    const auto font = LoadFont(SANS, LOAD_QUIET);
+    const std::vector<iVec2> places = font->LocateUnits(text, 40);
+    EXPECT_EQ(places[2], places[5]);
+    EXPECT_NEAR(font->GetTextWidth(text, 40), font->GetFontHandle(40)->MeasureText(text), 2);
+    EXPECT_GT(font->glyphs[40].at(line[0].code).bearingy, font->GetHeight(40)) << "its vowel reaches over the line";
 }
 
 TEST(Font, PointsStandOnTheirLetters)

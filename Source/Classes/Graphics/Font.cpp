@@ -71,6 +71,38 @@ DrawnGlyph TakeGlyph(int code, const FT_GlyphSlot slot)
     return drawn;
 }
 
+/// As the window system shapes it, which cannot be put together from pictures of its letters.
+DrawnGlyph DrawSyllable(int code, const WString& text, Platform::Font& font)
+{
+    const int height = font.GetHeight(), margin = height; // signs may leave the line
+    DrawnGlyph drawn;
+    drawn.glyph.code = code;
+    drawn.glyph.advance = font.MeasureText(text);
+    const int width = drawn.glyph.advance + 2 * margin, rows = height + 2 * margin;
+    const auto canvas = Platform::Canvas::Offscreen(width, rows);
+    canvas->SetClip({ { 0, 0, width, rows } });
+    canvas->DrawText(font, text, { margin, margin, width, height }, 0, { 255, 255, 255, 255 });
+
+    const std::vector<uint8_t> pixels = canvas->GetPixels();
+    const auto get = [&](int x, int y) { return pixels[4 * (size_t(y) * width + x) + 1]; };
+    iVec2 least(width, rows), most(0, 0);
+    for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < width; ++x)
+            if (get(x, y) > 0)
+            {
+                least = iVec2(std::min(least.x, x), std::min(least.y, y));
+                most = iVec2(std::max(most.x, x + 1), std::max(most.y, y + 1));
+            }
+    if (most.x == 0) return drawn;
+    drawn.glyph.width = most.x - least.x;
+    drawn.glyph.height = most.y - least.y;
+    drawn.glyph.bearingx = least.x - margin;
+    drawn.glyph.bearingy = margin + font.GetAscent() - least.y;
+    for (int y = least.y; y < most.y; ++y)
+        for (int x = least.x; x < most.x; ++x) drawn.pixels.push_back(get(x, y));
+    return drawn;
+}
+
 }
 
 /// FreeType's view of the file. The file's bytes stay as long as it does.
@@ -257,16 +289,19 @@ const Glyph* Font::FindGlyph(int character, int size)
 {
     std::map<int, Glyph>& records = glyphs[size];
     if (const auto known = records.find(character); known != records.end()) return &known->second;
-    Face* const source = FindFace(character);
+    const WString syllable = GetSyllable(character);
+    const int letter = syllable.empty() ? character : syllable[0];
+    Face* const source = FindFace(letter);
     if (!source || !source->SetSize(size)) return nullptr;
-    const FT_UInt index = source->FindGlyph(character);
+    const FT_UInt index = source->FindGlyph(letter);
     if (source->IsEndless(index))
     {
         Print(u"Error: Character " + WString(character) + u" of font " + QuotePath(path) + u" has too many parts.");
         return &(records[character] = {});
     }
     if (!source->Draw(index)) return nullptr;
-    DrawnGlyph drawn = TakeGlyph(character, source->face->glyph);
+    DrawnGlyph drawn = syllable.empty() ? TakeGlyph(character, source->face->glyph)
+                                        : DrawSyllable(character, syllable, *GetFontHandle(size));
     if (sizes[size].atlas->Add(drawn.glyph, drawn.pixels)) return &records[character];
     Print(u"Error: No texture has room for character " + WString(character) + u" at size " + WString(size) + u".");
     drawn.glyph.width = drawn.glyph.height = 0; // a blank, and no second line

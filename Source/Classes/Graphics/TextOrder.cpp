@@ -6,6 +6,7 @@
 #include <glib.h>
 
 #include <algorithm>
+#include <map>
 
 namespace Corvane
 {
@@ -72,6 +73,52 @@ static std::vector<DrawnCharacter> SplitAm(const std::vector<DrawnCharacter>& ch
     return split;
 }
 
+/// The scripts of India, Tibet, Burma and Cambodia: how a letter looks, and on which side of it a vowel stands, depends
+/// on the others of its syllable.
+static bool HasSyllables(char32_t code)
+{
+    return (code >= 0x900 && code < 0xE00) || (code >= 0xF00 && code < 0x10A0) || (code >= 0x1780 && code < 0x1800);
+}
+
+static constexpr char32_t FIRST_SYLLABLE = 0x110000;
+static std::vector<WString> syllables; // that were met so far, in the order of their codes
+
+WString GetSyllable(char32_t code)
+{
+    const size_t index = code - FIRST_SYLLABLE;
+    return index < syllables.size() ? syllables[index] : WString();
+}
+
+static char32_t GetSyllableCode(const WString& syllable)
+{
+    static std::map<WString, char32_t> codes;
+    const auto [entry, isnew] = codes.try_emplace(syllable, FIRST_SYLLABLE + char32_t(syllables.size()));
+    if (isnew) syllables.push_back(syllable);
+    return entry->second;
+}
+
+static std::vector<DrawnCharacter> JoinSyllables(const std::vector<DrawnCharacter>& characters, const WString& line)
+{
+    constexpr int VIRAMA = 9, LONGEST = 32; // the combining class of what binds two letters; UTF-16 units
+    std::vector<DrawnCharacter> joined;
+    joined.reserve(characters.size());
+    bool isbound = false;
+    for (const DrawnCharacter& character : characters)
+    {
+        const char32_t code = character.code;
+        const bool isjoiner = code == 0x200C || code == 0x200D;
+        const bool goeson = isjoiner || g_unichar_ismark(code) || (isbound && HasSyllables(code));
+        if (goeson && !joined.empty() && HasSyllables(joined.back().code) && joined.back().length < LONGEST)
+            joined.back().length += character.length;
+        else
+            joined.push_back(character);
+        if (!isjoiner) isbound = g_unichar_combining_class(code) == VIRAMA;
+    }
+    for (DrawnCharacter& character : joined)
+        if (HasSyllables(character.code)) character.code = GetSyllableCode(line.Mid(character.start, character.length));
+    return joined;
+}
+
 /// Marks of direction, joiners and what chooses between pictures of one character.
 static bool IsSteering(char32_t code)
 {
@@ -87,7 +134,7 @@ std::vector<DrawnCharacter> ArrangeLine(const WString& line)
     std::erase_if(characters, [](const DrawnCharacter& character) { return character.code == SOFT_HYPHEN; });
     const auto isplain = [](const DrawnCharacter& character) { return character.code < FIRST_HEBREW; };
     if (std::ranges::all_of(characters, isplain)) return characters;
-    characters = SplitAm(characters);
+    characters = JoinSyllables(SplitAm(characters), line);
     PutShaddaFirst(characters);
 
     const auto count = static_cast<FriBidiStrIndex>(characters.size());

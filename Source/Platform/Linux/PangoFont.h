@@ -22,8 +22,8 @@ public:
     explicit PangoFont(const FontSpec& spec);
 
     int GetHeight() const override { return ascent + descent; }
+    int GetAscent() const override { return ascent; }
     int GetLeading() const override { return leading; }
-    int GetAscent() const { return ascent; }
     int MeasureText(Text text) override;
     std::vector<std::pair<int, int>> LocateUnits(Text line) override;
 
