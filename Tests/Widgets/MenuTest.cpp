@@ -378,7 +378,7 @@ TEST_F(PopupTest, AnEditableComboBoxTellsWhatWasTyped)
     }
 }
 
-TEST_F(PopupTest, TheTextOfAnEditableComboBoxFollowsItsColours)
+TEST_F(PopupTest, TheTextOfAnEditableComboBoxFollowsItsLook)
 {
     const auto box = AddComboBox(10, 10, 3, COMBOBOX_EDITABLE);
     const Vec4 own = box->GetColor(WIDGETCOLOR_FOREGROUND), red(1, 0, 0, 1), blue(0, 0, 1, 1);
@@ -389,6 +389,8 @@ TEST_F(PopupTest, TheTextOfAnEditableComboBoxFollowsItsColours)
     EXPECT_TRUE(WaitFor([&] { return shown == blue; }));
     box->ResetColors();
     EXPECT_EQ(shown, own);
+    box->SetFontBold(true);
+    EXPECT_TRUE(box->textfield->fontbold);
 }
 
 // Menus

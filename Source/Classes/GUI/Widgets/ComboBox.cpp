@@ -113,6 +113,12 @@ void ComboBox::SetFontScale(float scale)
     Widget::SetFontScale(scale);
 }
 
+void ComboBox::SetFontBold(bool bold)
+{
+    if (textfield) textfield->SetFontBold(bold);
+    Widget::SetFontBold(bold);
+}
+
 // Items
 
 int ComboBox::AddItem(const WString& text, bool selected)

@@ -53,6 +53,7 @@ public:
     void SetIcon(const std::shared_ptr<Icon>& icon, PixmapAlignment alignment = PIXMAP_CENTER,
                  float scale = 1) override;
     void SetFontScale(float scale) override;
+    void SetFontBold(bool bold) override;
     void SetHidden(bool hide) override;
     using Widget::SetShape;
     void SetShape(int x, int y, int width, int height) override;
