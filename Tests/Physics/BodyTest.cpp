@@ -2023,6 +2023,7 @@ TEST(Bodies, TheirKidsMeetWhatRests)
                 const auto drive = [&]
                 {
                     truck->SetVelocity(0, 0, speed);
+                    truck->SetAngularVelocity(0, 0, 0); // whatever it meets beside its middle
                     for (const Collision& collision : simulation.world->GetCollisions())
                         if (std::ranges::count(collision.entity, plate) > 0)
                             met.insert(collision.entity.begin(), collision.entity.end());

@@ -1433,6 +1433,72 @@ TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
             }
 }
 
+TEST(Character, PushesCartsByTheirWalls)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 20.f, 400.f })
+        {
+            Course course(BOXES, frequency);
+            const auto cart = course.Add(CreateBoxCollider(0.8f, 0.1f, 0.8f), mass, { 2, 0.05f, 0.3f });
+            for (const auto& [size, place] :
+                 { std::pair(Vec3(0.1f, 1, 1), Vec3(-0.45f, 0.45f, 0)), { { 0.1f, 1, 1 }, { 0.45f, 0.45f, 0 } } })
+                course.Add(CreateBoxCollider(size), 0, cart->GetPosition() + place)->SetParent(cart);
+            course.Walk(4, 4);
+            EXPECT_NEAR(cart->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency;
+            EXPECT_NEAR(cart->GetPosition().x - course.Where().x, 1, 0.15f) << mass << " at " << frequency;
+        }
+}
+
+/// A wagon on a rail, with a wall at each end, and a character in it.
+struct WagonRide : Course
+{
+    WagonRide(int frequency, bool compound, float mass) : Course(BOXES, frequency)
+    {
+        std::vector<std::shared_ptr<Collider>> sides{ CreateBoxCollider(4, 0.2f, 2) };
+        for (const float side : { -1.95f, 1.95f }) sides.push_back(CreateBoxCollider({ 0.1f, 2, 2 }, { side, 1, 0 }));
+        wagon = Add(compound ? CreateCompoundCollider(sides) : sides[0], mass, { 0, 1, 0 });
+        for (size_t n = 1; n < sides.size() && !compound; ++n) Add(sides[n], 0, wagon->GetPosition())->SetParent(wagon);
+        rail = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, wagon);
+        player->SetPosition(-1, 1.1f, 0);
+    }
+
+    Body wagon;
+    std::shared_ptr<Joint> rail;
+};
+
+TEST(Character, DrivesNoWagonFromInside)
+{
+    for (const int frequency : RATES)
+        for (const bool compound : { true, false }) // or its walls hang on it
+            for (const bool jumps : { true, false })
+            {
+                WagonRide ride(frequency, compound, 50);
+                ride.Pass(4, [&] { ride.player->SetInput(90, 4, 0, jumps && !ride.player->GetAirborne() ? 5 : 0); });
+                EXPECT_NEAR(ride.wagon->GetPosition().x, 0, 0.01f) << frequency << " " << compound << " " << jumps;
+                EXPECT_NEAR(ride.Where().x, 1.5f, 0.05f) << frequency << " " << compound << " " << jumps;
+            }
+}
+
+TEST(Character, KicksItsWagonNoHarderThanACrateDoes)
+{
+    constexpr float LOAD = 50, MASS = 500, SPEED = 4;
+    for (const int frequency : { 20, 30, 60, 120 })
+        for (const bool compound : { true, false })
+            for (const float start : { 0.6f, 1.f, 1.5f }) // where the crate is
+            {
+                WagonRide ride(frequency, compound, MASS);
+                ride.Add(CreateBoxCollider(Vec3(0.6f)), LOAD, { start, 1.4f, 0 });
+                float fastest = 0;
+                const auto push = [&]
+                {
+                    ride.player->SetInput(90, SPEED);
+                    fastest = std::max(fastest, std::abs(ride.wagon->GetVelocity().x));
+                };
+                ride.Pass(2, push);
+                EXPECT_LT(fastest, 1.5f * SPEED * LOAD / (LOAD + MASS)) << frequency << " " << compound << " " << start;
+            }
+}
+
 TEST(Character, PushesABallNoFasterThanItRuns)
 {
     for (const float elasticity : { 0.4f, 0.9f })

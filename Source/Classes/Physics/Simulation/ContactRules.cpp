@@ -38,15 +38,16 @@ float GetSoftDepth(const PhysicsNode& a, const PhysicsNode& b)
 }
 
 /// With what force a character pushes something at each contact: heavy things go as fast as light ones, but a strong
-/// motor holds them. Nothing where none does.
+/// motor holds them, and what takes him along is not pushed at all. Nothing where no character pushes.
 std::optional<float> FindPush(const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
 {
     constexpr float FOR_THINGS = 200, FOR_ITSELF = 50; // for each unit of mass
     const auto [character, thing] = PutCharacterFirst(a, b);
     if (!character->IsCharacter() || manifold.getNumContacts() == 0) return std::nullopt;
     if (Strikes(manifold, *thing, *character)) return std::nullopt;
+    if (character->RidesOn(*thing)) return 0;
     if (!character->GivesWay()) return INFINITY;
-    return (FOR_THINGS * thing->GetMass() + FOR_ITSELF * character->GetMass()) / manifold.getNumContacts();
+    return (FOR_THINGS * thing->GetWhole().GetMass() + FOR_ITSELF * character->GetMass()) / manifold.getNumContacts();
 }
 
 /// What a character stands on or steps onto. Its body never yields, and would pin that down.
@@ -107,8 +108,7 @@ bool ContactRules::Collides(PhysicsNode& a, PhysicsNode& b, float seconds)
     {
         const auto [character, other] = PutCharacterFirst(a, b);
         Wake(*character, *other);
-        if (other->IsCharacter()) return false;        // they push each other by rules of their own
-        if (character->StandsOn(*other)) return false; // it would drive its own platform, faster and faster
+        if (!other->GetWhole().IsDynamic()) return false; // another character pushes it by rules of its own
     }
     else if (response == COLLISION_DETECT)
         reports.Detect(a, b, seconds);

@@ -40,6 +40,12 @@ struct DynamicsParts
         /// `FilterPair` has asked already. Bullet would leave out the parts of a body, which sleep while that moves.
         bool needsCollision(const btCollisionObject*, const btCollisionObject*) override { return true; }
 
+        /// Whether an island has their contacts.
+        bool needsResponse(const btCollisionObject* a, const btCollisionObject* b) override
+        {
+            return a->getIslandTag() >= 0 || b->getIslandTag() >= 0;
+        }
+
         DynamicsWorld* world = nullptr;
         unsigned lastmanifold = 0; // starts anew after days on a server
         std::map<std::pair<const btCollisionObject*, const btCollisionShape*>, std::shared_ptr<const Surroundings>>
@@ -103,7 +109,6 @@ private:
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool IsAwake() const;
     void StartBodies(float seconds);
-    void WakeCharacters(const PhysicsNode& part); ///< where a part of a body comes at them
     void FindContacts(float seconds);
     void WakeTouched();
     std::vector<btBroadphasePair*> FindEncounters(float seconds);
@@ -115,8 +120,6 @@ private:
     void DescribeBodies(); ///< tells the owner which nodes have moved
     template<class Visit>
     void ForEachNodeIn(const btVector3& low, const btVector3& high, Visit visit);
-    template<class Visit>
-    void ForEachCharacterIn(const btVector3& low, const btVector3& high, Visit visit);
     template<class Visit>
     void ForEachAwakeBody(Visit visit);
 

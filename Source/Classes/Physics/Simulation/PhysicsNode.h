@@ -137,7 +137,7 @@ public:
     Vec3 GetGravity() const;            ///< that acts on it
     virtual bool GetAirborne() const { return false; }
     virtual bool GetCrouched() const { return false; }
-    virtual bool StandsOn(const PhysicsNode&) const { return false; }
+    virtual bool RidesOn(const PhysicsNode&) const { return false; }                ///< or jumps from it
     virtual bool HasThrown(const PhysicsNode&) const { return false; }              ///< from its inside
     virtual const PhysicsNode* GetFooting() const { return nullptr; }               ///< of one that walks
     virtual Vec3 GetRide() const { return {}; }                                     ///< the speed of its footing
@@ -150,6 +150,7 @@ public:
     /// Where it has no mass, it is a part of the body that it hangs on: what pushes it pushes that. A script that leads
     /// that body has both go their own way.
     const PhysicsNode& GetWhole() const;
+    PhysicsNode& GetWhole() { return const_cast<PhysicsNode&>(std::as_const(*this).GetWhole()); }
 
     /// Visits all that is a part of it.
     template<class Visit>

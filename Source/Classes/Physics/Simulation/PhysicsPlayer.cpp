@@ -217,6 +217,12 @@ bool PhysicsPlayer::HasRoomToStand()
     return std::ranges::none_of(std::exchange(nearby, {}), blocks);
 }
 
+/// It has no other ground to stand on than what takes it along, so that is firm to it, also while it jumps there.
+bool PhysicsPlayer::Pushes(const PhysicsNode& node) const
+{
+    return node.GetWhole().Yields() && !RidesOn(node);
+}
+
 bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
 {
     return 90 - ASin(std::clamp(normal.y, -1.f, 1.f)) <= maxslope;
@@ -399,7 +405,7 @@ float PhysicsPlayer::FindRoomBelow(float depth) const
 {
     float share = 1;
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !obstacle.node->Yields())
+        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !Pushes(*obstacle.node))
             for (const Contact& contact :
                  Sweep(Place(*feet, position), { ToBullet(UP * -depth) }, Place(obstacle), {}, MOST_HITS))
                 if (IsWalkable(contact.normal)) share = std::min(share, contact.time);
@@ -557,7 +563,7 @@ std::optional<PhysicsPlayer::Hit> PhysicsPlayer::FindBlocker(const Vec3& way) co
             first = { &obstacle, contact };
     };
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && !obstacle.node->Yields())
+        if (obstacle.response == COLLISION_COLLIDE && !Pushes(*obstacle.node))
             for (const Contact& contact :
                  Sweep(Place(GetTorso(), position), { ToBullet(way) }, Place(obstacle), {}, MOST_HITS))
                 offer(obstacle, contact);
@@ -617,7 +623,7 @@ void PhysicsPlayer::FindPress()
     for (const Obstacle& obstacle : nearby)
     {
         const PhysicsNode& node = *obstacle.node;
-        if (obstacle.response != COLLISION_COLLIDE || &node == footing || node.Yields() || node.IsCharacter()) continue;
+        if (obstacle.response != COLLISION_COLLIDE || &node == footing || Pushes(node) || node.IsCharacter()) continue;
         const std::vector<Contact> contacts = FindContacts(Place(GetTorso(), position), Place(obstacle), 1);
         if (!contacts.empty() && contacts[0].depth > FARTHEST_PUSH) press = &node;
     }
@@ -676,7 +682,7 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
     }
     if (face.y < 0) face = -face;
     if (IsWalkable(face)) return true;
-    if (obstacle.node->Yields()) return false;
+    if (Pushes(*obstacle.node)) return false;
 
     // It may be the bevelled edge of a ledge.
     const std::optional<Contact> ledge = look(FlatDirection(face) * 0.15f);
@@ -696,10 +702,11 @@ Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVec
 
 void PhysicsPlayer::Land(const Hit& floor, float timescale)
 {
-    PhysicsNode& node = *floor.obstacle->node;
+    PhysicsNode &node = *floor.obstacle->node, &whole = node.GetWhole();
     const Contact& contact = floor.contact;
     airborne = glides = false;
     footing = &node;
+    carrier = &whole;
     node.carries = true;
     groundnormal = contact.face;
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
@@ -708,7 +715,7 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
-    if (node.IsDynamic() && fall < 0) node.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(contact.point));
+    if (whole.IsDynamic() && fall < 0) whole.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(contact.point));
     const float speed = follows ? 0 : std::max(-fall, 0.f) * groundnormal.y;
     ReportContact(node, ToVec3(GetGlobal(contact.point)), groundnormal, speed, std::max(contact.attributeB, 0));
 }
@@ -737,14 +744,14 @@ void PhysicsPlayer::ResolveContacts()
         {
             for (const bool high : { true, false })
                 if (const auto contact = MeetCharacter(obstacle, start, high);
-                    contact && (high || obstacle.node->Yields()))
+                    contact && (high || Pushes(*obstacle.node)))
                     ResolveContact(obstacle, *contact, crowd);
             continue;
         }
         for (const Solid* cylinder : { &GetTorso(), feet.get() })
-            if (cylinder != feet.get() || obstacle.node->Yields())
+            if (cylinder != feet.get() || Pushes(*obstacle.node))
                 for (const Contact& contact : FindContacts(Place(*cylinder, position), Place(obstacle), MOST_CONTACTS))
-                    ResolveContact(obstacle, contact, obstacle.node->Yields() ? crowd : push);
+                    ResolveContact(obstacle, contact, Pushes(*obstacle.node) ? crowd : push);
         leave(push);
     }
     leave(crowd);
@@ -786,7 +793,8 @@ Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
 
 void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push)
 {
-    PhysicsNode& node = *obstacle.node;
+    PhysicsNode &node = *obstacle.node, &whole = node.GetWhole();
+    const bool yields = Pushes(node);
     const Vec3& point = contact.point;
     if ((push.center - point).Dot(contact.normal) < 0)
     {
@@ -801,12 +809,12 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
     const bool grazes = node.IsCharacter() && depth < GRAZE && topspeed < RESTING_SPEED; // a crowd would never sleep
-    if (node.Yields() && !grazes) node.PushAt(normal * (-depth * node.GetMass()), GetGlobal(point));
+    if (yields && !grazes) whole.Wake();
     if (walkable) return; // that is for the feet
 
     if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
-    push.ways.push_back(normal * (depth * (node.Yields() ? YIELDING_SHARE : 1)));
-    const float weight = node.Yields() ? node.GetMass() / (node.GetMass() + mass) : 1;
+    push.ways.push_back(normal * (depth * (yields ? YIELDING_SHARE : 1)));
+    const float weight = yields ? whole.GetMass() / (whole.GetMass() + mass) : 1;
     topspeed = std::max(topspeed, weight * node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));
     const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
     ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);

@@ -43,8 +43,9 @@ public:
     bool IsCharacter() const override { return true; }
     bool GetAirborne() const override { return airborne; }
     bool GetCrouched() const override { return input.crouch; }
-    bool StandsOn(const PhysicsNode& node) const override { return footing == &node; }
+    bool StandsOn(const PhysicsNode& node) const { return footing == &node; }
     bool HasThrown(const PhysicsNode& node) const override;
+    bool RidesOn(const PhysicsNode& node) const override { return carrier == &node.GetWhole(); }
     const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
@@ -83,6 +84,7 @@ private:
     Vec3 GetWantedSpeed() const;
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
+    bool Pushes(const PhysicsNode& node) const;
     bool IsWalkable(const Vec3& normal) const;
     bool IsCaughtIn(const Obstacle& obstacle);
     void GatherNearby(const Vec3& motion, float reach);
@@ -126,6 +128,7 @@ private:
     Vec3 groundnormal;                    // upward; zero until ground was found
     float slopeshare = 1;                 // of its own speed, that is horizontal there
     const PhysicsNode* footing = nullptr; // while it rests, it may be gone
+    const PhysicsNode* carrier = nullptr; // that it has last stood on, with all its parts; only ever compared
     Vec3 foothold;                        // on the footing, where it has come to rest
     const PhysicsNode* ridden = nullptr;  // the footing of the step before, with its velocity then
     Vec3 riddenvelocity;

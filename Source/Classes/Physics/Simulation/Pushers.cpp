@@ -176,7 +176,7 @@ void Pushers::Yield()
     {
         meetspushers |= IsPusher(a) || IsPusher(b);
         const auto [character, thing] = PutCharacterFirst(a, b);
-        if (character->GivesWay() && thing->IsDynamic() && Strikes(manifold, *thing, *character))
+        if (character->GivesWay() && thing->GetWhole().IsDynamic() && Strikes(manifold, *thing, *character))
             Lend(*character->body, character->mass);
     };
     ForEachManifold(dispatcher, meet);
@@ -186,15 +186,16 @@ void Pushers::Yield()
 void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 {
     const auto [character, thing] = PutCharacterFirst(a, b);
-    if (!character->GivesWay() || !thing->IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE) return;
+    if (!character->GivesWay() || !thing->GetWhole().IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE)
+        return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
     if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);
 }
 
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
-/// who pushes a wall of his wagon hands the push on to that, and so does a door of a ship: nobody drives what takes him
-/// along.
+/// who presses something against his own wagon hands the push on to that, and so does a door of a ship: nobody drives
+/// what takes him along.
 void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
