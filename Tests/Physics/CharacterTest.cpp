@@ -975,6 +975,27 @@ TEST(Character, LeavesAnotherThatItIsInsideOf)
     }
 }
 
+TEST(Character, JumpsWithAnotherOnItsHead)
+{
+    for (const int frequency : RATES)
+        for (const bool below : { true, false }) // the one that is made first
+            for (const float room : { 0.2f, 10.f })
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor();
+                simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, 3.6f + room + 0.5f, 0 });
+                auto jumper = simulation.AddPlayer({ 0, below ? 0 : 1.8f, 0 });
+                auto rider = simulation.AddPlayer({ 0, below ? 1.8f : 0, 0 });
+                if (!below) std::swap(jumper, rider);
+                simulation.Pass(0.5f);
+                jumper->SetInput(0, 0, 0, 4);
+                float highest = 0;
+                simulation.Pass(2, [&] { highest = std::max(highest, rider->GetPosition().y - 1.8f); });
+                EXPECT_NEAR(highest, std::min(room, 0.65f), 0.05f) << frequency << " " << below;
+                EXPECT_NEAR(rider->GetPosition().y, 1.8f, 0.01f) << frequency << " " << below << " " << room;
+            }
+}
+
 TEST(Character, ADenseCrowdEntersNoWallAndParts)
 {
     for (const int frequency : RATES)

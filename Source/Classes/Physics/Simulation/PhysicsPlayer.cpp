@@ -584,6 +584,7 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
             if (level > before.y + TINY && FindBlocker(UP * (level - position.y)))
             {
                 const Vec3 there = std::exchange(position, before);
+                restless = true; // that may go again
                 if (!IsSqueezed()) return;
                 position = there;
             }
@@ -604,11 +605,13 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
     position.y = std::max(position.y, hold); // it is wedged in
 }
 
-/// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then.
+/// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then, but
+/// for another character that jumps below it.
 bool PhysicsPlayer::IsSqueezed() const
 {
     const std::optional<Hit> floor = FindGround().floor;
-    const float rise = floor ? floor->contact.point.y - position.y - GRAZE : 0;
+    const bool isfirm = floor && !floor->obstacle->node->IsCharacter();
+    const float rise = isfirm ? floor->contact.point.y - position.y - GRAZE : 0;
     return rise > 0 && FindBlocker(UP * rise);
 }
 
@@ -773,7 +776,7 @@ std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, c
     const float above = GetTop(character) - bottom, below = top - other.y; // how far it would have to go up or down
     if (depth <= 0 || above <= 0 || below <= 0) return std::nullopt;
     if (above < std::min(depth, below)) return Contact{ { place.x, bottom + above, place.z }, UP, above };
-    if (below < depth) return Contact{ { place.x, other.y, place.z }, -UP, below };
+    if (below < depth) return std::nullopt; // that one stands on it, and goes up with it
     const Vec3 normal = GetWayOut(character);
     const float middle = (std::max(bottom, other.y) + std::min(top, GetTop(character))) / 2;
     return Contact{ Vec3(other.x, middle, other.z) + normal * otherradius, normal, depth };
