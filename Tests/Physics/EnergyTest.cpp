@@ -175,16 +175,25 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         const Simulation::Body compass = simulation.AddCube(6, { 0, 8, 9 }), moon = simulation.AddCube(3, { 25, 8, 0 });
         const Simulation::Body ball = simulation.Add(CreateSphereCollider(1), 4, { 0, 5, -9 });
         const Simulation::Body door = simulation.AddCube(6, { 10.5f, 8, 0 });
+        const Simulation::Body sledge = simulation.AddCube(5, { 1, 0.5f, 20 }),
+                               tug = simulation.AddCube(5, { 1, 0.5f, 30 });
+        const Simulation::Body barge = simulation.AddCube(10, { 5, 0.5f, 30 });
         const std::shared_ptr<Joint> hinge = CreateHingeJoint({ 10, 8, 0 }, { 0, 1, 0 }, nullptr, door);
         hinge->SetFriction(0);
         for (const Simulation::Body& body : { floor, ball }) body->SetElasticity(1);
+        for (const Simulation::Body& body : { floor, sledge, tug, barge }) body->SetFriction(0, 0);
         for (const Simulation::Body& body : { compass, moon, ball }) body->SetGravityMode(false);
         compass->SetRotation(0, 45, 0);
         moon->SetVelocity(0, 0, 5);
         door->SetAngularVelocity(0, 2, 0);
+        int step = 0;
         std::function<void()> push = [&]
         {
             const Vec3 way = moon->GetPosition() - Vec3(20, 8, 0);
+            const float rope = 200 * (barge->GetPosition().x - tug->GetPosition().x - 3);
+            tug->AddForce(rope, 0, 0);
+            barge->AddForce(-rope, 0, 0);
+            if (++step % 2 == 0) sledge->AddForce(-250 * sledge->GetPosition().x, 0, 0);
             weight->AddForce(0, 2 * (GRAVITY - 100 * (weight->GetPosition().y - 8)), 0);
             compass->AddTorque(0, -100 * RADIANS * compass->GetRotation().y, 0);
             moon->AddForce(way * (-3 * 125 / std::pow(way.Length(), 3.f)));
@@ -194,7 +203,7 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         weight->AddComponent({ .update = [](void* push) { (*static_cast<std::function<void()>*>(push))(); } }, &push);
 
         simulation.Pass(60);
-        float widest = 0, turned = 0, farthest = 0, highest = 0, opened = 0;
+        float widest = 0, turned = 0, farthest = 0, highest = 0, opened = 0, slid = 0, towed = 0;
         const auto measure = [&]
         {
             widest = std::max(widest, std::abs(weight->GetPosition().y - 8));
@@ -202,6 +211,8 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
             farthest = std::max(farthest, moon->GetPosition().DistanceToPoint({ 20, 8, 0 }));
             highest = std::max(highest, ball->GetPosition().y);
             opened = std::max(opened, std::abs(door->GetRotation().y));
+            slid = std::max(slid, std::abs(sledge->GetPosition().x));
+            towed = std::max(towed, barge->GetPosition().x - tug->GetPosition().x);
         };
         simulation.Pass(10, measure);
         EXPECT_NEAR(widest, 1, 0.1f);
@@ -209,6 +220,8 @@ TEST(Energy, WhatAScriptPullsBackSwingsAsWideAsEver)
         EXPECT_NEAR(farthest, 5, 0.1f);
         EXPECT_NEAR(highest, 5, 0.1f);
         EXPECT_NEAR(opened, 4.6f, 0.2f);
+        EXPECT_NEAR(slid, 1, 0.1f);
+        EXPECT_NEAR(towed, 4, 0.1f);
     }
 }
 
@@ -320,7 +333,8 @@ TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
             };
             push();
             simulation.Pass(1.5f, push);
-            EXPECT_NEAR(thrown->GetPosition().y, blown->GetPosition().y, 1.5f * GRAVITY / 2 / rate); // by half a step
+            EXPECT_NEAR(thrown->GetPosition().y, blown->GetPosition().y, 0.001f);
+            EXPECT_NEAR(thrown->GetVelocity().y, blown->GetVelocity().y, 0.001f);
             simulation.Pass(4, push);
             float fastest = 0;
             const auto measure = [&]

@@ -11,7 +11,6 @@ void Body::SetSpeeds(const btVector3& velocity, const btVector3& spin)
 {
     setLinearVelocity(velocity);
     setAngularVelocity(spin);
-    lead.reset(); // from here it starts anew
     const bool carries = getInvMass() == 0 && !(velocity.isZero() && spin.isZero());
     setCollisionFlags(carries ? getCollisionFlags() | CF_KINEMATIC_OBJECT : getCollisionFlags() & ~CF_KINEMATIC_OBJECT);
 }

@@ -28,13 +28,15 @@ struct Body : btRigidBody
     btTransform restingplace = btTransform::getIdentity(); // since it last got anywhere
     btVector3 acceleration{ 0, 0, 0 };                     // of one that somebody moves
 
-    /// By how much it was faster for the solver than it has told, and the forces that had given it that.
-    struct Lead
+    /// How a script's forces accelerate it; see `PhysicsNode::GoAhead`.
+    struct Push
     {
-        btVector3 velocity, spin;
-        btVector3 force, torque;
+        btVector3 linear, angular;
     };
-    std::optional<Lead> lead{}; // where a script has pushed something in the last step
+    std::optional<Push> push{};   // in the last step
+    std::optional<Push> surge{};  // by how much more in this one
+    btVector3 support{ 0, 0, 0 }; // the part of the first push that only bore its weight
+    float ahead = 0;              // for how long a surge acts beside the step; 0 before the first
 
     int state = -1;        // of the solver, in this step
     float load = 0;        // that it bears, as the acceleration that this would give it

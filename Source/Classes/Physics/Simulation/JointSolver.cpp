@@ -621,15 +621,6 @@ void JointSolver::Hold()
         for (size_t n = 0; n < groups.size(); ++n) Hold<closes>(GetGroup(n));
 }
 
-void JointSolver::Foresee()
-{
-    for (size_t n = 0; n < groups.size(); ++n)
-    {
-        FindSteps<false>(GetGroup(n));
-        PushSteps(GetGroup(n));
-    }
-}
-
 template void JointSolver::Drive<true>();
 template void JointSolver::Drive<false>();
 template void JointSolver::Hold<true>();

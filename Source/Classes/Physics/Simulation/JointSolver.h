@@ -60,8 +60,6 @@ public:
     template<bool closes>
     void Hold(); ///< all others, exactly
 
-    void Foresee(); ///< as `Hold`, but no joint bears anything by it
-
     void Remember(bool ends); ///< for the next substep, or the next step
     void Load();              ///< tells the bodies what they bear
     void Rub();

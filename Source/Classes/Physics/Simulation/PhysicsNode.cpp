@@ -123,6 +123,7 @@ void PhysicsNode::UpdateMass()
         body->setLinearVelocity({ 0, 0, 0 });
         body->setAngularVelocity({ 0, 0, 0 });
         force = torque = known.velocity = known.omega = {};
+        body->push.reset();
     }
     const float bodymass = dynamic ? std::clamp(mass, LIGHTEST, HEAVIEST) : 0;
     body->setMassProps(bodymass, solid->inertia * bodymass);
@@ -343,14 +344,51 @@ void PhysicsNode::ApplyForces()
     body->applyTorque(ToBullet(torque));
 }
 
+/// A script's forces go by where things were when the step began. Spread over that, they act half a step late: springs
+/// would swing wider each time, and moons leave their suns. So by what they have changed since the last step, they act
+/// for half a step more. What stays the same moves nothing by that. Nor does the first push lift what is at rest, as
+/// far as it only bears its weight: it may hover.
+void PhysicsNode::GoAhead(float seconds)
+{
+    std::optional<Body::Push>& last = body->push;
+    if (!pushed && !last) return;
+    Body::Push now{ body->support, { 0, 0, 0 } };
+    if (pushed) now = { ToBullet(force) * body->getInvMass(), body->getInvInertiaTensorWorld() * ToBullet(torque) };
+    if (!last)
+    {
+        const btVector3 weight = -ToBullet(GetGravity());
+        const bool rests = body->getLinearVelocity().length() < weight.length() * seconds;
+        const btScalar share = rests ? std::clamp<btScalar>(now.linear.dot(weight) / weight.length2(), 0, 1) : 0;
+        body->support = weight * share;
+        body->ahead = 0;
+        last = { body->support, { 0, 0, 0 } };
+    }
+    const Body::Push more{ now.linear - last->linear, now.angular - last->angular };
+    if (!more.linear.isZero() || !more.angular.isZero()) body->surge = more;
+    last = pushed ? std::optional(now) : std::nullopt;
+}
+
 void PhysicsNode::ResumeSpeeds()
 {
+    body->push.reset();
     body->SetSpeeds(ToBullet(known.velocity), ToBullet(known.omega));
 }
 
+/// What a script pushes tells its speed without that by which it is ahead: a third of what it has gained.
 PhysicsBodyDescription PhysicsNode::Describe()
 {
-    const BodyMotion motion{ matrix, GetVelocity(), GetOmega() };
+    BodyMotion motion{ matrix, GetVelocity(), GetOmega() };
+    const auto fallback = [&](Vec3& speed, const Vec3& before, const btVector3& push)
+    {
+        const Vec3 lead = (speed - before) / 3;
+        const float length = lead.Length(), most = push.length() * body->ahead;
+        speed -= length > most ? lead * (most / length) : lead;
+    };
+    if (body->push)
+    {
+        fallback(motion.velocity, known.velocity, body->push->linear - body->support);
+        fallback(motion.omega, known.omega, body->push->angular);
+    }
     return { motion, entity, std::exchange(known, motion), GetAirborne(), GetCrouched() };
 }
 
@@ -371,7 +409,7 @@ bool PhysicsNode::EndStep()
     body->setLinearVelocity({ 0, 0, 0 });
     body->setAngularVelocity({ 0, 0, 0 });
     body->load = body->strain = 0;
-    body->lead.reset();
+    body->push.reset();
     PlaceBody(ToBullet(matrix));
     ForEachPart([](PhysicsNode& part) { part.PlaceBody(ToBullet(part.matrix)); });
     for (const PhysicsJoint* joint : joints) joint->ForgetForces();
@@ -383,7 +421,7 @@ void PhysicsNode::SetVelocity(const Vec3& velocity)
     if (!body || !IsUsable(velocity)) return;
     known.velocity = velocity;
     if (moved) moved->sped = true;
-    body->SetSpeeds(ToBullet(velocity), body->getAngularVelocity());
+    ResumeSpeeds();
     IsDynamic() ? Wake() : WakeNeighbours();
 }
 
@@ -392,7 +430,7 @@ void PhysicsNode::SetOmega(const Vec3& omega)
     if (!body || !IsUsable(omega) || IsCharacter()) return;
     known.omega = omega;
     if (moved) moved->sped = true;
-    body->SetSpeeds(body->getLinearVelocity(), ToBullet(omega));
+    ResumeSpeeds();
     IsDynamic() ? Wake() : WakeNeighbours();
 }
 

@@ -79,7 +79,6 @@ public:
     void AddForce(const Vec3& force);
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
-    bool IsPushed() const { return pushed && (force != Vec3() || torque != Vec3()); } ///< by a script, in this step
 
     void SetGravity(const Vec3& gravity); ///< with not-a-number in it, the world's holds
     void SetGravityMode(bool mode);
@@ -118,6 +117,7 @@ public:
     void ShiftTo(const Mat4& pose);                        ///< as `SetMatrix`; the main thread will be told
     void PushAt(const Vec3& push, const btVector3& point); ///< as `AddPointForce`
     void ApplyForces();                                    ///< its weight, and what it was given for this step
+    void GoAhead(float seconds);                           ///< before such a step, where a script pushes it
     void ResumeSpeeds();                                   ///< that the main thread knows
     PhysicsBodyDescription Describe();                     ///< for the main thread, which knows of that then
     bool EndStep(); ///< false when the body has left the range of numbers, and was put back

@@ -124,11 +124,7 @@ private:
 
     int Plan(const Island& island, float seconds);
     void StartTouches(const Island& island);
-    static bool IsPushedInTheAir(const Island& island);
-    float CountLead() const { return (wholestep / length - 1) / 2; } ///< in substeps
     void GoAhead();
-    void FallBack();
-    SolverBodies::Speeds FindNextSpeeds(bool former);
     void SolveSubstep(std::span<btBroadphasePair* const> encounters);
     int FindWhole(const btCollisionObject& object);
     std::vector<btPersistentManifold*> SortManifolds(std::span<btPersistentManifold* const> manifolds);
@@ -204,7 +200,7 @@ private:
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing, where there are no joints
     float pressure = 0;    // of the heaviest thing, all motors and springs in the island
-    bool pushed = false;   // by a script, in the air
+    bool surging = false;  // a script pushes something by more or less than before
     bool driven = false;   // there are motors or springs
     bool crushes = false;  // there are strong ones
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what

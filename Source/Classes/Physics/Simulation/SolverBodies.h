@@ -63,7 +63,6 @@ class SolverBodies
 {
 public:
     using Pair = std::array<int, 2>;
-    using Speeds = std::vector<std::array<Lanes, 2>>; ///< of each, and how fast it turns
 
     struct State
     {
@@ -110,7 +109,7 @@ public:
     void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyForces(float share); ///< of those in a substep
-    void UndoNewForces();          ///< as if each that has a lead were pushed as in the last step
+    void GoAhead(float time);      ///< by surges. Those of the next step act for so long
     void Advance();
     void TurnFreely(); ///< what keeps its momentum while its axes turn
     void Show();       ///< puts those that are to be shown where they are now
@@ -191,9 +190,6 @@ public:
     {
         for (const int body : pair) states[body].load += impulse * states[body].lightness;
     }
-
-    Speeds GetSpeeds() const;
-    void SetSpeeds(const Speeds& speeds);
 
     State& operator[](int n) { return states[n]; }
     const State& operator[](int n) const { return states[n]; }
