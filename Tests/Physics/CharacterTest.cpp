@@ -595,6 +595,22 @@ TEST(Character, IsToldWhatFallsOnItsHead)
         }
 }
 
+TEST(Character, HoldsUpALiftByItsRoof)
+{
+    for (const int frequency : RATES)
+    {
+        Course course(BOXES, frequency);
+        course.Pass(1); // it rests
+        const auto lift = course.Add(CreateBoxCollider(0.2f, 2, 0.2f), 100, { 1.5f, 4, 0.3f });
+        const auto roof = course.Add(CreateBoxCollider(3, 0.2f, 1), 0, { 0, 4, 0.3f });
+        const auto rail = CreateSliderJoint(lift->GetPosition(), { 0, 1, 0 }, nullptr, lift);
+        roof->SetParent(lift);
+        course.Pass(3);
+        EXPECT_NEAR(roof->GetPosition(true).y, 1.9f, 0.05f) << frequency;
+        EXPECT_TRUE(Near(course.Where(), { 0, 0, 0.3f }, 0.01f)) << frequency;
+    }
+}
+
 TEST(Character, BumpsItsHeadAndBothHearIt)
 {
     const auto note = [](void* data, Entity*, const Vec3*, const Vec3* normal, float speed)

@@ -125,6 +125,12 @@ void PhysicsPlayer::DestroyBody()
     PhysicsNode::DestroyBody();
 }
 
+void PhysicsPlayer::Wake()
+{
+    resting = false;
+    if (body) body->forceActivationState(DISABLE_DEACTIVATION); // what comes at it in this step meets it
+}
+
 void PhysicsPlayer::UpdateMass()
 {
     body->setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
@@ -745,16 +751,11 @@ void PhysicsPlayer::ResolveContacts()
         }
         if (obstacle.node->IsCharacter())
         {
-            for (const bool high : { true, false })
-                if (const auto contact = MeetCharacter(obstacle, start, high);
-                    contact && (high || Pushes(*obstacle.node)))
-                    ResolveContact(obstacle, *contact, crowd);
+            if (const auto contact = MeetCharacter(obstacle, start)) ResolveContact(obstacle, *contact, crowd);
             continue;
         }
-        for (const Solid* cylinder : { &GetTorso(), feet.get() })
-            if (cylinder != feet.get() || Pushes(*obstacle.node))
-                for (const Contact& contact : FindContacts(Place(*cylinder, position), Place(obstacle), MOST_CONTACTS))
-                    ResolveContact(obstacle, contact, Pushes(*obstacle.node) ? crowd : push);
+        for (const Contact& contact : FindContacts(Place(GetTorso(), position), Place(obstacle), MOST_CONTACTS))
+            ResolveContact(obstacle, contact, Pushes(*obstacle.node) ? crowd : push);
         leave(push);
     }
     leave(crowd);
@@ -765,14 +766,13 @@ float PhysicsPlayer::GetTop(const Obstacle& character)
     return character.matrix.t.y + static_cast<const PhysicsPlayer*>(character.node)->height;
 }
 
-/// With its torso, or with its feet. Both stand upright, so this is far quicker than for any two shapes.
-std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, const Vec3& place, bool high) const
+/// Both stand upright, so this is far quicker than for any two shapes.
+std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, const Vec3& place) const
 {
     const Vec3 other = character.matrix.GetTranslation(), way = Flat(place - other);
     const float otherradius = static_cast<const PhysicsPlayer*>(character.node)->radius;
-    const float depth = radius * (high ? 1 : FEET_SHARE) + otherradius - way.Length();
-    const float bottom = place.y + (high ? stepheight : 0);
-    const float top = place.y + (!high ? stepheight : input.crouch ? height / 2 : height);
+    const float depth = radius + otherradius - way.Length();
+    const float bottom = place.y + stepheight, top = place.y + (input.crouch ? height / 2 : height);
     const float above = GetTop(character) - bottom, below = top - other.y; // how far it would have to go up or down
     if (depth <= 0 || above <= 0 || below <= 0) return std::nullopt;
     if (above < std::min(depth, below)) return Contact{ { place.x, bottom + above, place.z }, UP, above };
@@ -807,18 +807,15 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
             return; // a triangle does not tell which way is out, and who walks finds his own
     }
 
-    // Up to the height of a step, everything is either floor or wall.
-    const bool walkable = IsWalkable(contact.normal), high = point.y > position.y + stepheight;
-    Vec3 normal = high ? contact.normal : walkable ? UP * contact.normal.y : Flat(contact.normal);
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
     const bool grazes = node.IsCharacter() && depth < GRAZE && topspeed < RESTING_SPEED; // a crowd would never sleep
     if (yields && !grazes) whole.Wake();
-    if (walkable) return; // that is for the feet
+    if (IsWalkable(contact.normal)) return; // that is for the feet
 
-    if (normal.y > 0 || point.y < position.y + height * 0.9f) normal = Flat(normal); // only the head is pushed down
+    const bool onhead = contact.normal.y <= 0 && point.y >= position.y + height * 0.9f;
+    const Vec3 normal = onhead ? contact.normal : Flat(contact.normal); // only the head is pushed down
     push.ways.push_back(normal * (depth * (yields ? YIELDING_SHARE : 1)));
-    const float weight = yields ? whole.GetMass() / (whole.GetMass() + mass) : 1;
-    topspeed = std::max(topspeed, weight * node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));
+    topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));
     const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
     ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);
 }

@@ -34,7 +34,7 @@ public:
     void SetMatrix(const Mat4& matrix, const Vec3& scale) override; ///< it stands upright, however it is turned
     void Sync() override;
     void SetVelocity(const Vec3& velocity) override;
-    void Wake() override { resting = false; }
+    void Wake() override;
     void SetInput(const ControllerInput& input); ///< it stays crouched while there is no room to stand
     void AddImpulse(const Vec3& impulse);
 
@@ -111,7 +111,7 @@ private:
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
     static float GetTop(const Obstacle& character);
-    std::optional<Contact> MeetCharacter(const Obstacle& character, const Vec3& place, bool high) const;
+    std::optional<Contact> MeetCharacter(const Obstacle& character, const Vec3& place) const;
     Vec3 GetWayOut(const Obstacle& character) const;
     void Detect(const Obstacle& obstacle);
     void ReportPush(const Hit& hit, const Vec3& normal);
