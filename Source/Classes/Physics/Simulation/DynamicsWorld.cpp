@@ -28,6 +28,13 @@ btManifoldArray GetManifolds(const btBroadphasePair& pair)
     return manifolds;
 }
 
+/// Whether their boxes meet, as not all do that the broad phase keeps.
+bool AreNear(const btBroadphasePair& pair)
+{
+    const btBroadphaseProxy &a = *pair.m_pProxy0, &b = *pair.m_pProxy1;
+    return TestAabbAgainstAabb2(a.m_aabbMin, a.m_aabbMax, b.m_aabbMin, b.m_aabbMax);
+}
+
 void ForgetContacts(const btBroadphasePair& pair)
 {
     const btManifoldArray manifolds = GetManifolds(pair);
@@ -271,26 +278,39 @@ bool DynamicsWorld::IsAwake() const
 /// Forces act on them, and their boxes hold the way ahead.
 void DynamicsWorld::StartBodies(float seconds)
 {
-    const auto reachahead = [&](const PhysicsNode& part) // Bullet does that for what is dynamic
-    {
-        btVector3 low, high;
-        const btVector3 way = part.body->getLinearVelocity() * seconds;
-        part.solid->shape->getAabb(part.body->getWorldTransform(), low, high);
-        low.setMin(low + way);
-        high.setMax(high + way);
-        broadphase.setAabb(part.body->getBroadphaseProxy(), low, high, &dispatcher);
-    };
     const auto start = [&](Body& body)
     {
         body.sunk = false;
         NodeOf(&body).ApplyForces();
         body.applyDamping(seconds);
         body.stepend = body.getWorldTransform();
-        body.predictIntegratedTransform(seconds, body.getInterpolationWorldTransform());
-        updateSingleAabb(&body);
-        if (body.isActive()) NodeOf(&body).ForEachPart(reachahead); // or it is lost
+        ReachAhead(body, seconds);
+        if (!body.isActive()) return; // it is lost
+        NodeOf(&body).ForEachPart([&](const PhysicsNode& part) { ReachAhead(*part.body, seconds); });
     };
     ForEachAwakeBody(start);
+}
+
+/// Stretches the box of a body by its way, and by the widest gap at which its contacts count. Bullet would add 2 cm for
+/// all, in which a coin of a heap has dozens of others.
+void DynamicsWorld::ReachAhead(Body& body, float seconds)
+{
+    constexpr btScalar LONGEST_WAY = 1e6;
+    const btCollisionShape& shape = *body.getCollisionShape();
+    const btScalar reach =
+        std::min(shape.getContactBreakingThreshold(gContactBreakingThreshold), gContactBreakingThreshold);
+    const btVector3 margin(reach, reach, reach);
+    btVector3 low, high, nextlow, nexthigh;
+    btTransform next;
+    body.predictIntegratedTransform(seconds, next);
+    shape.getAabb(body.getWorldTransform(), low, high);
+    shape.getAabb(next, nextlow, nexthigh);
+    low.setMin(nextlow);
+    high.setMax(nexthigh);
+    if (low.distance(high) < LONGEST_WAY)
+        broadphase.setAabb(body.getBroadphaseProxy(), low - margin, high + margin, &dispatcher);
+    else
+        body.setActivationState(DISABLE_SIMULATION);
 }
 
 void DynamicsWorld::FindContacts(float seconds)
@@ -368,6 +388,7 @@ bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
     constexpr float SHORT_WAY = 0.2f, LONG_WAY = 1.5f; // beside its inner radius
     const Body *a = &BodyOf(pair.m_pProxy0), *b = &BodyOf(pair.m_pProxy1);
     if (!a->IsAwake() && !b->IsAwake()) return false;
+    if (!AreNear(pair)) return false;
     const auto getradius = [](const btCollisionObject* body)
     {
         const Part* const core = NodeOf(body).solid->core;
@@ -487,9 +508,7 @@ void DynamicsWorld::FilterPair(btBroadphasePair& pair, btCollisionDispatcher& di
 {
     const Body &first = BodyOf(pair.m_pProxy0), &second = BodyOf(pair.m_pProxy1);
     if (!first.IsAwake() && !second.IsAwake()) return;
-    const btBroadphaseProxy &p = *pair.m_pProxy0, &q = *pair.m_pProxy1;
-    if (!TestAabbAgainstAabb2(p.m_aabbMin, p.m_aabbMax, q.m_aabbMin, q.m_aabbMax))
-        return ForgetContacts(pair); // what is put far above would pull up what stood on it
+    if (!AreNear(pair)) return ForgetContacts(pair); // what is put far above would pull up what stood on it
     PhysicsNode &a = NodeOf(&first), &b = NodeOf(&second);
     const TestedNode tested(a.solid->hastriangles ? &b : &a);
     if (static_cast<Dispatcher&>(dispatcher).world->contacts.Collides(a, b, info.m_timeStep))

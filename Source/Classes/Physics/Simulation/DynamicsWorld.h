@@ -109,6 +109,7 @@ private:
     static void FilterPair(btBroadphasePair& pair, btCollisionDispatcher& dispatcher, const btDispatcherInfo& info);
     bool IsAwake() const;
     void StartBodies(float seconds);
+    void ReachAhead(Body& body, float seconds);
     void FindContacts(float seconds);
     void WakeTouched();
     std::vector<btBroadphasePair*> FindEncounters(float seconds);

@@ -29,7 +29,7 @@ constexpr float USUAL_LOAD = 600;                        // of a body, as the ac
 constexpr float CONTACT_HERTZ = 60, LOADED_SHARE = 0.125f, LIGHT_SHARE = 0.19f, SMALL_HERTZ = 33, SMALL_SHARE = 0.25f;
 constexpr float CONTACT_DAMPING = 10;
 constexpr float DEEPEST_DENT = 0.001f;
-constexpr size_t FEW_PAIRS = 12;
+constexpr size_t FEW_PAIRS = 10;
 
 // Motors are strong that could lift the heaviest thing so many times. What they squeeze is dented no deeper than this,
 // and bears such accelerations. By more, rounding errors would throw it away: that gives way.
