@@ -1474,16 +1474,20 @@ TEST(Character, PushesCartsByTheirWalls)
 {
     for (const int frequency : RATES)
         for (const float mass : { 20.f, 400.f })
-        {
-            Course course(BOXES, frequency);
-            const auto cart = course.Add(CreateBoxCollider(0.8f, 0.1f, 0.8f), mass, { 2, 0.05f, 0.3f });
-            for (const auto& [size, place] :
-                 { std::pair(Vec3(0.1f, 1, 1), Vec3(-0.45f, 0.45f, 0)), { { 0.1f, 1, 1 }, { 0.45f, 0.45f, 0 } } })
-                course.Add(CreateBoxCollider(size), 0, cart->GetPosition() + place)->SetParent(cart);
-            course.Walk(4, 4);
-            EXPECT_NEAR(cart->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency;
-            EXPECT_NEAR(cart->GetPosition().x - course.Where().x, 1, 0.15f) << mass << " at " << frequency;
-        }
+            for (const bool taken : { false, true }) // with another who stands in it
+            {
+                Course course(BOXES, frequency);
+                const auto cart = course.Add(CreateBoxCollider(0.8f, 0.1f, 0.8f), mass, { 2, 0.05f, 0.3f });
+                for (const float side : { -0.55f, 0.55f })
+                    course.Add(CreateBoxCollider(0.1f, 1, 1), 0, { 2 + side, 0.5f, 0.3f })->SetParent(cart);
+                const auto rider = course.AddPlayer({ 2, taken ? 0.1f : 9, taken ? 0.3f : 9 });
+                course.Walk(4, 4);
+                EXPECT_NEAR(cart->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency << taken;
+                EXPECT_NEAR(cart->GetPosition().x - course.Where().x, 1.1f, 0.15f)
+                    << mass << " at " << frequency << taken;
+                if (taken)
+                    EXPECT_NEAR(rider->GetPosition().x, cart->GetPosition().x, 0.15f) << mass << " at " << frequency;
+            }
 }
 
 /// A wagon on a rail, with a wall at each end, and a character in it.

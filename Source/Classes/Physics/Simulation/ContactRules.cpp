@@ -109,6 +109,7 @@ bool ContactRules::Collides(PhysicsNode& a, PhysicsNode& b, float seconds)
         const auto [character, other] = PutCharacterFirst(a, b);
         Wake(*character, *other);
         if (!other->GetWhole().IsDynamic()) return false; // another character pushes it by rules of its own
+        if (character->RidesOn(*other) && !character->GetAirborne()) return false; // it goes along with all of that
     }
     else if (response == COLLISION_DETECT)
         reports.Detect(a, b, seconds);
