@@ -1118,6 +1118,24 @@ TEST(Character, ATumblingCrateFlingsItNowhere)
     }
 }
 
+TEST(Character, WalksUpTheStairsOfATruck)
+{
+    for (const int frequency : RATES)
+        for (const bool compound : { true, false }) // or they hang on it
+        {
+            Course course(BOXES, frequency);
+            std::vector<std::shared_ptr<Collider>> boxes{ CreateBoxCollider(4, 1.2f, 2) };
+            for (int n = 1; n <= 3; ++n)
+                boxes.push_back(CreateBoxCollider({ 0.3f, 0.3f * n, 2 }, { 0.3f * n - 3.05f, 0.15f * n - 0.6f, 0 }));
+            const auto truck = course.Add(compound ? CreateCompoundCollider(boxes) : boxes[0], 500, { 4, 0.6f, 0.3f });
+            for (size_t n = 1; n < boxes.size() && !compound; ++n)
+                course.Add(boxes[n], 0, truck->GetPosition())->SetParent(truck);
+            course.Walk(3, 1.5f);
+            EXPECT_NEAR(course.Where().y, 1.2f, 0.01f) << compound << " at " << frequency;
+            EXPECT_NEAR(truck->GetPosition().x, 4, 0.01f) << compound << " at " << frequency;
+        }
+}
+
 TEST(Character, DoesNotDriveTheCrateThatItStepsOn)
 {
     for (int n = 0; n < 12; ++n)

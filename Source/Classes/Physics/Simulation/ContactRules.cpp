@@ -55,8 +55,8 @@ bool IsUnderfoot(const btManifoldPoint& contact, const PhysicsNode& a, const Phy
 {
     const auto treads = [&](const PhysicsNode& character, const PhysicsNode& thing, float side)
     {
-        return character.IsCharacter() && (contact.m_normalWorldOnB.y() * side > 0.7f ||
-                                           character.StepsOnto(thing.GetPlacedSolid(), contact.m_positionWorldOnB));
+        return character.IsCharacter() &&
+               (contact.m_normalWorldOnB.y() * side > 0.7f || character.StepsOnto(thing, contact.m_positionWorldOnB));
     };
     return treads(a, b, 1) || treads(b, a, -1);
 }

@@ -234,10 +234,10 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
     return 90 - ASin(std::clamp(normal.y, -1.f, 1.f)) <= maxslope;
 }
 
-/// It walks over a board that lies there, and pushes a crate: that is not as flat.
-bool PhysicsPlayer::StepsOnto(const Placed& thing, const btVector3& place) const
+/// It walks over a board that lies there, and up the stairs of a truck, and pushes a crate: that is not as flat.
+bool PhysicsPlayer::StepsOnto(const PhysicsNode& thing, const btVector3& place) const
 {
-    const Placed seen = thing.SeenFrom(ToBullet(origin));
+    const Placed seen = thing.GetPlacedSolid().SeenFrom(ToBullet(origin));
     const Vec3 point = ToVec3(place - ToBullet(origin));
     const Vec3 ahead = FlatDirection(point - position);
     if (velocity.Dot(ahead) < RESTING_SPEED) return false;
@@ -245,11 +245,12 @@ bool PhysicsPlayer::StepsOnto(const Placed& thing, const btVector3& place) const
     const auto carries = [&](float way)
     {
         const Vec3 there = position + Flat(point - position) + ahead * way;
-        const std::optional<Contact> top = CastRay(seen, there + UP * stepheight, there);
+        const std::optional<Contact> top = CastRay(seen, there + UP * (height + stepheight), there);
         if (top) height = top->point.y - position.y;
         return top && IsWalkable(top->normal);
     };
-    return carries(GRAZE) && carries(height * FLATNESS);
+    const bool ispart = &thing.GetWhole() != &thing; // there may be more steps
+    return carries(GRAZE) && (ispart || carries(height * FLATNESS));
 }
 
 /// Whether its middle is inside a closed mesh, which has been made or shown there. All that it sees of that are the

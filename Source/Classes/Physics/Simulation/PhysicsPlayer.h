@@ -50,7 +50,7 @@ public:
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
     bool Walks(const Vec3& way) const override;
-    bool StepsOnto(const Placed& thing, const btVector3& place) const override;
+    bool StepsOnto(const PhysicsNode& thing, const btVector3& place) const override;
     bool GivesWay() const override { return mass > 0 && !braced; }
     void TakeThrust(const Vec3& value) override;
 
