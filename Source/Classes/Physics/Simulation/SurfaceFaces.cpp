@@ -91,6 +91,7 @@ void FaceFinder::processTriangle(btVector3* corners, int, int index)
         if (solid) return; // it looks away
         face.Turn();
     }
+    face.clearance = GetClearance(face);
     if (IsInReach(face) && GetsTo(face)) found.push_back(face);
 }
 

@@ -48,6 +48,7 @@ struct Face
     btVector3 normal; // toward the shape
     float level;      // of the shape's origin above it
     int attribute;
+    float clearance = 0; // of the shape above it
     bool away = false;   // from where the shape is
     bool hidden = false; // behind others
 
@@ -145,9 +146,11 @@ public:
     }
 
 protected:
+    float GetClearance(const Face& face) const { return face.GetHeight(GetLowest(face.normal)); }
+
     bool IsInReach(const Face& face) const
     {
-        return face.GetHeight(GetLowest(face.normal)) <= std::max<btScalar>(reach, -ahead.dot(face.normal));
+        return face.clearance <= std::max<btScalar>(reach, -ahead.dot(face.normal));
     }
 
     /// The widest gap that the shape closes in this step, or that counts anyway.

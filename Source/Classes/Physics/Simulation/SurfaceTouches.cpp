@@ -147,7 +147,15 @@ private:
     /// wander, and the can never quite rest.
     bool Stands(const btVector3& up) const { return round && std::hypot(up.x(), up.z()) < SIDE_TILT / 10; }
 
-    Outline GetUnderside(const btVector3& up) const
+    /// The next face mostly looks the same way.
+    const Outline& GetUnderside(const btVector3& up)
+    {
+        if (undersideway.dot(up) > 1 - FLT_EPSILON) return underside;
+        undersideway = up;
+        return underside = FindUnderside(up);
+    }
+
+    Outline FindUnderside(const btVector3& up) const
     {
         btVector3 along = btVector3(0, 1, 0) - up * up.y(), across;
         if (round && !Stands(up))
@@ -189,7 +197,7 @@ private:
     {
         const float slant = face.normal.dot(up);
         if (slant < EDGE_ON_COSINE) return false;
-        const Outline whole = GetUnderside(up);
+        const Outline& whole = GetUnderside(up);
         const float widest = GetFarthest(up); // else all of its way would go into a turn about one corner
         Outline side = whole;
         for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
@@ -341,16 +349,16 @@ private:
         for (const auto& [a, b, c] : part.skin)
         {
             const btVector3 corners[] = { ToBullet(a), ToBullet(b), ToBullet(c) };
-            const Face face(corners, bearing, -1);
+            Face face(corners, bearing, -1);
             if (!(face.normal.length2() > 0)) continue;
-            faces.push_back(face);
+            face.clearance = GetClearance(face);
             if (!IsInReach(face)) return std::nullopt;
+            faces.push_back(face);
         }
-        const auto getheight = [&](const Face& face) { return face.GetHeight(GetLowest(face.normal)); };
-        const auto isdeep = [&](const Face& face) { return getheight(face) < -GetPart(shape).innerradius / 2; };
+        const auto isdeep = [&](const Face& face) { return face.clearance < -GetPart(shape).innerradius / 2; };
         const btVector3 entry = enters && std::ranges::all_of(faces, isdeep) ? way : btVector3(0, 0, 0);
         const auto getclearance = [&](const Face& face)
-        { return face.hidden || face.away ? -BT_LARGE_FLOAT : getheight(face) - entry.dot(face.normal); };
+        { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.clearance - entry.dot(face.normal); };
         std::optional<Face> inmost;
         while (true)
         {
@@ -487,6 +495,8 @@ private:
     const Face* coverer = nullptr;   // of the last hidden point, and mostly of the next one
     const Face* carrier = nullptr;   // found last
     btVector3 carriedway{ 0, 0, 0 }; // that it was found for
+    Outline underside;
+    btVector3 undersideway{ 0, 0, 0 };
 };
 
 }
