@@ -232,7 +232,9 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         SCOPED_TRACE(rate);
         Simulation simulation(rate);
         simulation.AddFloor();
-        const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 });
+        const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 }),
+                               stone = simulation.AddCube(10, { -9, 0.5f, 0 });
+        stone->SetFriction(0.5f, 0.5f);
         std::vector<Simulation::Body> boards;
         std::vector<std::shared_ptr<Joint>> joints;
         const auto join = [&](float x, const Simulation::Body& board, const Simulation::Body& other)
@@ -252,13 +254,15 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         {
             crate->AddForce(0, ++step / 10 % 2 ? -10 : -2000, 0);
             boards[2]->AddForce(0, -1400, 0);
-            hop = std::max(hop, crate->GetVelocity().y);
+            stone->AddForce(step % 2 * 40, step / 10 % 2 ? -10 : -5000, 0);
+            hop = std::max({ hop, crate->GetVelocity().y, stone->GetVelocity().y });
             if (step < 10 * rate) return;
             for (const Simulation::Body& board : boards) fastest = std::max(fastest, board->GetVelocity().Length());
         };
         push(); // before they have ever touched
         simulation.Pass(15, push);
         EXPECT_LT(hop, 0.1f);
+        EXPECT_NEAR(stone->GetPosition().x, -9, 0.03f);
         EXPECT_LT(fastest, 0.01f);
     }
 }
@@ -348,6 +352,28 @@ TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
             EXPECT_NEAR(held->GetPosition().y, 4.1f, 0.01f);
             EXPECT_NEAR(hovering->GetPosition().y, 2, 0.001f);
         }
+}
+
+TEST(Energy, OnePushOfAScriptGivesItsSpeedToWhatLiesOrFlies)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+    {
+        SCOPED_TRACE(rate);
+        Simulation simulation(rate);
+        simulation.AddFloor();
+        const Simulation::Body lying = simulation.AddCube(5, { 0, 0.5f, 0 }),
+                               flying = simulation.AddCube(5, { 9, 9, 0 });
+        flying->SetGravityMode(false);
+        simulation.Pass(1);
+        for (const Simulation::Body& body : { lying, flying }) body->AddForce(0, 5 * 2 * rate, 0);
+        simulation.Step();
+        simulation.Step();
+        for (int step = 1; step < 4; ++step, simulation.Step())
+        {
+            EXPECT_NEAR(lying->GetVelocity().y, 2 - GRAVITY * step / rate, 0.02f);
+            EXPECT_NEAR(flying->GetVelocity().y, 2, 0.001f);
+        }
+    }
 }
 
 TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)

@@ -361,7 +361,7 @@ void PhysicsNode::GoAhead(float seconds)
         const btScalar share = rests ? std::clamp<btScalar>(now.linear.dot(weight) / weight.length2(), 0, 1) : 0;
         body->support = weight * share;
         body->ahead = 0;
-        last = { body->support, { 0, 0, 0 } };
+        last = { { 0, 0, 0 }, { 0, 0, 0 } };
     }
     const Body::Push more{ now.linear - last->linear, now.angular - last->angular };
     if (!more.linear.isZero() || !more.angular.isZero()) body->surge = more;

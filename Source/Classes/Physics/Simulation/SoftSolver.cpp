@@ -105,19 +105,21 @@ void SoftSolver::Solve(const Island& island, float seconds)
     bodies.Finish();
 }
 
-/// By half a step, in which touches bear what they do in so many substeps. So what is pressed less does not hop.
+/// By half a step, in which touches bear what they do in so many substeps: else what is pressed less would hop. Where
+/// that is so much that the two meet in each substep, blows bear the other half of it.
 void SoftSolver::GoAhead()
 {
-    const auto multiply = [&](float times)
+    constexpr int ROUNDS = 4; // or what its friction holds would creep
+    const std::vector<Touch> kept = touches;
+    for (Touch& touch : touches)
     {
-        for (Touch& touch : touches)
-            for (float* load : { &touch.impulse, &touch.pull, &touch.drag, &touch.most }) *load *= times;
-    };
-    const float times = wholestep / (2 * length);
-    multiply(times);
+        const bool meets = touch.impulse > touch.inertia * SLOWEST_BOUNCE / 2;
+        const float times = wholestep / length / (meets ? 1 : 2);
+        for (float* load : { &touch.impulse, &touch.pull, &touch.drag, &touch.most }) *load *= times;
+    }
     bodies.GoAhead((wholestep - length) / 2);
-    Pass<false>();
-    multiply(1 / times);
+    for (int round = 0; round < ROUNDS; ++round) Pass<false>();
+    std::ranges::copy(kept, touches.begin());
 }
 
 void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
@@ -292,6 +294,8 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
             touch.own = { float(own.dot(contact.m_normalWorldOnB)), float(own.dot(tangents[0])),
                           float(own.dot(tangents[1])) };
         }
+        a.borne |= touch.impulse > 0;
+        b.borne |= touch.impulse > 0;
         touch.startgap = float(contact.getDistance()) - GetWay(touch);
         Measure(touch);
         Weigh(touch);

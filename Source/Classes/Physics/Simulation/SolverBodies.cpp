@@ -106,7 +106,11 @@ void SolverBodies::GoAhead(float time)
     {
         Body& body = *state.body;
         if (!body.surge) continue;
-        if (body.ahead == 0) body.ahead = time;
+        if (body.ahead == 0) // it has just begun, and may hover
+        {
+            body.ahead = time;
+            if (!state.borne) body.surge->linear -= body.support;
+        }
         state.linear += ToLanes(body.surge->linear * body.ahead);
         state.angular += ToLanes(body.surge->angular * body.ahead);
         body.surge.reset();

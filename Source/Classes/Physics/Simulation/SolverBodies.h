@@ -81,6 +81,7 @@ public:
         bool spins = false;               // so that its inertia is another in each
         bool struck = false;              // by a blow that is being solved
         bool crowded = false;             // by something about as heavy, or by what a joint holds it to
+        bool borne = false;               // by what it touches
         bool anchored = false;            // no blow moves it, or what a joint holds it to
 
         bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
