@@ -245,7 +245,7 @@ struct Core::EventSystem
     Queue<HandedOver, 100000> handedover; // full only when the main thread has long stopped looking
     bool waiting = false;                 // WaitEvent runs; for the main thread only
     bool promised = false;                // PeekEvent has found an event; for the main thread only
-    bool moved = false;                   // PeekEvent has told where the mouse is; for the main thread only
+    bool moved = false;                   // one that it has found was a motion; for the main thread only
 };
 
 bool Core::EventSystem::Emit(const Event& event, bool queued, Subject subject)
@@ -404,6 +404,7 @@ Event WaitEvent()
         std::optional<Event> event;
         while (std::optional<WaitingEvent> item = event ? std::nullopt : events.queue.Take()) event = item->Take();
         const bool promised = std::exchange(events.promised, false);
+        if (event && promised && event->id == EVENT_MOUSEMOVE) events.moved = true;
         if (event) return *std::move(event);
         if (promised) return Event(); // what PeekEvent has seen is gone, and no other may ever come
         Platform::Pump(true);
@@ -423,7 +424,7 @@ bool PeekEvent()
     events.TakeHandedOver();
     // Who takes events until there is none hears of the mouse once, or its next motion would be there each time.
     using enum Platform::InputUse;
-    if (!hasnext()) Platform::PumpAll(std::exchange(events.moved, true) ? WITHOUT_MOTION : ALL);
+    if (!hasnext()) Platform::PumpAll(events.moved ? WITHOUT_MOTION : ALL);
     events.promised = hasnext();
     events.moved = events.moved && events.promised;
     return events.promised;
