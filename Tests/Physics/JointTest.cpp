@@ -316,6 +316,66 @@ TEST_F(Joints, AStrongPressThrowsNoneOfTheThingsUnderIt)
     EXPECT_LT(fastest, 0.5f);
 }
 
+/// Between a lift and the ceiling.
+TEST(StrongJoints, SqueezeLightThingsWithoutThrowingThem)
+{
+    const auto crate = CreateBoxCollider(Vec3(0.4f)), pole = CreateBoxCollider(0.15f, 0.8f, 0.15f);
+    for (const int rate : { 20, 60, 120 })
+        for (const float force : { 1e4f, 1e5f, 1e6f })
+            for (const auto& [things, mass] : { std::pair(std::vector{ crate, crate }, 0.1f),
+                                                { { crate, crate }, 10 },
+                                                { { pole }, 0.1f },
+                                                { { CreateSphereCollider(0.4f) }, 1 } })
+            {
+                Simulation shaft(rate);
+                const auto lift = shaft.Add(CreateBoxCollider(2, 0.2f, 2), 50, { 0, -0.1f, 0 });
+                shaft.Add(CreateBoxCollider(6, 1, 6), 0, { 0, 1.7f, 0 });
+                std::vector<Simulation::Body> load;
+                for (const auto& thing : things)
+                    load.push_back(shaft.Add(thing, mass, { 0, 0.4f / things.size() + 0.4f * load.size(), 0 }));
+                const auto slider = CreateSliderJoint({}, UP, nullptr, lift);
+                slider->SetMaxForce(force);
+                slider->SetMotorSpeed(0.5f);
+                slider->SetPose(5);
+                float fastest = 0;
+                const auto look = [&]
+                {
+                    for (const auto& thing : load) fastest = std::max(fastest, thing->GetVelocity().Length());
+                };
+                shaft.Pass(3, look);
+                EXPECT_LT(fastest, 1) << mass << " kg, " << force << " at " << rate;
+                EXPECT_NEAR(lift->GetPosition().y, 0.3f, 0.02f) << mass << " kg, " << force << " at " << rate;
+            }
+}
+
+TEST(StrongJoints, LiftWhatTheyHoldBetweenTwoFingers)
+{
+    for (const int rate : { 30, 120 })
+        for (const float force : { 1e3f, 1e5f })
+        {
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            const auto crate = simulation.Add(CreateBoxCollider(Vec3(0.4f)), 0.1f, { 0, 0.2f, 0 });
+            const auto hand = simulation.Add(CreateBoxCollider(1.2f, 0.1f, 0.3f), 10, { 0, 0.7f, 0 });
+            std::vector<std::shared_ptr<Joint>> sliders{ CreateSliderJoint({}, UP, nullptr, hand) };
+            for (const float side : { -1.f, 1.f })
+            {
+                const auto finger = simulation.Add(CreateBoxCollider(0.1f, 0.5f, 0.3f), 1, { side * 0.4f, 0.35f, 0 });
+                sliders.push_back(CreateSliderJoint({}, { -side, 0, 0 }, hand, finger));
+            }
+            for (const auto& slider : sliders)
+            {
+                slider->SetMaxForce(slider == sliders[0] ? 3000 : force);
+                slider->SetMotorSpeed(0.5f);
+                slider->SetPose(slider == sliders[0] ? 0 : 0.5f);
+            }
+            simulation.Pass(1);
+            sliders[0]->SetPose(1);
+            simulation.Pass(3);
+            EXPECT_NEAR(crate->GetPosition().y, 1.2f, 0.05f) << force << " at " << rate;
+        }
+}
+
 /// Joints pull at its limbs meanwhile.
 TEST(StrongJoints, PressARagDollWithoutThrowingItsLimbs)
 {

@@ -70,7 +70,7 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
         {
             bodies[body].shown = true;
             bodies[body].anchored |= anchors;
-            bodies[body].crowded |= !anchors;
+            bodies[body].tied |= !anchors;
             led |= bodies[body].moves && bodies[body].lightness == 0;
         }
         const auto fits = [&](const Link& link)

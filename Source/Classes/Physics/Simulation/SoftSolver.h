@@ -149,16 +149,14 @@ private:
 
     void Measure(Touch& touch) const { touch.gap = touch.startgap + GetWay(touch); }
     void Soften(Touch& touch, float depth) const;
+    void WeighDown();
     void WarmStart();
     void HoldFooting(std::span<const Touch> face);
-    bool IsCrushed(const Touch& touch) const;
     template<bool closes>
     void FindAim(Touch& touch);
     static float FindLack(Touch& touch, const Motion& motion);
     static float Press(Touch& touch, Motion& motion);
     void PressTogether(std::span<Touch> face, Motion& motion);
-    template<bool closes>
-    void PressOn();
     static Slip GetSlip(const Touch& touch, const Motion& motion);
     static void Rub(Touch& touch, const Slip& slips, Motion& motion);
     template<bool closes>
@@ -198,11 +196,10 @@ private:
     float length = 0;   // of a substep
     float time = 0;     // since the start of the step
     float contacthertz = 0, mosthertz = 0;
-    float weight = 0;      // of the heaviest thing, where there are no joints
-    float pressure = 0;    // of the heaviest thing, all motors and springs in the island
+    float weight = 0;      // of the heaviest thing in the island
+    float strength = 0;    // of all its motors and springs
+    bool joined = false;   // there are joints
     bool surging = false;  // a script pushes something by more or less than before
-    bool driven = false;   // there are motors or springs
-    bool crushes = false;  // there are strong ones
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
                            // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went

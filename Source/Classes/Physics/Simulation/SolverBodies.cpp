@@ -38,6 +38,15 @@ btTransform GetPlace(const SolverBodies::State& state)
 
 }
 
+void SolverBodies::State::SetHeft(float value)
+{
+    const float change = std::exchange(heft, value) / value;
+    hasnewheft = change != 1;
+    lightness *= change;
+    gain *= change;
+    spingain *= change;
+}
+
 void SolverBodies::Start(float step, float substep)
 {
     seconds = step;

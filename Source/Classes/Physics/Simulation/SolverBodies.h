@@ -77,14 +77,17 @@ public:
         int thing;                        // what joints hold together is one, and so is all that no blow moves
         float load = 0;                   // impulses that it bears, as a speed
         float strain = 0, laststrain = 0; // by which it turns as if it were heavier
+        float heft = 1;                   // so many times its mass it seems to have, though it weighs no more
+        bool hasnewheft = false;          // in this substep
         bool shown = false;               // to Bullet, in each substep
         bool spins = false;               // so that its inertia is another in each
         bool struck = false;              // by a blow that is being solved
-        bool crowded = false;             // by something about as heavy, or by what a joint holds it to
+        bool tied = false;                // by a joint to something else that moves
         bool borne = false;               // by what it touches
         bool anchored = false;            // no blow moves it, or what a joint holds it to
 
-        bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0; }
+        bool HasNewInertia() const { return spins || strain > 0 || laststrain > 0 || hasnewheft; }
+        void SetHeft(float value);
     };
 
     /// How two move that push each other. While they do that often, their speeds stay out of memory.
@@ -120,9 +123,10 @@ public:
 
     Row MakeRow(const Pair& bodies, const Lanes& way, const Lanes& arm, const Lanes& secondarm) const
     {
+        const State &a = states[bodies[0]], &b = states[bodies[1]];
         return { way,
                  { arm, secondarm },
-                 { Multiply(states[bodies[0]].inertia, arm), Multiply(states[bodies[1]].inertia, secondarm) } };
+                 { Multiply(a.inertia, arm) / a.heft, Multiply(b.inertia, secondarm) / b.heft } };
     }
 
     /// The speed that an impulse of 1 gives.
