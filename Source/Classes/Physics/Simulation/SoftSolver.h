@@ -197,6 +197,7 @@ private:
     float time = 0;     // since the start of the step
     float contacthertz = 0, mosthertz = 0;
     float weight = 0;      // of the heaviest thing in the island
+    float allweight = 0;   // of all things there
     float strength = 0;    // of all its motors and springs
     bool joined = false;   // there are joints
     bool surging = false;  // a script pushes something by more or less than before
