@@ -235,6 +235,7 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 }),
                                stone = simulation.AddCube(10, { -9, 0.5f, 0 });
         stone->SetFriction(0.5f, 0.5f);
+        stone->SetElasticity(0.4f);
         std::vector<Simulation::Body> boards;
         std::vector<std::shared_ptr<Joint>> joints;
         const auto join = [&](float x, const Simulation::Body& board, const Simulation::Body& other)

@@ -101,21 +101,20 @@ void SoftSolver::Solve(const Island& island, float seconds)
     bodies.Finish();
 }
 
-/// By half a step, in which touches bear what they do in so many substeps: else what is pressed less would hop. Where
-/// that is so much that the two meet in each substep, blows bear the other half of it.
+/// By half a step, in which touches bear what they do in so many substeps: else what is pressed less would hop.
 void SoftSolver::GoAhead()
 {
     constexpr int ROUNDS = 4; // or what its friction holds would creep
-    const std::vector<Touch> kept = touches;
-    for (Touch& touch : touches)
+    const auto scale = [&](float share)
     {
-        const bool meets = touch.impulse > touch.inertia * SLOWEST_BOUNCE / 2;
-        const float times = wholestep / length / (meets ? 1 : 2);
-        for (float* load : { &touch.impulse, &touch.pull, &touch.drag, &touch.most }) *load *= times;
-    }
+        for (Touch& touch : touches)
+            for (float* load : { &touch.impulse, &touch.pull, &touch.drag, &touch.most }) *load *= share;
+    };
+    const float times = wholestep / length / 2;
+    scale(times);
     bodies.GoAhead((wholestep - length) / 2);
     for (int round = 0; round < ROUNDS; ++round) Pass<false>();
-    std::ranges::copy(kept, touches.begin());
+    scale(1 / times);
 }
 
 void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
@@ -567,13 +566,14 @@ SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const
     return { a, b };
 }
 
-/// A hair more, or rounding may leave what just meets to `Pass`, which stops it for good.
+/// What is only pressed there does not meet, however hard: the forces of a substep give no speed to bounce with. A hair
+/// more, or rounding may leave what just meets to `Pass`, which stops it for good.
 inline bool SoftSolver::Meets(const Touch& touch, float time) const
 {
     constexpr float MORE = 1.001f;
     const SolverBodies::State &a = bodies[touch.bodies[0]], &b = bodies[touch.bodies[1]];
-    const float speed = GetSpeed(touch) + Sum(touch.load.way * (a.gain - b.gain)) / 2;
-    return speed < -SLOWEST_BOUNCE && touch.gap + speed * time * MORE < 0;
+    const float speed = GetSpeed(touch), gain = Sum(touch.load.way * (a.gain - b.gain)) / 2;
+    return speed - gain < -SLOWEST_BOUNCE && touch.gap + (speed + gain) * time * MORE < 0;
 }
 
 /// Once its bodies have turned, they give way otherwise.
