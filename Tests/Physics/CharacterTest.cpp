@@ -386,6 +386,47 @@ TEST_P(OnAnyGround, StaysCrouchedUnderACeiling)
     EXPECT_FALSE(course.player->GetCrouched());
 }
 
+TEST(Character, MovesNothingThatItCrouchesBelow)
+{
+    for (const bool taken : { false, true }) // the top hangs on a plate, which it steps onto
+    {
+        Course course;
+        const auto top = CreateBoxCollider(2, 0.1f, 2);
+        std::vector<std::shared_ptr<Collider>> table{ top };
+        for (const float x : { -0.95f, 0.95f })
+            for (const float z : { -0.95f, 0.95f })
+                table.push_back(CreateBoxCollider({ 0.1f, 1.1f, 0.1f }, { x, -0.6f, z }));
+        const auto thing = taken ? course.Add(top, 20, { 3, 0.05f, 0.3f })
+                                 : course.Add(CreateCompoundCollider(table), 20, { 3, 1.15f, 0.3f });
+        if (taken) course.Add(top, 0, { 3, 1.3f, 0.3f })->SetParent(thing);
+        const Vec3 place = thing->GetPosition();
+        course.Walk(1.5f, 2, true);
+        course.Walk(0.5f, 0);
+        EXPECT_TRUE(course.player->GetCrouched());
+        course.Walk(1.5f, 2, true);
+        EXPECT_NEAR(thing->GetPosition().DistanceToPoint(place), 0, 0.01f) << taken;
+        EXPECT_GT(course.Where().x, 5);
+        course.Walk(2, -2);
+        EXPECT_LT(thing->GetPosition().x, 2.5f) << "upright, it pushes that";
+    }
+}
+
+TEST(Character, IsHalfAsHighWhileItCrouches)
+{
+    for (const bool crouched : { false, true })
+    {
+        Course course;
+        auto rider = course.AddPlayer({ 0.3f, 2.5f, 0.3f });
+        course.Walk(1.5f, 0, crouched);
+        EXPECT_NEAR(rider->GetPosition().y, crouched ? 0.9f : 1.8f, 0.01f);
+        course.Remove(rider);
+        const auto ball = course.Add(CreateSphereCollider(0.1f), 1, { -2, 1.4f, 0.3f });
+        ball->SetVelocity(12, 0, 0);
+        course.Walk(0.3f, 0, crouched);
+        EXPECT_EQ(ball->GetPosition().x > 0, crouched);
+    }
+}
+
 TEST(Character, WalksUpAHeightField)
 {
     for (const float angle : { 0, 30, 44, 50, 60 })

@@ -110,7 +110,7 @@ void PhysicsPlayer::CreateBody()
     standingbody = CreateCylinder(radius, stepheight, height)->GetCollision(Vec3(1));
     crouchedbody = CreateCylinder(radius, stepheight, height / 2)->GetCollision(Vec3(1));
     feet = CreateCylinder(radius * FEET_SHARE, 0, stepheight)->GetCollision(Vec3(1));
-    shape = CreateCylinder(radius, 0, height);
+    shape = CreateCylinder(radius, 0, GetHeight());
     scale = Vec3(1);
     PhysicsNode::CreateBody();
     if (!body) return;
@@ -197,16 +197,23 @@ bool PhysicsPlayer::HasInput() const
     return input.strafe != 0 || input.move != 0 || input.jump != 0;
 }
 
+/// What is above it then, it neither meets nor pushes.
+void PhysicsPlayer::Crouch(bool crouch)
+{
+    if (std::exchange(input.crouch, crouch) == crouch || !body) return;
+    PhysicsNode::SetShape(CreateCylinder(radius, 0, GetHeight()));
+}
+
 void PhysicsPlayer::SetInput(const ControllerInput& value)
 {
     if (!IsUsable({ value.strafe, value.jump, value.move }) ||
         !IsFinite(Vec3(value.angle, value.maxaccel, value.maxdecel)))
         return;
-    const bool wascrouched = input.crouch;
-    input = value;
-    ducks = wascrouched && !input.crouch && !HasRoomToStand();
-    input.crouch |= ducks;
-    if (HasInput() || input.crouch != wascrouched) Wake();
+    const bool wascrouched = std::exchange(input, value).crouch;
+    input.crouch = wascrouched;
+    ducks = wascrouched && !value.crouch && !HasRoomToStand();
+    Crouch(value.crouch || ducks);
+    if (HasInput()) Wake();
 }
 
 bool PhysicsPlayer::HasRoomToStand()
@@ -336,7 +343,7 @@ void PhysicsPlayer::Update(float timescale)
     LetGo(timescale);
     restless = drive.Carries() || !thrown.empty();
     SetPosition(GetGlobal(position));
-    if (ducks) input.crouch = ducks = !HasRoomToStand();
+    if (ducks) Crouch(ducks = !HasRoomToStand());
     if (mass > 0)
     {
         Steer(timescale);
@@ -764,7 +771,7 @@ void PhysicsPlayer::ResolveContacts()
 
 float PhysicsPlayer::GetTop(const Obstacle& character)
 {
-    return character.matrix.t.y + static_cast<const PhysicsPlayer*>(character.node)->height;
+    return character.matrix.t.y + static_cast<const PhysicsPlayer*>(character.node)->GetHeight();
 }
 
 /// Both stand upright, so this is far quicker than for any two shapes.
@@ -773,11 +780,9 @@ std::optional<Contact> PhysicsPlayer::MeetCharacter(const Obstacle& character, c
     const Vec3 other = character.matrix.GetTranslation(), way = Flat(place - other);
     const float otherradius = static_cast<const PhysicsPlayer*>(character.node)->radius;
     const float depth = radius + otherradius - way.Length();
-    const float bottom = place.y + stepheight, top = place.y + (input.crouch ? height / 2 : height);
-    const float above = GetTop(character) - bottom, below = top - other.y; // how far it would have to go up or down
-    if (depth <= 0 || above <= 0 || below <= 0) return std::nullopt;
-    if (above < std::min(depth, below)) return Contact{ { place.x, bottom + above, place.z }, UP, above };
-    if (below < depth) return std::nullopt; // that one stands on it, and goes up with it
+    const float bottom = place.y + stepheight, top = place.y + GetHeight();
+    const float above = GetTop(character) - place.y, below = top - other.y; // how far it would have to go up or down
+    if (depth <= 0 || above <= stepheight || std::min(above, below) < depth) return std::nullopt; // one is on the other
     const Vec3 normal = GetWayOut(character);
     const float middle = (std::max(bottom, other.y) + std::min(top, GetTop(character))) / 2;
     return Contact{ Vec3(other.x, middle, other.z) + normal * otherradius, normal, depth };
@@ -813,7 +818,7 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, Pu
     if (yields && !grazes) whole.Wake();
     if (IsWalkable(contact.normal)) return; // that is for the feet
 
-    const bool onhead = contact.normal.y <= 0 && point.y >= position.y + height * 0.9f;
+    const bool onhead = contact.normal.y <= 0 && point.y >= position.y + GetHeight() * 0.9f;
     const Vec3 normal = onhead ? contact.normal : Flat(contact.normal); // only the head is pushed down
     push.ways.push_back(normal * (depth * (yields ? YIELDING_SHARE : 1)));
     topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));

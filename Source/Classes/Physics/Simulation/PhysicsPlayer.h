@@ -82,8 +82,10 @@ private:
     void PlaceCylinders();
     bool HasInput() const;
     Vec3 GetWantedSpeed() const;
+    float GetHeight() const { return input.crouch ? height / 2 : height; }
     const Solid& GetTorso() const { return input.crouch ? *crouchedbody : *standingbody; }
     bool HasRoomToStand();
+    void Crouch(bool crouch);
     bool Pushes(const PhysicsNode& node) const;
     bool IsWalkable(const Vec3& normal) const;
     bool IsCaughtIn(const Obstacle& obstacle);
