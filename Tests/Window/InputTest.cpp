@@ -224,6 +224,13 @@ TEST_F(InputTest, AMouseThatGoesOnMovingKeepsNobodyFromTheNextFrame)
     }
     for (int key = KEY_A; key <= KEY_Z; ++key) window->KeyDown(key);
     EXPECT_LT(moves, 20);
+    const int before = moves;
+    for (int x = 200; x < 204; ++x)
+    {
+        Input::Move(X + x, Y + 5);
+        Platform::PumpAll(Platform::InputUse::WITHOUT_MOTION);
+    }
+    EXPECT_EQ(moves, before);
     moves = 100;
 }
 

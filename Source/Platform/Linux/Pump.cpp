@@ -232,7 +232,10 @@ void SetProcedure(void (*procedure)(const Message& message))
 void Post(const Message& message)
 {
     if (IsReplaceable(message.type) && Merge(message)) return;
-    pump.messages.push_back(message);
+    auto place = pump.messages.end();
+    if (message.type == MessageType::RAW_MOTION) // never behind where the pointer is, which may have to wait
+        while (place != pump.messages.begin() && place[-1].type == MessageType::POINTER_MOVE) --place;
+    pump.messages.insert(place, message);
 }
 
 void PostInput(const NativeWindow& window, const Message& message)
