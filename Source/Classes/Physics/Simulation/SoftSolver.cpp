@@ -20,7 +20,8 @@ namespace
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
 constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
-constexpr float USUAL_LOAD = 600, USUAL_PRESSURE = 60;   // of a body, as the acceleration that it would give it
+constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
+constexpr float USUAL_PRESSURE = 300; // the same, where no motor may throw it. Loaded towers have less
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
 // stiffer, as such a share of a substep. So are those of light ones, into which the heaviest would make a dent, and of
@@ -352,12 +353,12 @@ void SoftSolver::Load(const Touch& touch)
 }
 
 /// What is pressed much harder than it could be by any one thing there counts as so heavy that it bears a usual load.
-/// Else it would take thousands of passes to hand that on: light boards between many cans would hop for ever, slabs on
-/// their edges buckle, and strong motors throw what they squeeze. What only a script presses gives way instead, and what
-/// is joined to other things keeps its mass: its motors may be too weak for more.
+/// Else it would take thousands of passes to hand that on: light boards between many crates would hop for ever, and
+/// strong motors throw what they squeeze. What only a script presses gives way instead, and what is joined to other
+/// things keeps its mass: its motors may be too weak for more.
 void SoftSolver::WeighDown()
 {
-    const float usual = strength > 0 ? USUAL_LOAD : USUAL_PRESSURE; // motors may also throw something
+    const float usual = strength > 0 ? USUAL_LOAD : USUAL_PRESSURE;
     std::vector<float> loads(bodies.size());
     for (const Touch& touch : touches)
         for (const int body : touch.bodies) loads[body] += touch.impulse / length;
