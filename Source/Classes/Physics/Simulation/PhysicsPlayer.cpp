@@ -699,7 +699,6 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
     }
     if (face.y < 0) face = -face;
     if (IsWalkable(face)) return true;
-    if (Pushes(*obstacle.node)) return false;
 
     // It may be the bevelled edge of a ledge.
     const std::optional<Contact> ledge = look(FlatDirection(face) * 0.15f);
@@ -745,10 +744,9 @@ void PhysicsPlayer::ResolveContacts()
     PushOut push{ center }, crowd{ center };
     const auto leave = [&](PushOut& from)
     {
-        const Vec3 way = from.Take(), flat = Flat(way), before = position;
-        Walk(flat);
-        braced |= (position - before).Dot(flat) < 0.9f * flat.Dot(flat);
-        position.y += airborne ? way.y : std::max(way.y, 0.f); // not into what it stands on
+        const Vec3 way = from.Take(), before = position;
+        Walk(way);
+        braced |= (position - before).Dot(way) < 0.9f * way.Dot(way);
     };
     for (const Obstacle& obstacle : nearby)
     {
@@ -800,30 +798,23 @@ Vec3 PhysicsPlayer::GetWayOut(const Obstacle& character) const
     return Vec3(std::sin(angle), 0, std::cos(angle)) * (own < other ? 1 : -1);
 }
 
-void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push)
+void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push)
 {
     PhysicsNode &node = *obstacle.node, &whole = node.GetWhole();
     const bool yields = Pushes(node);
     const Vec3& point = contact.point;
-    if ((push.center - point).Dot(contact.normal) < 0)
-    {
-        if (node.IsCharacter())
-            contact.normal = GetWayOut(obstacle);
-        else if (contact.face != Vec3() || HasInput())
-            return; // a triangle does not tell which way is out, and who walks finds his own
-    }
+    if (!node.IsCharacter() && (push.center - point).Dot(contact.normal) < 0 && (contact.face != Vec3() || HasInput()))
+        return; // a triangle does not tell which way is out, and who walks finds his own
 
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
     const bool grazes = node.IsCharacter() && depth < GRAZE && topspeed < RESTING_SPEED; // a crowd would never sleep
     if (yields && !grazes) whole.Wake();
     if (IsWalkable(contact.normal)) return; // that is for the feet
 
-    const bool onhead = contact.normal.y <= 0 && point.y >= position.y + GetHeight() * 0.9f;
-    const Vec3 normal = onhead ? contact.normal : Flat(contact.normal); // only the head is pushed down
-    push.ways.push_back(normal * (depth * (yields ? YIELDING_SHARE : 1)));
-    topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(FlatDirection(normal)));
-    const bool pushes = normal.Length() > 0.001f; // what comes straight down may do so nowhere
-    ReportPush({ &obstacle, contact }, pushes ? normal.Normalize() : contact.normal);
+    const Vec3 away = FlatDirection(contact.normal); // nowhere from what comes straight down
+    push.ways.push_back(Flat(contact.normal) * (depth * (yields ? YIELDING_SHARE : 1)));
+    topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(away));
+    ReportPush({ &obstacle, contact }, away == Vec3() ? contact.normal : away);
 }
 
 void PhysicsPlayer::Detect(const Obstacle& obstacle)

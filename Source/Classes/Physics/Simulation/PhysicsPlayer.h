@@ -111,7 +111,7 @@ private:
     static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point);
     void Land(const Hit& floor, float timescale);
     void ResolveContacts();
-    void ResolveContact(const Obstacle& obstacle, Contact contact, PushOut& push);
+    void ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push);
     static float GetTop(const Obstacle& character);
     std::optional<Contact> MeetCharacter(const Obstacle& character, const Vec3& place) const;
     Vec3 GetWayOut(const Obstacle& character) const;
