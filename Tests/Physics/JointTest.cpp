@@ -562,6 +562,41 @@ TEST_F(Joints, HoldLightPlatesTogetherBelowHeavyCrates)
     for (int n = 0; n < 5; ++n) EXPECT_TRUE(Near(crates[n]->GetPosition(), { 1.5f, 0.35f + n * 0.5f, 0 }, 0.01f)) << n;
 }
 
+/// By themselves they would give way, and let their loads sink in.
+TEST(LightShelves, BearTowersOfHeavyCrates)
+{
+    for (const int rate : { 20, 60, 120 })
+        for (const auto& [mass, count, load] : { std::tuple(2.f, 5, 200.f), { 1, 3, 1000 }, { 0.3f, 4, 50 } })
+            for (const bool stands : { false, true })
+            {
+                Simulation simulation(rate);
+                simulation.world->SetGravity(CreateWorld()->GetGravity());
+                simulation.AddFloor();
+                const auto board = simulation.Add(CreateBoxCollider(1.2f, 0.04f, 0.4f), mass, { 0, 1, 0 });
+                std::vector<std::shared_ptr<Joint>> joints;
+                const auto fix = [&](const Vec3& place, const Simulation::Body& parent, const Simulation::Body& child)
+                {
+                    joints.push_back(CreateHingeJoint(place, { 1, 0, 0 }, parent, child));
+                    joints.back()->SetLimits(-0.01f, 0.01f);
+                };
+                if (!stands) fix({ 0, 1, 0.2f }, nullptr, board);
+                for (int n = 0; n < 4 && stands; ++n)
+                {
+                    const Vec3 corner(n % 2 - 0.5f, 0.98f, n / 2 * 0.3f - 0.15f);
+                    fix(corner, board,
+                        simulation.Add(CreateBoxCollider(0.06f, 0.98f, 0.06f), mass, corner - UP * 0.49f));
+                }
+                for (int n = 0; n < count; ++n)
+                    simulation.Add(CreateBoxCollider(Vec3(0.25f)), load, { 0.2f, 1.145f + n * 0.25f, 0 });
+                const Vec3 top = simulation.bodies.back()->GetPosition();
+                for (const auto& body : simulation.bodies) body->SetDamping(0.1f, 0.1f);
+                const auto place = [&]
+                { return testing::Message() << mass << " kg at " << rate << ", stands " << stands; };
+                EXPECT_TRUE(simulation.FallsAsleep(5)) << place();
+                EXPECT_TRUE(Near(simulation.bodies.back()->GetPosition(), top, 0.02f)) << place();
+            }
+}
+
 TEST_F(Joints, AHeavyBallCirclesOnLightLinks)
 {
     world->SetGravity(0, 0, 0);

@@ -207,7 +207,7 @@ void JointSolver::Stiffen()
         {
             SolverBodies::State& body = bodies[link.bodies[side]];
             const float slight = SLIGHT_STRAIN / (body.inertia[0][0] + body.inertia[1][1] + body.inertia[2][2]);
-            body.strain += std::max(0.f, GetLength(pull) * GetLength(arms[side]) * length - slight);
+            body.strain += std::max(0.f, GetLength(pull) * GetLength(arms[side]) * length / body.heft - slight);
         }
     }
     bodies.Stiffen();

@@ -354,8 +354,9 @@ void SoftSolver::Load(const Touch& touch)
 
 /// What is pressed much harder than it could be by any one thing there counts as so heavy that it bears a usual load.
 /// Else it would take thousands of passes to hand that on: light boards between many crates would hop for ever, and
-/// strong motors throw what they squeeze. What only a script presses gives way instead, and what is joined to other
-/// things keeps its mass: its motors may be too weak for more.
+/// strong motors throw what they squeeze. What only a script presses gives way instead. What joints hold counts as
+/// heavier below a single thing, too, or a crate would fall through a light shelf. But beside motors and springs, which
+/// may be too weak for more, what is joined to other things keeps its mass.
 void SoftSolver::WeighDown()
 {
     const float usual = strength > 0 ? USUAL_LOAD : USUAL_PRESSURE;
@@ -364,8 +365,14 @@ void SoftSolver::WeighDown()
         for (const int body : touch.bodies) loads[body] += touch.impulse / length;
     for (size_t n = 0; n < loads.size(); ++n)
     {
-        const float load = (std::min(loads[n], allweight + strength) - weight) * float(bodies[n].body->getInvMass());
-        if (!bodies[n].tied) bodies[n].SetHeft(std::max(1.f, load / usual));
+        SolverBodies::State& body = bodies[n];
+        if (body.lightness == 0) continue;
+        const float load = std::min(loads[n], allweight + strength), lightness = float(body.body->getInvMass());
+        const bool rolls = NodeOf(body.body).IsRound(); // less far, if it were heavier
+        if (strength == 0 && (body.tied || body.anchored) && !rolls)
+            body.SetHeft(std::hypot(1.f, load * lightness / USUAL_LOAD)); // so it never calls for more substeps
+        else if (!body.tied)
+            body.SetHeft(std::max(1.f, (load - weight) * lightness / usual));
     }
 }
 
