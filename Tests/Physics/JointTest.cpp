@@ -1046,6 +1046,31 @@ TEST(Hinges, LetStackedTablesComeToRest)
         }
 }
 
+TEST(Hinges, LetAFullBookcaseComeToRest)
+{
+    Simulation simulation;
+    simulation.world->SetGravity(CreateWorld()->GetGravity());
+    simulation.AddFloor();
+    const std::array walls{ simulation.Add(CreateBoxCollider(0.04f, 2, 0.3f), 8, { -0.6f, 1, 0 }),
+                            simulation.Add(CreateBoxCollider(0.04f, 2, 0.3f), 8, { 0.6f, 1, 0 }) };
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int row = 0; row < 5; ++row)
+    {
+        const float height = 0.2f + row * 0.4f;
+        const auto shelf = simulation.Add(CreateBoxCollider(1.16f, 0.03f, 0.3f), 3, { 0, height, 0 });
+        for (const auto& wall : walls)
+        {
+            joints.push_back(CreateHingeJoint({ wall->GetPosition().x, height, 0 }, { 1, 0, 0 }, wall, shelf));
+            joints.back()->SetLimits(-0.01f, 0.01f);
+        }
+        for (int n = 0; n < 10; ++n)
+            simulation.Add(CreateBoxCollider(0.08f, 0.25f, 0.2f), 2, { n * 0.1f - 0.45f, height + 0.14f, 0 });
+    }
+    for (const auto& body : simulation.bodies) body->SetDamping(0.1f, 0.1f);
+    EXPECT_TRUE(simulation.FallsAsleep(5));
+    EXPECT_TRUE(Near(simulation.bodies.back()->GetPosition(), { 0.45f, 1.94f, 0 }, 0.01f));
+}
+
 TEST(Hinges, LetLidsAndDoorsSwingOn)
 {
     Simulation simulation;

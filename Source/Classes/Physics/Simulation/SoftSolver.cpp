@@ -34,7 +34,6 @@ constexpr size_t FEW_PAIRS = 10;
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
 
-constexpr size_t FEW_FACES = 48;
 constexpr float SLOWEST_RETURN = 0.5f, FASTEST_RETURN = 4; // out of a deep overlap
 
 int GetOrder(const btCollisionObject* body)
@@ -189,8 +188,7 @@ void SoftSolver::StartTouches(const Island& island)
     for (const std::span<Touch> face : faces) ShareStiffness(face);
     const auto haslegs = [](const btCollisionObject* object)
     { return object->getCollisionShape()->isCompound() || NodeOf(object).HasKids(); };
-    bothways = faces.size() <= FEW_FACES &&
-               (island.objects.size() == 1 || !island.joints.empty() || std::ranges::any_of(island.objects, haslegs));
+    bothways = island.objects.size() == 1 || joined || std::ranges::any_of(island.objects, haslegs);
 }
 
 /// What touches a part of a body pushes that body.
