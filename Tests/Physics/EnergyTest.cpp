@@ -233,7 +233,11 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         Simulation simulation(rate);
         simulation.AddFloor();
         const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 }),
-                               stone = simulation.AddCube(10, { -9, 0.5f, 0 });
+                               stone = simulation.AddCube(10, { -9, 0.5f, 0 }),
+                               drawer = simulation.AddCube(10, { 20, 5, 0 });
+        const std::shared_ptr<Joint> rail = CreateSliderJoint({ 20, 5, 0 }, { 1, 0, 0 }, nullptr, drawer);
+        rail->SetLimits(0, 1);
+        rail->SetFriction(0);
         stone->SetFriction(0.5f, 0.5f);
         stone->SetElasticity(0.4f);
         std::vector<Simulation::Body> boards;
@@ -256,7 +260,8 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
             crate->AddForce(0, ++step / 10 % 2 ? -10 : -2000, 0);
             boards[2]->AddForce(0, -1400, 0);
             stone->AddForce(step % 2 * 40, step / 10 % 2 ? -10 : -5000, 0);
-            hop = std::max({ hop, crate->GetVelocity().y, stone->GetVelocity().y });
+            drawer->AddForce(step / 10 % 2 ? 0 : -400, 0, 0);
+            hop = std::max({ hop, crate->GetVelocity().y, stone->GetVelocity().y, drawer->GetVelocity().x });
             if (step < 10 * rate) return;
             for (const Simulation::Body& board : boards) fastest = std::max(fastest, board->GetVelocity().Length());
         };

@@ -471,6 +471,15 @@ void JointSolver::WarmStart()
     }
 }
 
+void JointSolver::Scale(float share)
+{
+    for (Part& part : parts)
+    {
+        for (float* impulse : { &part.impulse, &part.lower, &part.upper }) *impulse *= share;
+        part.give /= share;
+    }
+}
+
 /// The impulses by which joints hold against others.
 void JointSolver::Resist(std::span<const Link> group, std::span<const Impulse> impulses)
 {

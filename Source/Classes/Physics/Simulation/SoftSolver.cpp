@@ -80,9 +80,6 @@ void SoftSolver::Solve(const Island& island, float seconds)
     const int substeps = Plan(island, seconds);
     bodies.Start(seconds, length);
     time = 0;
-    const auto surges = [](const btCollisionObject* object)
-    { return static_cast<const Body*>(object)->surge.has_value(); };
-    surging = std::ranges::any_of(island.objects, surges);
     for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
     StartTouches(island);
@@ -101,18 +98,20 @@ void SoftSolver::Solve(const Island& island, float seconds)
     bodies.Finish();
 }
 
-/// By half a step, in which touches bear what they do in so many substeps: else what is pressed less would hop.
+/// By half a step, in which touches and joints bear what they do in so many substeps: else what is pressed less would
+/// hop.
 void SoftSolver::GoAhead()
 {
     constexpr int ROUNDS = 4; // or what its friction holds would creep
+    if (!bodies.GoAhead((wholestep - length) / 2)) return;
     const auto scale = [&](float share)
     {
         for (Touch& touch : touches)
             for (float* load : { &touch.impulse, &touch.pull, &touch.drag, &touch.most }) *load *= share;
+        joints.Scale(share);
     };
     const float times = wholestep / length / 2;
     scale(times);
-    bodies.GoAhead((wholestep - length) / 2);
     for (int round = 0; round < ROUNDS; ++round) Pass<false>();
     scale(1 / times);
 }
@@ -128,7 +127,7 @@ void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
         if (bodies[touch.bodies[0]].HasNewInertia() || bodies[touch.bodies[1]].HasNewInertia()) Renew(touch);
     bodies.ApplyForces(0.5f); // what bounces has the speed of that moment, or it would gain energy
     Bounce();
-    if (std::exchange(surging, false)) GoAhead();
+    if (time == 0) GoAhead();
     bodies.ApplyForces(0.5f);
     joints.Rub();
     joints.WarmStart();

@@ -200,7 +200,6 @@ private:
     float allweight = 0;   // of all things there
     float strength = 0;    // of all its motors and springs
     bool joined = false;   // there are joints
-    bool surging = false;  // a script pushes something by more or less than before
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
                            // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went

@@ -109,8 +109,9 @@ void SolverBodies::ApplyForces(float share)
     }
 }
 
-void SolverBodies::GoAhead(float time)
+bool SolverBodies::GoAhead(float time)
 {
+    bool surges = false;
     for (State& state : states)
     {
         Body& body = *state.body;
@@ -124,7 +125,9 @@ void SolverBodies::GoAhead(float time)
         state.angular += ToLanes(body.surge->angular * body.ahead);
         body.surge.reset();
         body.ahead = time;
+        surges = true;
     }
+    return surges;
 }
 
 void SolverBodies::Advance()

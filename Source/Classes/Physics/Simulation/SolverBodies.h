@@ -113,7 +113,7 @@ public:
     void Start(float step, float substep); ///< without any
     int Find(const btCollisionObject* object);
     void ApplyForces(float share); ///< of those in a substep
-    void GoAhead(float time);      ///< by surges. Those of the next step act for so long
+    bool GoAhead(float time);      ///< by surges, if there are any. Those of the next step act for so long
     void Advance();
     void TurnFreely(); ///< what keeps its momentum while its axes turn
     void Show();       ///< puts those that are to be shown where they are now
