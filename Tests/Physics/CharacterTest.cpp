@@ -1657,7 +1657,7 @@ TEST(Character, GivesWayToAStrongDoorUpToTheWall)
 {
     for (const int frequency : { 20, 30, 60, 120 })
         for (const auto& [mass, force] : { std::pair(5.f, 1e4f), std::pair(30.f, 1e5f), std::pair(100.f, 1e6f) })
-            for (const float speed : { 0.f, 3.f })
+            for (const float speed : { 0.f, 3.f, 4.5f })
             {
                 Course course(BOXES, frequency);
                 course.AddBlock({ 1, 4, 10 }, { -2.5f, 2, 0 });
