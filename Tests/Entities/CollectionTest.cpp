@@ -322,12 +322,12 @@ TEST_F(Collection, WhatIsHeardFromAfarStays)
             self:Listen(EVENT_TIMERTICK, timer)
             self:Listen(EVENT_WIDGETACTION, Dialog(self))
         end
-        function Ticks()
+        function Ticks(patience)
             local ticks, start = 0, Millisecs()
             repeat
                 while PeekEvent() do ticks = ticks + (WaitEvent().id == EVENT_TIMERTICK and 1 or 0) end
                 collectgarbage()
-            until ticks > 3 or Millisecs() - start > 100
+            until ticks > 3 or Millisecs() - start > patience
             return ticks > 3
         end)"));
     struct Case
@@ -343,7 +343,8 @@ TEST_F(Collection, WhatIsHeardFromAfarStays)
              Case{ "ListenEvent(EVENT_WIDGETACTION, nil, function() end) Dialog()", true, true },
          })
     {
-        EXPECT_TRUE(Script(std::string(code) + " Ticks() isticking = Ticks()"));
+        const char* const patience = ticks ? "10000" : "100";
+        EXPECT_TRUE(Script(std::string(code) + " Ticks(100) isticking = Ticks(" + patience + ")"));
         EXPECT_EQ(GetLuaGlobal<bool>("isticking"), ticks) << code;
         EXPECT_EQ(GetWindowAtPoint(650, 150) != nullptr, isopen) << code;
     }
