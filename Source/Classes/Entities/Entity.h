@@ -34,6 +34,7 @@ class Prefab;
 class Scene;
 class Sound;
 class Speaker;
+class Tween;
 class VrController;
 class VrDevice;
 class World;
@@ -482,6 +483,7 @@ public:
 
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emissioncolor{ 1 };
+    std::map<int, const Tween*> newesttweens; // by property: the others of this entity leave it alone
     Vec2 textureoffset, texturescale{ 1, 1 };
     uint32_t renderlayers = 1, decallayers = 1;
     float viewrange = 0;

@@ -35,17 +35,13 @@ TweenProperty& Tween::AddProperty(int property, const Vec3& value, int interpola
 TweenProperty& Tween::AddProperty(int property, const Vec4& value, int interpolation)
 {
     TweenProperty& added = properties[property] = { interpolation, Vec4(0, 0, 0, 0), value };
-    if (entity) added.start = ReadProperty(*entity, property);
-    const auto world = entity ? entity->GetWorld() : nullptr;
-    if (!world) return added;
-
-    const float progress = GetProgress(*world);
+    if (!entity) return added;
+    added.start = ReadProperty(*entity, property);
+    entity->newesttweens[property] = this;
+    const auto world = entity->GetWorld();
+    const float progress = world ? GetProgress(*world) : 0;
     if (interpolation == TWEEN_LINEAR && progress > 0 && progress < 1) // as if it had come this way from the beginning
         added.start = value + (added.start - value) / (1 - progress);
-    for (const auto& tween : world->tweens)
-        if (tween->entity == entity && tween.get() != this)
-            if (const auto other = tween->properties.find(property); other != tween->properties.end())
-                other->second.replaced = true;
     return added;
 }
 
@@ -65,7 +61,7 @@ void Tween::Update()
     {
         const float t = property.interpolation == TWEEN_LINEAR ? progress : 0;
         finished |= t >= 1;
-        if (property.replaced) continue;
+        if (entity->newesttweens[id] != this) continue;
         WriteProperty(*entity, id,
                       t >= 1  ? property.end
                       : t > 0 ? Mix(property.start, property.end, t)

@@ -25,8 +25,7 @@ enum TweenInterpolation : int32_t
 struct TweenProperty
 {
     int interpolation = TWEEN_LINEAR;
-    Vec4 start, end;       // at the ends of the tween's span
-    bool replaced = false; // by a newer tween of the entity
+    Vec4 start, end; // at the ends of the tween's span
 };
 
 /// Changes an entity's colours smoothly over a span of world time.
