@@ -234,10 +234,10 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
         simulation.AddFloor();
         const Simulation::Body crate = simulation.AddCube(10, { 0, 0.5f, 0 }),
                                stone = simulation.AddCube(10, { -9, 0.5f, 0 }),
-                               drawer = simulation.AddCube(10, { 20, 5, 0 });
-        const std::shared_ptr<Joint> rail = CreateSliderJoint({ 20, 5, 0 }, { 1, 0, 0 }, nullptr, drawer);
-        rail->SetLimits(0, 1);
-        rail->SetFriction(0);
+                               door = simulation.AddCube(10, { 20.5f, 5, 0 });
+        const std::shared_ptr<Joint> hinge = CreateHingeJoint({ 20, 5, 0 }, { 0, 1, 0 }, nullptr, door);
+        hinge->SetLimits(0, 90);
+        hinge->SetFriction(0);
         stone->SetFriction(0.5f, 0.5f);
         stone->SetElasticity(0.4f);
         std::vector<Simulation::Body> boards;
@@ -260,8 +260,8 @@ TEST(Energy, WhatAScriptPressesStaysWhereItIs)
             crate->AddForce(0, ++step / 10 % 2 ? -10 : -2000, 0);
             boards[2]->AddForce(0, -1400, 0);
             stone->AddForce(step % 2 * 40, step / 10 % 2 ? -10 : -5000, 0);
-            drawer->AddForce(step / 10 % 2 ? 0 : -400, 0, 0);
-            hop = std::max({ hop, crate->GetVelocity().y, stone->GetVelocity().y, drawer->GetVelocity().x });
+            door->AddTorque(0, step / 10 % 2 ? 0 : -400, 0);
+            hop = std::max({ hop, crate->GetVelocity().y, stone->GetVelocity().y, door->GetVelocity().Length() });
             if (step < 10 * rate) return;
             for (const Simulation::Body& board : boards) fastest = std::max(fastest, board->GetVelocity().Length());
         };

@@ -24,8 +24,8 @@ public:
     explicit JointSolver(SolverBodies& bodies) : bodies(bodies) {}
 
     void Start(std::span<btTypedConstraint* const> constraints, float substep);
-    void Measure();   ///< where the bodies are now
-    void WarmStart(); ///< with the last impulses
+    void Measure();          ///< where the bodies are now
+    void WarmStart();        ///< with the last impulses
     void Scale(float share); ///< these, to what they are in so many times a substep
 
     /// What joints do at once to what is struck when two bodies are pushed apart along a row.

@@ -111,9 +111,11 @@ void SoftSolver::GoAhead()
         joints.Scale(share);
     };
     const float times = wholestep / length / 2;
+    bodies.ApplyForces(-0.5f); // or half a substep of them would be borne twice
     scale(times);
     for (int round = 0; round < ROUNDS; ++round) Pass<false>();
     scale(1 / times);
+    bodies.ApplyForces(0.5f);
 }
 
 void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
