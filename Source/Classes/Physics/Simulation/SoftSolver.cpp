@@ -531,20 +531,22 @@ void SoftSolver::Pass()
     joints.Hold<closes>();
 }
 
-/// A blow goes on from thing to thing, as through a row of balls.
+/// A blow goes on from thing to thing, as through a row of balls. Where it has a whole pile strike itself again and
+/// again, the passes do the rest.
 void SoftSolver::Bounce()
 {
     constexpr int ROUNDS = 20;
+    constexpr size_t MANY_MEETINGS = 200;
     for (Touch& touch : touches) // what is told of them is how fast they came, not how the first blow turned the others
         if (touch.impulse == 0 && touch.hit == 0 && Meets(touch, length)) touch.hit = -GetSpeed(touch);
     joints.StopAtLimits();
-    bool goeson = true;
-    for (int round = 0; round < ROUNDS && goeson; ++round) goeson = PassOn();
+    size_t count = 0, last = 1;
+    for (int round = 0; round < ROUNDS && last > 0 && count < MANY_MEETINGS; ++round) count += last = PassOn();
 }
 
 /// What meets several things strikes them at once. One by one, the first wall of a falling house would turn its roof,
-/// which would push the others apart. Joined things answer each for itself. Returns whether any have met.
-bool SoftSolver::PassOn()
+/// which would push the others apart. Joined things answer each for itself. Returns how many have met.
+size_t SoftSolver::PassOn()
 {
     std::vector<std::span<Touch>> struck;
     std::unordered_map<int, int> counts; // of the meetings of each thing that moves
@@ -564,7 +566,7 @@ bool SoftSolver::PassOn()
         for (Touch& touch : meeting) blows[middle].push_back(&touch);
     }
     for (const auto& [middle, those] : blows) Bounce(those);
-    return !struck.empty();
+    return struck.size();
 }
 
 SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const

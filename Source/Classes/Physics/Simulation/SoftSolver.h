@@ -162,7 +162,7 @@ private:
     template<bool closes>
     void Pass();
     void Bounce();
-    bool PassOn();
+    size_t PassOn();
     Pair GetThings(const Pair& pair) const;
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
