@@ -1544,8 +1544,8 @@ TEST(Character, PushesCartsByTheirWalls)
                 EXPECT_NEAR(cart->GetPosition().x, 16.5f, 1.5f) << mass << " at " << frequency << taken;
                 EXPECT_NEAR(cart->GetPosition().x - course.Where().x, 1.1f, 0.15f)
                     << mass << " at " << frequency << taken;
-                if (taken)
-                    EXPECT_NEAR(rider->GetPosition().x, cart->GetPosition().x, 0.15f) << mass << " at " << frequency;
+                const float away = taken ? rider->GetPosition().x - cart->GetPosition().x : 0;
+                EXPECT_NEAR(away, 0, 0.15f) << mass << " at " << frequency;
             }
 }
 
