@@ -19,6 +19,7 @@ int LockPatience = 60;
 // does so, also after a run that was killed. "remove" deletes the files of some marks.
 constexpr char EXCHANGE[] = R"perl(
 use strict;
+use Digest::MD5 ();
 use File::Compare ();
 use IO::Handle;
 use POSIX ();
@@ -39,16 +40,21 @@ sub parts { # of a file, where each ends with a zero
     return @parts;
 }
 
+# Of a name, for the attribute: a renamed file keeps that, but is the user's. Whole names would need a disk block each.
+sub digest { substr Digest::MD5::md5_hex($_[0]), 0, 8 }
+
 sub carried {
-    my ($path, $mark) = ($_[0], " " x 64);
-    return syscall(&SYS_lgetxattr, $path, $attribute, $mark, length $mark) > 0 ? [split " ", $mark] : ();
+    my ($path, $name, $mark) = (@_, " " x 64);
+    syscall(&SYS_lgetxattr, $path, $attribute, $mark, length $mark) > 0 or return;
+    my @parts = split " ", $mark;
+    return $parts[2] eq digest($name) ? \@parts : ();
 }
 
 # Whether a file is as a client has left it, or last seen it. All others are the user's. Earlier clients made no marks.
 sub isbuilds {
     my ($path, $name) = @_;
     my ($size, $time) = (Time::HiRes::lstat $path)[7, 9] or return 0;
-    return !%own || grep { $$_[0] == $size && abs($$_[1] - $time) < 1e-6 } @{ $own{$name} || [] }, carried($path);
+    return !%own || grep { $$_[0] == $size && abs($$_[1] - $time) < 1e-6 } @{ $own{$name} || [] }, carried(@_);
 }
 
 sub isalike {
@@ -127,8 +133,9 @@ sub place {
         next if $is eq "folder" && $was eq "folder";
         check($name, $is eq $was);
         push @steps, $_;
-        my ($path, $mark) = ("$new/$name", "@{ $own{$name}[-1] || [] }");
-        syscall(&SYS_lsetxattr, $path, $attribute, $mark, length $mark, 0) if $mark;
+        my $marks = $own{$name} or next;
+        my ($path, $mark) = ("$new/$name", join " ", @{ $$marks[-1] }, digest($name));
+        syscall(&SYS_lsetxattr, $path, $attribute, $mark, length $mark, 0);
     }
     mkdir $old;
     open my $list, ">", "$work/list" or die "$work: $!\n";

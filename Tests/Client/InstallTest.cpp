@@ -479,6 +479,10 @@ TEST_F(InstallTest, FilesAndFoldersOfTheBuildTakeEachOthersPlaces)
     EXPECT_THAT(Update(), ElementsAre("Installation failed."));
     EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b/c/d", "d" }, { "b/c/mine", "mine" } }));
 
+    std::filesystem::rename(folder + "/b/c/d", folder + "/b/c/mine"); // the build's text is his too, from now on
+    EXPECT_THAT(Update(), ElementsAre("Installation failed."));
+    EXPECT_EQ(GetTree(), Tree({ { "a", "a" }, { "b/c/mine", "d" } }));
+
     std::filesystem::remove(folder + "/b/c/mine");
     EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a/x", "x" }, { "b", "b" } }));

@@ -57,7 +57,8 @@ protected:
         return values[Roll(Size)];
     }
 
-    /// Some names are a file in one build and a folder in the next, or move between an archive and the list.
+    /// Some names are a file in one build and a folder in the next, or move between an archive and the list. No two
+    /// files have the same text, or one could stand in for another that is lost.
     void OfferBuild()
     {
         const std::string names[] = { "Editor.exe", "Scripts/Main.lua",   "Scripts/Start/a.lua",
@@ -75,7 +76,7 @@ protected:
             { return (other.first + "/").starts_with(name + "/") || name.starts_with(other.first + "/"); };
             if (std::ranges::any_of(offered, clashes)) continue;
             const bool isold = old.contains(name) && Roll(2) == 0;
-            const std::string text = "build " + std::to_string(time) + std::string(Roll(4) * 50000, 'x');
+            const std::string text = "build " + std::to_string(time) + " " + name + std::string(Roll(4) * 50000, 'x');
             offered[name] = isold ? old.at(name) : text;
             const uint64_t filetime = std::stoull(offered[name].substr(6));
             if (Roll(3) == 0)
