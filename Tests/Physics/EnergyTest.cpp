@@ -435,9 +435,10 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                 for (int n = 1; n <= links; ++n)
                     join(quay.Add(CreateBoxCollider(0.1f, 0.1f, 0.45f), 1, { 0, 1, n * 0.5f }));
                 join(puller);
-                float fastest = 0;
+                float fastest = 0, fastestpuller = 0;
                 const auto pull = [&](float speed)
                 {
+                    fastestpuller = std::max(fastestpuller, puller->GetVelocity().Length());
                     if (walks)
                         puller->SetInput(0, speed);
                     else
@@ -450,6 +451,7 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                     EXPECT_LT(std::abs(chain[n]->GetPosition().x), 1) << links << " at " << rate;
                 quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -pace : 0); });
                 EXPECT_LT(fastest, limit) << links << " at " << rate;
+                EXPECT_LT(fastestpuller, pace + 0.1f) << links << " at " << rate; // nor does it fling him
                 for (int n = 1; n < links; ++n)
                 {
                     const Vec3 end = TransformPoint({ 0, 0, 0.25f }, chain[n], nullptr);

@@ -267,11 +267,12 @@ void Pushers::TakeBack(const Borrower& borrower)
     btVector3 velocity = borrower.velocity, way = body.getLinearVelocity() - velocity;
     if (node.IsCharacter()) way.setY(0);
     if (footing) footing->applyImpulse(way / body.getInvMass(), borrower.grip - footing->getCenterOfMassPosition());
+    if (node.IsCharacter()) way /= body.getInvMass() * node.mass; // the same push moves all of its weight
     if (node.IsCharacter() && way.length() > SLIGHT_THRUST)
     {
         velocity += way; // for the rest of the step, or it would be struck once more
         way.normalize();
-        node.TakeThrust(ToVec3(way * way.dot(body.getLinearVelocity())));
+        node.TakeThrust(ToVec3(way * way.dot(velocity)));
     }
     body.setMassProps(0, { 0, 0, 0 });
     body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
