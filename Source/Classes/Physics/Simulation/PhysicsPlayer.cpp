@@ -21,7 +21,7 @@ constexpr float FARTHEST_PUSH = 0.2f;   // out of all contacts of a step
 constexpr float YIELDING_SHARE = 0.75f; // of a push, when the other can move too
 
 // A step is walked in strides that such a push more than undoes, with a few turns along walls or off cliffs in each.
-constexpr float LONGEST_STRIDE = 0.7f * LARGEST_PUSH * YIELDING_SHARE;
+constexpr float LONGEST_STRIDE = 0.7f * LARGEST_PUSH;
 constexpr int MOST_STRIDES = 20, MOST_SHOVES = 100, MOST_TURNS = 4;
 
 constexpr float FEET_SHARE = 0.9f;   // of its radius
@@ -510,10 +510,12 @@ void PhysicsPlayer::Move(float timescale)
     if (shove > 0) GatherNearby(motion, FARTHEST_PUSH + shove);
     startposition = position;
     topspeed = Flat(velocity).Length();
-    const float walked = std::min(Flat(motion).Length() / LONGEST_STRIDE, MOST_STRIDES - 1.f);
+    const auto pushes = [this](const Obstacle& obstacle) { return Pushes(*obstacle.node); };
+    const float longest = LONGEST_STRIDE * (std::ranges::any_of(nearby, pushes) ? YIELDING_SHARE : 1);
+    const float walked = std::min(Flat(motion).Length() / longest, MOST_STRIDES - 1.f);
     const float lifted = motion.y / stepheight; // in one stride, it would end up below a thin lift
     const int strides =
-        1 + static_cast<int>(std::max(walked, std::min(std::max(shove / LONGEST_STRIDE, lifted), MOST_SHOVES - 1.f)));
+        1 + static_cast<int>(std::max(walked, std::min(std::max(shove / longest, lifted), MOST_SHOVES - 1.f)));
     const Vec3 part = motion / strides;
     bool bumps = false;
     for (int stride = 0; stride < strides; ++stride)
