@@ -817,6 +817,30 @@ TEST_F(Joints, AWheelHoldsAllItsGondolas)
     }
 }
 
+TEST(SlowJoints, LiftATruckOnALightChainThatAScriptPulls)
+{
+    for (const int rate : { 20, 60 })
+    {
+        Simulation yard(rate);
+        const auto hook = yard.Add(CreateBoxCollider(0.4f, 0.4f, 0.4f), 0, { 0, 10.2f, 0 });
+        std::vector<std::shared_ptr<Joint>> joints;
+        auto last = hook;
+        for (int n = 0; n < 20; ++n)
+        {
+            const float top = 10 - n * 0.4f;
+            const auto link = yard.Add(CreateBoxCollider(0.1f, 0.36f, 0.1f), 1, { 0, top - 0.2f, 0 });
+            joints.push_back(CreateBallAndSocketJoint({ 0, top, 0 }, last, link));
+            last = link;
+        }
+        const auto truck = yard.AddCube(2000, { 0, 1.5f, 0 });
+        joints.push_back(CreateBallAndSocketJoint({ 0, 2, 0 }, last, truck));
+        yard.Pass(0.5f);
+        yard.Pass(2, [&] { hook->Translate(0.5f / rate, 1.f / rate, 0); });
+        yard.Pass(0.5f);
+        EXPECT_NEAR(truck->GetPosition().y, 3.5f, 0.1f) << rate;
+    }
+}
+
 TEST(SlowJoints, HoldALongBridgeOfHeavyBoards)
 {
     for (const int rate : { 20, 30 })

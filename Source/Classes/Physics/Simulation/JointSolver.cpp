@@ -28,7 +28,8 @@ constexpr float SLIGHT_STRAIN = 0.5f;
 constexpr float FARTHEST_PULL = 0.015f; // in a substep
 constexpr float BLOW_TIME = 1 / 60.f;   // in which a motor has to stop what hits it
 constexpr float TORN_GAP = 0.3f;
-constexpr float STRONGEST_PULL = 3000; // of a torn joint, as an acceleration
+constexpr float STRONGEST_PULL = 3000;    // of a torn joint, as an acceleration
+constexpr float HANGING_SHARE = 1 / 30.f; // of all that may hang on it. Its bodies count as no lighter than that
 
 /// Whether it moves nothing on.
 bool OnlyTurns(const JointRow& row)
@@ -53,6 +54,9 @@ void JointSolver::Start(std::span<btTypedConstraint* const> constraints, float s
     groups.clear();
     starts = true;
     led = false;
+    mass = 0;
+    for (size_t n = 0; n < bodies.size(); ++n)
+        if (bodies[n].lightness > 0) mass += 1 / bodies[n].lightness;
     std::vector<std::pair<SolverBodies::Pair, RowConstraint*>> sorted; // those between the same two together
     for (btTypedConstraint* constraint : constraints)
     {
@@ -118,6 +122,13 @@ bool JointSolver::IsHeld(const Link& link, const Part& part) const
     return !isweak(part.impulse) && !isweak(needed);
 }
 
+/// By how much harder than for its two bodies alone a torn joint pulls: a crane's light chain lifts a truck.
+float JointSolver::GetBurden(const Link& link) const
+{
+    const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
+    return std::max(lightness * mass * HANGING_SHARE, 1.f);
+}
+
 /// A joint that is torn far apart only pulls, as a winch does. As a rod it would push a link ahead of who comes back
 /// with the other end, and past all that stands in the way.
 void JointSolver::Loosen(const Link& link, std::span<Part> joint)
@@ -128,10 +139,11 @@ void JointSolver::Loosen(const Link& link, std::span<Part> joint)
         if (holds(row)) gap += ToBullet(row.row.way) * row.gap;
     if (gap.length() < TORN_GAP) return;
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
+    const float pull = STRONGEST_PULL * GetBurden(link) * length / lightness;
     for (JointRow& row : joint)
     {
         if (!holds(row)) continue;
-        const float share = row.gap / gap.length(), strongest = share * STRONGEST_PULL * length / lightness;
+        const float share = row.gap / gap.length(), strongest = share * pull;
         row.kind = JointRow::DRIVE;
         row.speed = share * FASTEST_CLOSING;
         std::tie(row.lower, row.upper) = std::minmax({ 0.f, strongest });
@@ -224,7 +236,7 @@ void JointSolver::Measure(Link& link)
     }
     const float closing = std::min(std::sqrt(gap) * CLOSING_RATE, FASTEST_CLOSING);
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
-    const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL);
+    const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL * GetBurden(link));
     const float give = GIVE + (led && !link.stiffness ? torn : 0);
     for (Part& part : GetHeld(link))
         if (part.kind == JointRow::HOLD)

@@ -120,6 +120,7 @@ private:
     void Settle(std::span<Link> group);
     bool IsReached(const Link& link, const Part& part) const;
     void FindParts(Link& link);
+    float GetBurden(const Link& link) const;
     void Loosen(const Link& link, std::span<Part> joint); ///< where it is torn
     bool IsHeld(const Link& link, const Part& part) const;
     void Sort(Link& link); ///< the held parts first
@@ -161,6 +162,7 @@ private:
     std::vector<Tile> factor;
     std::vector<Lanes> steps; // of the impulses, for each column
     float length = 0;         // of a substep
+    float mass = 0;           // of all bodies
     bool starts = false;      // with the first substep
     bool isnet = false;       // whose joints cannot all be solved at once
     bool led = false;         // somebody walks away with an end, or a script does
