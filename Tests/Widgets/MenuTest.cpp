@@ -7,6 +7,7 @@
 #include "GUI/Widgets/MenuPanel.h"
 #include "GUI/Widgets/TextField.h"
 #include "GUI/Widgets/TreeView.h"
+#include "Graphics/Icon.h"
 
 using namespace Corvane;
 
@@ -144,6 +145,17 @@ TEST_F(PopupTest, AComboBoxOpensWhereThereIsRoom)
             box->SetParent(nullptr);
         }
     MoveWindow(X, Y);
+}
+
+TEST_F(PopupTest, TheListOfAComboBoxHasRoomForItsIcons)
+{
+    const auto box = AddComboBox(10, 10, 1);
+    box->SetItemText(0, u"longer than the combo box is wide");
+    box->SetItemIcon(0, gui->icons.checkmark);
+    box->OpenList();
+    const int width = box->popup.window->GetSize().x;
+    box->SetItemIcon(0, gui->icons.checkmark, 3);
+    EXPECT_EQ(box->popup.window->GetSize().x, width + 2 * gui->icons.checkmark->size.x);
 }
 
 TEST_F(PopupTest, AComboBoxFollowsItsItemsWhileItIsOpen)

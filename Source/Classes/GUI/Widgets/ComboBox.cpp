@@ -306,7 +306,8 @@ iVec4 ComboBox::GetListShape() const
     int width = size.x;
     for (const WidgetItem& item : items)
     {
-        const int picture = item.icon     ? Round(static_cast<float>(item.icon->size.x) * fontscale * GetScale())
+        const float iconscale = fontscale * item.iconscale * GetScale();
+        const int picture = item.icon     ? Round(static_cast<float>(item.icon->size.x) * iconscale)
                             : item.pixmap ? row
                                           : 0;
         width = std::max(width, inset + picture + GetTextWidth(JoinLines(item.text)));
