@@ -276,6 +276,10 @@ TEST_F(PopupTest, ListsCloseWithTheWidgetsThatTheyHangOn)
     bar->SetParent(panel);
     const auto box = AddComboBox(10, 40, 4);
     box->SetParent(panel);
+    const auto other = CreatePanel(0, 0, 300, 200, gui->background);
+    other->SetInteractive(false);
+    const auto goback = [&](const Widget& widget)
+    { widget->SetParent(widget == panel ? Widget(gui->background) : panel); };
     const struct
     {
         const char* name;
@@ -284,11 +288,8 @@ TEST_F(PopupTest, ListsCloseWithTheWidgetsThatTheyHangOn)
         { "hidden", [](const Widget& widget) { widget->SetHidden(true); },
           [](const Widget& widget) { widget->SetHidden(false); } },
         { "disabled", [](const Widget& widget) { widget->Disable(); }, [](const Widget& widget) { widget->Enable(); } },
-        { "removed", [](const Widget& widget) { widget->SetParent(nullptr); },
-          [&](const Widget& widget) {
-              widget->SetParent(widget == panel ? gui->background
-                                                : std::static_pointer_cast<Widget::element_type>(panel));
-          } },
+        { "removed", [](const Widget& widget) { widget->SetParent(nullptr); }, goback },
+        { "moved", [&](const Widget& widget) { widget->SetParent(other); }, goback },
     };
     for (const auto& test : cases)
         for (const bool outer : { false, true })

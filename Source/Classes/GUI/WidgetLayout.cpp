@@ -29,9 +29,8 @@ void Widget::PrepareMove(const std::shared_ptr<Widget>& parent)
     if (parent->IsInside(*this)) return;
     const auto gui = parent->GetInterface(), old = GetInterface();
     if (old && old->background.get() == this) RuntimeError("The background of a GUI root cannot have a parent.");
-    if (!gui || gui == old) return;
-    if (gui->camera && NeedsWindow()) RuntimeError("A menu cannot be moved to a camera.");
-    HidePopups();
+    if (gui && gui != old && gui->camera && NeedsWindow()) RuntimeError("A menu cannot be moved to a camera.");
+    if (parent != GetParent()) HidePopups();
 }
 
 /// Has the place painted, also of a locked widget: its last Unlock will paint another one.
