@@ -123,8 +123,11 @@ TEST_F(PathTest, NamesAreFoundInAnyCase)
     EXPECT_EQ(List(), std::vector<std::string>{ "Maps" });
 
     Put("Maps/START.MAP", "other");
-    EXPECT_EQ(LoadString(u"Maps/START.MAP"), "other");
-    EXPECT_EQ(LoadString(u"Maps/Start.map"), "three");
+    for (const WString& spelling : { u"Maps/", u"MAPS/" })
+    {
+        EXPECT_EQ(LoadString(spelling + u"START.MAP"), "other");
+        EXPECT_EQ(LoadString(spelling + u"Start.map"), "three");
+    }
     EXPECT_NE(AssetKey(u"Maps/START.MAP"), AssetKey(u"Maps/Start.map"));
     EXPECT_TRUE(DeleteFile(u"Maps/START.MAP"));
     EXPECT_TRUE(DeleteFile(u"Maps/start.map"));

@@ -108,20 +108,22 @@ struct FoundPath
     FileInfo info;
 };
 
-/// Takes a path exactly, then each of its parts without regard to case.
+/// Takes a path exactly, then each of its parts: as it is given, else without regard to case.
 FoundPath Locate(const std::string& path, bool create = false)
 {
     const size_t slash = path.rfind('/');
     if (const FileInfo info = Platform::GetFileInfo(path); info || slash == std::string::npos) return { path, info };
     const std::string folder = slash == 0 ? "" : Locate(path.substr(0, slash)).path, name = path.substr(slash + 1);
-    const std::string place = folder.empty() ? "/" : folder;
+    const std::string place = folder.empty() ? "/" : folder, exact = folder + "/" + name;
+    if (exact != path)
+        if (const FileInfo info = Platform::GetFileInfo(exact)) return { exact, info };
     for (const std::string& spelling : GetFolderIndex().Find(place, name))
     {
         std::string found = folder + "/" + spelling;
         if (const FileInfo info = Platform::GetFileInfo(found)) return { std::move(found), info };
     }
     if (create) GetFolderIndex().Note(place, name);
-    return { folder + "/" + name, FileInfo() };
+    return { exact, FileInfo() };
 }
 
 /// The path in the system's form, spelt as given. Empty when it can be no file on disk.
