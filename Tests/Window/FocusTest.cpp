@@ -85,6 +85,22 @@ TEST_F(FocusTest, GivesKeysToTheParentOfTheWindowUnderTheMouse)
     EXPECT_EQ(Events(), Log({ "child: keydown 27", "child: keyup 27" }));
 }
 
+TEST_F(FocusTest, IsToldOfOnlyAfterAWindowHasClosed)
+{
+    const auto owner = OpenNamed("owner", 100);
+    auto dialog = CreateWindow(u"dialog", 200, 150, 80, 60, owner, WINDOW_TITLEBAR);
+    EXPECT_EQ(ActiveWindow(), dialog);
+    Events();
+    static int calls;
+    calls = 0;
+    ListenEvent(EVENT_WINDOWSELECT, owner, [](const Event&, std::shared_ptr<Object>) { return ++calls > 0; });
+    dialog = nullptr;
+    EXPECT_EQ(ActiveWindow(), owner);
+    EXPECT_EQ(calls, 0) << "a listener's error would end the program";
+    EXPECT_EQ(Events(), Log({ "owner: select" }));
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(FocusTest, SurvivesAListenerThatDropsTheWindow)
 {
     static std::shared_ptr<Window> doomed;

@@ -25,6 +25,7 @@ void HandleManagerMessage(const XClientMessageEvent& event);
 // Focus
 void HandleFocus(const XFocusChangeEvent& event);
 void RepeatActivation(const NativeWindow& window); ///< it can have the keyboard only once it is on the screen
+void ActivateQuietly(Id window);                   ///< tells of it later: a window that closes must meet no listener
 void ForgetFocus(Id window);
 
 // Keyboard

@@ -53,6 +53,18 @@ void RequestFocus(const NativeWindow& window)
         XSetInputFocus(GetConnection(), window.id, RevertToPointerRoot, CurrentTime);
 }
 
+void TakeFocus(Id id, void (*tell)(const Message&))
+{
+    const NativeWindow* const window = FindNative(id);
+    if (!window || !window->shown) return;
+    XRaiseWindow(GetConnection(), id);
+    RequestFocus(*window);
+    XFlush(GetConnection());
+    focus.wanted = id;
+    RunLater(id, ACTIVATION_TIME, CheckActivation);
+    ChangeFocus(id, tell);
+}
+
 }
 
 Id GetFocus()
@@ -62,14 +74,12 @@ Id GetFocus()
 
 void Activate(Id id)
 {
-    const NativeWindow* const window = FindNative(id);
-    if (!window || !window->shown) return;
-    XRaiseWindow(GetConnection(), id);
-    RequestFocus(*window);
-    XFlush(GetConnection());
-    focus.wanted = id;
-    RunLater(id, ACTIVATION_TIME, CheckActivation);
-    ChangeFocus(id, Send);
+    TakeFocus(id, Send);
+}
+
+void ActivateQuietly(Id id)
+{
+    TakeFocus(id, Post);
 }
 
 void RepeatActivation(const NativeWindow& window)

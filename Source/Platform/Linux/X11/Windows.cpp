@@ -175,7 +175,7 @@ void HideWindow(Id id)
     XFlush(GetConnection());
     if (HasManager()) return;
     XDeleteProperty(GetConnection(), id, GetAtom("WM_STATE"));
-    if (GetFocus() == id && window->parent) Activate(window->parent);
+    if (GetFocus() == id && window->parent) ActivateQuietly(window->parent);
 }
 
 void SetTitle(Id id, Text title)
