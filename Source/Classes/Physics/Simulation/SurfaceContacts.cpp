@@ -50,22 +50,23 @@ void Thin(std::vector<Touch>& touches, float spacing)
     constexpr float DEPTH_NOISE = 0.001f;
     if (touches.empty()) return;
     std::swap(touches[0], *std::ranges::min_element(touches, {}, &Touch::gap));
+    std::vector<float> apart(touches.size(), BT_LARGE_FLOAT); // of each from the nearest that is kept
     size_t kept = 1;
     for (; kept < MOST_POINTS; ++kept)
     {
+        const Touch& last = touches[kept - 1];
         size_t best = 0;
         float bestworth = 0;
         for (size_t n = kept; n < touches.size(); ++n)
         {
-            float apart = BT_LARGE_FLOAT;
-            for (size_t k = 0; k < kept; ++k)
-                apart = std::min<btScalar>(apart, touches[n].point.distance(touches[k].point) +
-                                                      touches[n].normal.distance(touches[k].normal) * 10 * spacing);
-            const float worth = apart / (touches[n].gap - touches[0].gap + DEPTH_NOISE);
-            if (apart > spacing && worth > bestworth) best = n, bestworth = worth;
+            apart[n] = std::min<btScalar>(apart[n], touches[n].point.distance(last.point) +
+                                                        touches[n].normal.distance(last.normal) * 10 * spacing);
+            const float worth = apart[n] / (touches[n].gap - touches[0].gap + DEPTH_NOISE);
+            if (apart[n] > spacing && worth > bestworth) best = n, bestworth = worth;
         }
         if (best == 0) break;
         std::swap(touches[kept], touches[best]);
+        std::swap(apart[kept], apart[best]);
     }
     touches.resize(kept);
 }
