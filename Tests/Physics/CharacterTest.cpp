@@ -554,6 +554,26 @@ TEST(Character, JumpsOnceAndEquallyHighAtAnyRate)
     }
 }
 
+TEST(Character, JumpsAsHighFromALift)
+{
+    for (const int frequency : RATES)
+    {
+        const auto jump = [&](float speed)
+        {
+            Course course(BOXES, frequency);
+            const auto ride = [&] { course.floor->Translate(0, speed / frequency, 0); };
+            course.Pass(1, ride);
+            course.player->SetInput(0, 0, 0, 5);
+            float top = 0;
+            const auto look = [&] { top = std::max(top, course.Where().y - course.floor->GetPosition().y - 0.5f); };
+            course.Pass(1, [&] { look(), ride(); });
+            return top;
+        };
+        for (const float speed : { -6, -2, 2, 6 })
+            EXPECT_NEAR(jump(speed), jump(0), std::abs(speed) / frequency + 0.01f) << speed << " at " << frequency;
+    }
+}
+
 TEST(Character, JumpsEquallyFarAnywhere)
 {
     for (const float distance : { 0, 3000, 10'000 })

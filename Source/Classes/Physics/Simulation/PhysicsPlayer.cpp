@@ -348,7 +348,11 @@ void PhysicsPlayer::Update(float timescale)
     {
         Steer(timescale);
         velocity += GetGravity() * (timescale / 60);
-        if (input.jump > 0) velocity.y = input.jump + platformvelocity.y;
+        if (input.jump > 0)
+        {
+            takeoff = platformvelocity.y;
+            velocity.y = input.jump + takeoff;
+        }
         follows = !airborne && velocity.y < platformvelocity.y;
         FollowThrust();
         FollowSlope();
@@ -406,7 +410,8 @@ bool PhysicsPlayer::StaysAt(const btTransform& platform)
 /// A step up takes a few of the world's. What carries it has yet to move in this one, and is to be seen right below it.
 void PhysicsPlayer::SmoothRise(float timescale)
 {
-    const float rise = position.y - ToVec3(GetPose().getOrigin() - ToBullet(origin)).y;
+    if (!airborne) takeoff = 0;
+    const float rise = position.y - ToVec3(GetPose().getOrigin() - ToBullet(origin)).y - takeoff * timescale / 60;
     restless |= rise > TINY;
     if (rise > 0) position.y -= std::min(rise, stepheight) * (1 - RISE_SHARE);
     lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
