@@ -20,6 +20,7 @@ namespace
 
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
 constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
+constexpr float LOOK_TIME = 1 / (60 * FEWEST_SUBSTEPS);  // that contacts hold of what gets past each other fast
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
 constexpr float USUAL_PRESSURE = 300; // the same, where no motor may throw it. Loaded towers have less
 
@@ -86,7 +87,8 @@ void SoftSolver::Solve(const Island& island, float seconds)
     bool rests = bodies.Rest();
     for (int left = substeps; left > 0;)
     {
-        SolveSubstep(island.encounters);
+        const bool looks = (substeps - left) % stride == 0;
+        SolveSubstep(looks ? island.encounters : std::span<btBroadphasePair* const>());
         const bool rested = std::exchange(rests, bodies.Rest());
         left = rested && rests ? 0 : left - 1; // it rests through the others, too
         joints.Remember(left == 0);
@@ -151,6 +153,7 @@ int SoftSolver::Plan(const Island& island, float seconds)
     const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps,
                                        !joined || drivesfew ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
     length = seconds / substeps;
+    stride = std::max(static_cast<int>(LOOK_TIME / length + 0.01f), 1);
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
     mosthertz = stiffens ? SMALL_SHARE / length : CONTACT_HERTZ;
     weight = allweight = 0;
@@ -228,14 +231,14 @@ void SoftSolver::Remember(std::span<const Touch> those) const
     }
 }
 
-/// What gets past each other fast touches somewhere else in each substep.
+/// What gets past each other fast soon touches somewhere else.
 void SoftSolver::RenewTouches(std::span<btBroadphasePair* const> encounters)
 {
     Remember(std::span(touches).subspan(lasting));
     if (encounters.empty()) return;
     touches.resize(lasting);
     btManifoldArray manifolds;
-    findcontacts(encounters, length, manifolds);
+    findcontacts(encounters, length * stride, manifolds);
     for (int n = 0; n < manifolds.size(); ++n) AddTouches(*manifolds[n]);
     GroupTouches();
 }

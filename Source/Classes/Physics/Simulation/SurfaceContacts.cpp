@@ -221,11 +221,12 @@ public:
         const float reach = std::max({ GetCommonWay(a, b, info.m_timeStep), turn, usual });
         btVector3 way = GetRelativeVelocity(a, b) * LONGEST_TIME;
         if (FaceFinder::IsBall(shape)) way += GetFall(a); // or one that drops a little gets into a groove
+        const btScalar closes = way.length() * info.m_timeStep / LONGEST_TIME;
         const Bearing bearing(place, surface->getWorldTransform());
         std::vector<Touch> touches;
         if (areboxes && (alone || !ReachesOver(*convex, *surface)))
             touches = MeetBoxes(*convex, *surface, bearing.place, way * place.getBasis(), reach);
-        else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, way.length())))
+        else if (touched || !AreApart(*convex, *surface, std::max<btScalar>(reach, closes)))
         {
             // What is not swept may be through.
             const bool enters = !touched && (NodeOf(&a).sweptcollision || NodeOf(&b).sweptcollision);
