@@ -1099,6 +1099,40 @@ TEST_F(SavedGames, LimbsStayWhatTheyAreWhenOthersHaveLeft)
     EXPECT_EQ(damaged->entities.at(0)->kids.size(), 1u);
 }
 
+TEST_F(SavedGames, WhatACollapsedModelShowsComesBack)
+{
+    const auto addto = [&](const std::shared_ptr<Entity>& parent, const Vec3& place)
+    {
+        const auto kid = CreateBox(world);
+        kid->SetParent(parent);
+        kid->SetPosition(place);
+        return kid;
+    };
+    {
+        const auto house = CreateBox(world);
+        addto(addto(house, Vec3(0, 2, 0)), Vec3(0, 2, 0));
+        addto(house, Vec3(0, 0, 20));
+        ASSERT_TRUE(house->Save(u"house.mdl") && house->SaveAsScene(u"house.pfb"));
+    }
+    for (const WString file : { u"house.mdl", u"house.pfb" })
+    {
+        const auto load = [&]
+        {
+            const std::shared_ptr<Entity> house =
+                file == u"house.pfb" ? LoadPrefab(world, file) : LoadModel(world, file);
+            house->kids[1]->SetParent(nullptr); // taken out before
+            return std::static_pointer_cast<Model>(house);
+        };
+        const auto whole = load(), part = load();
+        whole->Collapse();
+        std::static_pointer_cast<Model>(part->kids[0])->Collapse();
+        ASSERT_TRUE(MakeScene({ whole, part, whole->Instantiate() })->Save(u"a.map"));
+        const auto after = LoadMap(world, u"a.map");
+        for (const auto& house : after->entities)
+            EXPECT_EQ(house->GetBounds(BOUNDS_RECURSIVE).size, Vec3(1, 5, 1)) << file.ToUtf8();
+    }
+}
+
 TEST_F(SavedGames, WhatIsTakenFromALoadedSceneGoesWhole)
 {
     {

@@ -281,6 +281,7 @@ std::shared_ptr<Entity> Model::Duplicate(const std::shared_ptr<World>& target, C
 {
     const auto copy = CreateModel(target);
     copy->limbindex = limbindex;
+    copy->mergedlimbs = mergedlimbs;
     CopyModelData(copy, mode == COPY_DEEP);
     CopyProperties(copy);
     if (skeleton) copy->posebounds = GetPoseBounds();

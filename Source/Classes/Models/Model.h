@@ -166,8 +166,10 @@ private:
     bool PickMeshes(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
     bool IsProvidedByFile() const;
+    std::vector<int> ListLimbs() const; ///< those that a map leaves to the model file, by their places there
 
-    bool borrowing = false; // its meshes
+    std::vector<int> mergedlimbs; // which `Collapse` has put into its meshes
+    bool borrowing = false;       // its meshes
     Vec3 loddistance{ 16, 32, 64 };
     // Of the first level's meshes. What changes those, the skeleton or a material's relief calls `DrawnShapeChanged`.
     std::optional<Aabb> posebounds;

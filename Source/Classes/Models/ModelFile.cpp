@@ -31,15 +31,6 @@ const Model* FindPrototype(const Model& model)
                : nullptr;
 }
 
-std::vector<int> ListLimbs(const Model& model)
-{
-    std::vector<int> places;
-    for (const auto& kid : model.kids)
-        if (const auto* const limb = dynamic_cast<const Model*>(kid.get()); limb && limb->islimb && limb->IsSaved())
-            places.push_back(limb->limbindex);
-    return places;
-}
-
 void TakeShape(Mesh& mesh, const Mesh& other)
 {
     mesh.vertices = other.vertices;
@@ -88,6 +79,15 @@ void RestoreMeshes(Model& model, const nlohmann::json& levels, const Scene& scen
 
 }
 
+std::vector<int> Model::ListLimbs() const
+{
+    std::vector<int> places = mergedlimbs;
+    for (const auto& kid : kids)
+        if (const auto* const limb = dynamic_cast<const Model*>(kid.get()); limb && limb->islimb && limb->IsSaved())
+            places.push_back(limb->limbindex);
+    return places;
+}
+
 /// Whether loading a map makes its meshes anew without the map's help.
 bool Model::IsProvidedByFile() const
 {
@@ -106,7 +106,7 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
     const bool provided = IsProvidedByFile(), built = !provided && !GetAllMeshes().empty();
     nlohmann::json member = { { "islimb", islimb && provided } };
     if (const Model* const prototype = provided && !prefabmember ? FindPrototype(*this) : nullptr)
-        if (const auto limbs = ListLimbs(*this); limbs != ListLimbs(*prototype)) member["limbs"] = limbs;
+        if (const auto limbs = ListLimbs(); limbs != prototype->ListLimbs()) member["limbs"] = limbs;
     if (base && !base->path.empty())
     {
         member["path"] = GetMapPath(base->path);

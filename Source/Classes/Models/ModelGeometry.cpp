@@ -1,5 +1,6 @@
 #include "Entities/Decomposition.h"
 #include "Models/Model.h"
+#include "World/Scenes/PrefabParts.h"
 
 #include <unordered_map>
 
@@ -82,8 +83,13 @@ void Model::Collapse()
         for (const auto& mesh : levels[lod]->meshes) mesh->AppendTo(GetMergeTarget(*mesh, lod));
     Entity::RecurseKids(Self());
 
+    mergedlimbs = ListLimbs();
     const auto leaving = kids;
-    for (auto kid = leaving.rbegin(); kid != leaving.rend(); ++kid) (*kid)->SetParent(nullptr, true);
+    for (auto kid = leaving.rbegin(); kid != leaving.rend(); ++kid)
+    {
+        PrefabParts::Free(**kid); // or the instance would lack what it shows
+        (*kid)->SetParent(nullptr, true);
+    }
     MeshesMoved();
 }
 
