@@ -285,6 +285,15 @@ TEST_F(Queries, CollideFindsTheEarliestContactsThatRespond)
     EXPECT_EQ(mover->Collide(near, 1).at(0).entity[1], near);
     EXPECT_TRUE(mover->Collide(0).empty());
     EXPECT_TRUE(mover->Collide(Make()).empty());
+
+    const auto group = Make(nullptr, Vec3(0, 9, 0));
+    near->SetParent(group);
+    EXPECT_EQ(mover->Collide().size(), 1u);
+    near->SetHidden(true);
+    EXPECT_TRUE(mover->Collide().empty());
+    near->SetHidden(false);
+    near->SetParent(mover); // it goes along
+    EXPECT_TRUE(mover->Collide().empty());
 }
 
 TEST_F(Queries, ASweptTurnGoesTheRightWayAndNoFarther)
@@ -297,6 +306,10 @@ TEST_F(Queries, ASweptTurnGoesTheRightWayAndNoFarther)
     EXPECT_EQ(sweep(90), 1u);
     EXPECT_EQ(sweep(20), 0u);
     EXPECT_EQ(sweep(-90), 0u);
+
+    const auto bar = MakeSolid(Vec3(0, 50, 0), Vec3(10, 0.2f, 0.2f));
+    const auto pole = MakeSolid(Vec3(0, 50, 4), Vec3(0.2f));
+    EXPECT_EQ(bar->Collide(Vec3(0, 50, 0), Quat(Vec3(0, 90, 0))).size(), 1u);
 }
 
 TEST_F(Queries, BuiltCollidersFaceOutwardInTheEntitysOwnSpace)

@@ -23,6 +23,27 @@ Vec3 ToOmega(const Quat& turn)
     return axis.Normalize() * (2 * std::atan2(axis.Length(), std::abs(turn.w)));
 }
 
+/// All that a thing in this box may come past on its way. It turns about its place.
+Aabb GetWay(Aabb box, const Vec3& place, const Vec3& motion, bool turns)
+{
+    const float reach = Max(place - box.min, box.max - place).Length();
+    if (turns) box.Merge(Aabb(place - reach, place + reach));
+    return { Min(box.min, box.min + motion) - 1, Max(box.max, box.max + motion) + 1 };
+}
+
+/// With kids at any depth, which the world does not list. What hangs below the entity goes along with it.
+std::vector<std::shared_ptr<Entity>> FindOthers(World& world, const Aabb& area, const Entity& entity)
+{
+    auto others = world.GetEntitiesInArea(area.min, area.max);
+    for (size_t i = 0; i < others.size(); i++)
+    {
+        if (others[i].get() == &entity) continue;
+        for (const auto& kid : others[i]->kids)
+            if (!kid->hidden && kid->GetRecursiveBounds().IntersectsAabb(area)) others.push_back(kid);
+    }
+    return others;
+}
+
 /// The meshes of a terrain's tile are flat, whatever the ground is like.
 const Model* AsShapedModel(const Entity& entity)
 {
@@ -137,10 +158,9 @@ std::vector<Collision> Entity::Sweep(const Vec3& motion, const Vec3& turn, int c
     const auto home = GetWorld();
     if (count <= 0 || !collider || !home) return {};
 
-    const Aabb box = GetRecursiveBounds();
+    const Aabb way = GetWay(GetRecursiveBounds(), GetPosition(true), motion, turn != Vec3());
     std::vector<Collision> contacts;
-    for (const auto& other :
-         home->GetEntitiesInArea(Min(box.min, box.min + motion) - 1, Max(box.max, box.max + motion) + 1))
+    for (const auto& other : FindOthers(*home, way, *this))
     {
         if (other.get() == this || !other->collider) continue;
         if (home->GetCollisionResponse(collisiontype, other->collisiontype) != COLLISION_COLLIDE) continue;
