@@ -133,6 +133,11 @@ TEST_F(Rig, AligningGivesARotationOnEachAxis)
         EXPECT_THAT(arm->matrix[axis].xyz(), IsAt(direction.Normalize() * 2));
         EXPECT_NEAR(arm->matrix.Determinant(), 8, 0.01);
         EXPECT_EQ(skeleton->bonedata[1], PackedBone(arm->matrix));
+
+        const auto entity = CreatePivot(nullptr);
+        entity->AlignToVector(direction, axis);
+        arm->AlignToVector(direction, axis);
+        EXPECT_THAT(arm->matrix[(axis + 1) % 3].xyz(), IsAt(entity->matrix[(axis + 1) % 3].xyz() * 2));
     }
     const Mat4 before = arm->matrix;
     arm->AlignToVector(Vec3());

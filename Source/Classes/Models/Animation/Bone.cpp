@@ -16,11 +16,11 @@ Mat4 WithRotation(const Mat4& matrix, const Quat& rotation)
     return Mat4(matrix.GetTranslation(), rotation, matrix.GetScale());
 }
 
-/// A rotation that takes one axis to a direction of length 1.
+/// A rotation that takes one axis to a direction of length 1, with the others as an entity has them.
 Mat4 GetAlignment(const Vec3& direction, int axis)
 {
     Vec3 side = direction.Cross(std::abs(direction.y) >= 0.5f ? Vec3(1, 0, 0) : Vec3(0, 1, 0)).Normalize();
-    if (axis == 2) return { side, direction.Cross(side), direction, Vec3() };
+    if (axis == 2) return { -side, side.Cross(direction), direction, Vec3() };
     if (side.z < 0) side = -side;
     if (axis == 1) return { direction.Cross(side), direction, side, Vec3() };
     return { direction, side.Cross(direction), side, Vec3() };
