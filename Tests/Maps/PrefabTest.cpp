@@ -125,6 +125,26 @@ TEST_F(Prefabs, AnInstanceKeepsWhatItsComponentsSave)
     }
 }
 
+TEST_F(Prefabs, AStaticOneIsStaticOnceAMapHasItsPlace)
+{
+    {
+        const auto rock = CreateBox(world), moss = CreateBox(world);
+        moss->SetPosition(0, 1, 0);
+        moss->SetParent(rock);
+        rock->Staticize(true);
+        ASSERT_TRUE(MakeScene({ rock })->Save(u"rock.pfb"));
+    }
+    const auto placed = LoadPrefab(world, u"rock.pfb");
+    placed->SetPosition(5, 0, 0);
+    ASSERT_TRUE(MakeScene({ placed })->Save(u"a.map"));
+    const auto scene = LoadMap(world, u"a.map");
+    for (const auto& rock : { placed, scene->entities.at(0) })
+    {
+        EXPECT_EQ(rock->kids.at(0)->GetPosition(true), Vec3(5, 1, 0));
+        EXPECT_TRUE((rock->isstatic && rock->kids[0]->isstatic) == (rock != placed));
+    }
+}
+
 TEST_F(Prefabs, AnInstanceKeepsWhatComponentsThatNobodyKnowsHaveSaved)
 {
     ASSERT_TRUE(MakeScene({ LoadPrefab(world, u"gate.pfb") })->Save(u"a.map"));

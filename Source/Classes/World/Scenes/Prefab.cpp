@@ -160,8 +160,10 @@ std::shared_ptr<Entity> LoadPrefab(std::shared_ptr<World> world, const WString& 
         }
         if (managed) prefab->AddToCache();
     }
+    const bool ismap = flags & LOAD_SKIP_COMPONENT_LOAD;
+    if (!ismap) flags |= LOAD_SKIP_STATIC; // who loads it by itself has yet to put it somewhere
     const auto instance = prefab->MakeInstance(std::move(world), flags, std::move(extra));
-    if (instance && !(flags & (LOAD_SKIP_COMPONENT_LOAD | LOAD_SKIP_START_CALL))) Prefab::StartInstance(instance);
+    if (instance && !ismap && !(flags & LOAD_SKIP_START_CALL)) Prefab::StartInstance(instance);
     return instance;
 }
 
