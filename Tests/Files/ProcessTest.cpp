@@ -242,6 +242,21 @@ TEST_F(WatcherTest, AFolderThatTakesThePlaceOfAnEmptyOneIsFollowed)
     EXPECT_EQ(Collect(1), std::vector<std::string>{ "delete empty/one" });
 }
 
+TEST_F(WatcherTest, AFolderIsFollowedIntoANewOne)
+{
+    Put("old/sub/one", "");
+    FlushEvents();
+    const auto watcher = CreateFileSystemWatcher(u".");
+    fs::create_directory("new");
+    fs::rename("old", "new/old");
+    std::vector<std::string> lines = Collect(5);
+    std::sort(lines.begin(), lines.end());
+    EXPECT_EQ(lines, (std::vector<std::string>{ "create new", "create new/old", "create new/old/sub",
+                                                "create new/old/sub/one", "delete old" }));
+    fs::remove("new/old/sub/one");
+    EXPECT_EQ(Collect(1), std::vector<std::string>{ "delete new/old/sub/one" });
+}
+
 TEST_F(WatcherTest, ListenersRunOnTheMainThread)
 {
     FlushEvents();

@@ -73,12 +73,20 @@ private:
     void Watch(const std::string& path, bool report)
     {
         constexpr uint32_t events = IN_CREATE | IN_DELETE | IN_CLOSE_WRITE | IN_MOVED_FROM | IN_MOVED_TO;
-        const int id = inotify_add_watch(queue, path.c_str(), events | IN_ONLYDIR);
+        const auto follow = [&] { return inotify_add_watch(queue, path.c_str(), events | IN_ONLYDIR); };
+        int id = follow();
+        if (const auto known = folders.find(id); known != folders.end() && known->second.path != path)
+        {
+            const std::string before = known->second.path; // it has moved here, which the queue tells only later
+            Leave(before);
+            id = follow();
+        }
         if (id < 0) return;
         Folder& folder = folders[id];
         folder.path = path;
-        for (const std::string& name : ListFolder(path))
-            if (folder.names.insert(name).second) Enter(path + "/" + name, report);
+        std::vector<std::string> fresh = ListFolder(path);
+        std::erase_if(fresh, [&](const std::string& name) { return !folder.names.insert(name).second; });
+        for (const std::string& name : fresh) Enter(path + "/" + name, report);
     }
 
     void Enter(const std::string& path, bool report)
