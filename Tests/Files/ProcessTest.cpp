@@ -147,6 +147,14 @@ TEST_F(ProcessTest, FilesRunOrOpen)
         EXPECT_TRUE(Await([&] { return opened(what); })) << what;
 }
 
+TEST_F(ProcessTest, ArgumentsCountFromTheCurrentFolder)
+{
+    Put("text", "here");
+    PutProgram("Tools/show", "cat \"$1\"");
+    for (const char* program : { "cat", "/bin/cat", "Tools/show" })
+        EXPECT_EQ(CreateProcess(program, u"text")->readstream->ReadLine(), "here") << program;
+}
+
 TEST_F(ProcessTest, OnlyScriptsRunWhatLiesAbout)
 {
     const std::string path = getenv("PATH");

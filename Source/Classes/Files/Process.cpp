@@ -198,8 +198,9 @@ int Process::Close()
 
 std::shared_ptr<Process> CreateProcess(const WString& path, const WString& arguments)
 {
-    const auto call = FindCall(path, SplitArguments(arguments));
+    auto call = FindCall(path, SplitArguments(arguments));
     if (!call) return nullptr;
+    call->folder.clear(); // files among the arguments count from the current one
     const std::vector<ChildProcess::Channel> channels{ ChildProcess::INPUT, ChildProcess::OUTPUT,
                                                        ChildProcess::ERRORS };
     auto process = std::make_shared<Process>();
