@@ -1237,6 +1237,17 @@ TEST_F(Joints, WhatHangsFromAFixedPlaceIsPushedAsideGently)
     push(door, Add(CreateBoxCollider(3, 2, 0.3f), 0, { 1, 0, -1.5f }), { 0, 0, 1 });
 }
 
+TEST_F(Joints, HoldTheLoadOfABeamThatPressesSomethingElse)
+{
+    const Body beam = Add(CreateBoxCollider(6, 0.3f, 1), 0, {});
+    Add(CreateBoxCollider(1, 1, 1), 0, { -2, -1.1f, 0 });
+    AddCube(1, { -2, -0.38f, 0 })->SetScale(0.4f);
+    const Body load = AddCube(500, { 2, -1, 0 });
+    const auto hinge = CreateHingeJoint({ 2, -0.3f, 0 }, { 0, 0, 1 }, beam, load);
+    Pass(2, [&] { beam->Translate(0, -0.2f / 60, 0); });
+    EXPECT_TRUE(Near(load->GetPosition(), { 2, -1.4f, 0 }, 0.05f));
+}
+
 TEST(JoinedBoxes, StopWhatFallsOntoThemBesideOthers)
 {
     for (const float speed : { 0.f, 5.f, 30.f })

@@ -262,15 +262,21 @@ Vec3 PhysicsNode::LeaveFree(const PhysicsNode& other, Vec3 velocity) const
 bool PhysicsNode::IsJoinedTo(const PhysicsNode& other) const
 {
     if (joints.empty() || other.joints.empty()) return false;
+    const std::vector<const PhysicsNode*> group = FindJoined();
+    return std::ranges::find(group, &other) != group.end();
+}
+
+std::vector<const PhysicsNode*> PhysicsNode::FindJoined() const
+{
     std::vector<const PhysicsNode*> group{ this };
     for (size_t n = 0; n < group.size(); ++n)
+    {
+        if (n > 0 && group[n]->mass == 0) continue;
         for (const PhysicsJoint* joint : group[n]->joints)
             for (const PhysicsNode* node : joint->GetNodes())
-            {
-                if (node == &other) return true;
-                if (node && node->mass > 0 && std::ranges::find(group, node) == group.end()) group.push_back(node);
-            }
-    return false;
+                if (node && std::ranges::find(group, node) == group.end()) group.push_back(node);
+    }
+    return group;
 }
 
 void PhysicsNode::PlaceBody(const btTransform& pose)

@@ -167,6 +167,7 @@ public:
     bool IsNew() const;                              ///< it has been made or shown there since the last step
     bool IsRound() const;
     bool HasLayout() const { return layout.has_value(); } ///< of its mass, other than its shape's
+    std::vector<const PhysicsNode*> FindJoined() const;   ///< itself, and all that is joined to it
 
     /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.
     int GetResponse(const PhysicsNode& other) const { return hidden ? 0 : GetResponseTo(other); }

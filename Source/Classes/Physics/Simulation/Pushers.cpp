@@ -21,6 +21,7 @@ namespace
 constexpr float SLOWEST_STRIKE = 0.6f; // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float ALONG = 0.5f; // the cosine of two pushes that go the same way
+constexpr float FIRMNESS = 2; // a pusher that yields weighs at least so many times what hangs on it
 
 /// Whether it goes its own way, and yields to nothing on that: a character, or a door that a script moves, also on a
 /// ship.
@@ -152,6 +153,14 @@ void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
     }
 }
 
+/// Of all that joints hold to it.
+float GetHangingMass(const PhysicsNode& pusher)
+{
+    float mass = -pusher.mass;
+    for (const PhysicsNode* node : pusher.FindJoined()) mass += node->mass;
+    return mass;
+}
+
 bool Strikes(const btVector3& velocity, const btVector3& way, const PhysicsNode& character)
 {
     const btVector3 ride = ToBullet(character.GetRide()), own = character.body->getLinearVelocity() - ride;
@@ -195,7 +204,7 @@ void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
 /// who presses something against his own wagon hands the push on to that, and so does a door of a ship: nobody drives
-/// what takes him along.
+/// what takes him along. What hangs on a crane must not fall meanwhile.
 void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
@@ -243,7 +252,9 @@ void Pushers::YieldToWhatTheySqueeze()
                 lightest =
                     std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
         }
-        Lend(*node.body, footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest), footing, middle);
+        const float weight = footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest);
+        const float firmness = node.IsCharacter() ? 0 : FIRMNESS; // who drags a chain is no crane
+        Lend(*node.body, std::max(weight, firmness * GetHangingMass(node)), footing, middle);
     }
 }
 
