@@ -95,7 +95,7 @@ void SoftSolver::Solve(const Island& island, float seconds)
         bodies.TurnFreely();
     }
     Remember(touches);
-    for (const Touch& touch : touches) Load(touch);
+    for (const Touch& touch : touches) bodies.Load(touch.bodies, touch.impulse);
     joints.Load();
     bodies.Finish();
 }
@@ -303,7 +303,6 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
         const float stiffest = std::max(SMALL_HERTZ * tipping, std::min(firm, LIGHT_SHARE / length));
         touch.hertz = a.anchored && b.anchored ? CONTACT_HERTZ : std::clamp(stiffest, contacthertz, mosthertz);
         touch.softness = Softness(touch.hertz, CONTACT_DAMPING, length);
-        touch.lighter = pair[a.lightness > b.lightness ? 0 : 1];
         touch.fastest = touch.give > 0 ? FASTEST_RETURN : GetReturnSpeed(touch);
     }
 }
@@ -343,15 +342,6 @@ inline void SoftSolver::Weigh(Touch& touch) const
     const auto getskew = [&](const Row& row)
     { return Sum(row.arms[0] * touch.load.turns[0] + row.arms[1] * touch.load.turns[1]); };
     touch.skew = { getskew(along), getskew(across) };
-}
-
-/// Players and what a script moves press from the side as hard as things resist, and the harder the more substeps there
-/// are. That calls for no more of them, so a body is loaded there by no more than the heaviest one's force.
-void SoftSolver::Load(const Touch& touch)
-{
-    const Lanes& gain = bodies[touch.lighter].gain;
-    const float share = joined ? 1 : std::abs(Sum(touch.load.way * gain)) / (GetLength(gain) + FLT_MIN);
-    bodies.Load(touch.bodies, std::max(touch.impulse * share, std::min(touch.impulse, weight * length)));
 }
 
 /// What is pressed much harder than it could be by any one thing there counts as so heavy that it bears a usual load.

@@ -97,7 +97,6 @@ private:
         float fastest = 0;           // out of an overlap
         float hertz = 0;             // how stiff it is by itself
         float hit = 0;               // the speed at which the two have met there
-        int lighter = 0;             // of its bodies
     };
 
     /// A touch where two meet hard.
@@ -133,7 +132,6 @@ private:
     void ShareStiffness(std::span<Touch> face) const;
     float GetReturnSpeed(const Touch& touch) const;
     void Renew(Touch& touch) const;
-    void Load(const Touch& touch);
     void GroupTouches();
     void RenewTouches(std::span<btBroadphasePair* const> encounters);
     float GetSpeed(const Touch& touch) const { return bodies.GetSpeed(touch.bodies, touch.load) + touch.own[0]; }
