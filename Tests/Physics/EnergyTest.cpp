@@ -318,6 +318,31 @@ TEST(Energy, ATowerThatAScriptWakesAgainAndAgainStandsStill)
     }
 }
 
+/// As many leave it as have struck it.
+TEST(Energy, BlowsGoThroughALongRowOfBalls)
+{
+    constexpr int COUNT = 30;
+    for (const int rate : { 20, 60, 120 })
+        for (const int strikers : { 1, 2 })
+        {
+            Simulation simulation(rate);
+            simulation.world->SetGravity(0, 0, 0);
+            for (int n = 0; n < COUNT; ++n)
+            {
+                const bool strikes = n < strikers;
+                const Simulation::Body ball =
+                    simulation.Add(CreateSphereCollider(0.5f), 1, { n - (strikes ? 0.3f : 0), 0, 0 });
+                ball->SetElasticity(1);
+                ball->SetFriction(0, 0);
+                if (strikes) ball->SetVelocity(3, 0, 0);
+            }
+            simulation.Pass(1);
+            for (int n = 0; n < COUNT; ++n)
+                EXPECT_NEAR(simulation.bodies[n]->GetVelocity().x, n < COUNT - strikers ? 0 : 3, 0.3f)
+                    << n << " of " << strikers << " at " << rate;
+        }
+}
+
 TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
 {
     for (const int rate : { 20, 30, 60 })
