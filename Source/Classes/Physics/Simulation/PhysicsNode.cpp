@@ -203,7 +203,7 @@ std::shared_ptr<PhysicsNode> PhysicsNode::FindBearer() const
     return mover;
 }
 
-const PhysicsNode& PhysicsNode::GetWhole() const
+const PhysicsNode& PhysicsNode::FindWhole() const
 {
     const auto mover = IsDynamic() || IsCharacter() ? nullptr : FindBearer();
     return mover && mover->IsDynamic() && mover->Yields() ? *mover : *this;

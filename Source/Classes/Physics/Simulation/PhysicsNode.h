@@ -149,7 +149,7 @@ public:
 
     /// Where it has no mass, it is a part of the body that it hangs on: what pushes it pushes that. A script that leads
     /// that body has both go their own way.
-    const PhysicsNode& GetWhole() const;
+    const PhysicsNode& GetWhole() const { return bearer.expired() ? *this : FindWhole(); }
     PhysicsNode& GetWhole() { return const_cast<PhysicsNode&>(std::as_const(*this).GetWhole()); }
 
     /// Visits all that is a part of it.
@@ -228,6 +228,7 @@ private:
         }
     }
 
+    const PhysicsNode& FindWhole() const;
     std::pair<btVector3, btVector3> GetOwnSpeeds() const; ///< beside those of the body that it is a part of
     void DropRide();
     void LeaveBearer();
