@@ -147,15 +147,20 @@ TEST_F(PopupTest, AComboBoxOpensWhereThereIsRoom)
     MoveWindow(X, Y);
 }
 
-TEST_F(PopupTest, TheListOfAComboBoxHasRoomForItsIcons)
+TEST_F(PopupTest, TheListOfAComboBoxHasRoomForItsItems)
 {
+    const WString text = u"longer than the combo box is wide";
     const auto box = AddComboBox(10, 10, 1);
-    box->SetItemText(0, u"longer than the combo box is wide");
+    box->SetItemText(0, text);
     box->SetItemIcon(0, gui->icons.checkmark);
     box->OpenList();
     const int width = box->popup.window->GetSize().x;
     box->SetItemIcon(0, gui->icons.checkmark, 3);
     EXPECT_EQ(box->popup.window->GetSize().x, width + 2 * gui->icons.checkmark->size.x);
+
+    gui->selectedtextbold = true;
+    box->SetItemIcon(0, nullptr);
+    EXPECT_GT(box->popup.window->GetSize().x, gui->GetTextWidth(nullptr, 1, text, true));
 }
 
 TEST_F(PopupTest, AComboBoxFollowsItsItemsWhileItIsOpen)
