@@ -267,6 +267,14 @@ TEST_F(RuntimeErrorThrows, AfterItWasPrintedAndShown)
 
     EXPECT_FALSE(RunLua("load('\\n\\nRuntimeError([[lost]])', '/home/ada/start.lua')()"));
     EXPECT_THAT(TakeLog(), testing::HasSubstr("\n/home/ada/start.lua:3\n")) << "a script's box names the place";
+    for (const std::string call :
+         { "ListenEvent(7206, nil, Fail) EmitEvent(7206)",
+           "local world = CreateWorld() local pivot = CreatePivot(world) pivot:AddComponent({ Update = Fail }) "
+           "world:Update()" })
+    {
+        RunLua("load('\\nlocal function Fail() error() end\\n" + call + "', '/home/ada/start.lua')()");
+        EXPECT_THAT(TakeLog(), testing::HasSubstr("\n/home/ada/start.lua:2\n")) << "not where it was called: " << call;
+    }
 
     // A listener that fails itself must not be called for its own error.
     const auto listening = std::make_shared<Object>();

@@ -4,6 +4,7 @@
 #include "Core/Holdings.h"
 #include "Entities/Entity.h"
 #include "Files/Buffer.h"
+#include "Files/HeldErrorBox.h"
 #include "Files/Path.h"
 #include "Files/Stream.h"
 #include "Math/Vectors/dVec2.h"
@@ -32,11 +33,19 @@ String TakeError(lua_State* L)
     return lua_type(L, -1) == LUA_TSTRING ? LuaConvert<String>::Get(L, -1) : String("Unknown Lua error.");
 }
 
+/// A message handler.
+int KeepPlace(lua_State* L)
+{
+    LuaMachine::Of(L).errorplace = GetScriptPlace();
+    return LuaNameFilesInMessage(L);
+}
+
 /// Calls the method below its arguments, of which the component itself is not counted.
 void Call(lua_State* L, int arguments, int results)
 {
     const int handler = lua_gettop(L) - arguments - 2;
-    if (lua_pcall(L, arguments + 1, results, handler) != LUA_OK) RuntimeError(TakeError(L));
+    if (lua_pcall(L, arguments + 1, results, handler) != LUA_OK)
+        RuntimeErrorAt(LuaMachine::Of(L).errorplace, TakeError(L));
 }
 
 /// Calls a hook. Only the boolean false says no.
@@ -148,7 +157,7 @@ LuaObject LuaComponent::GetScriptValue(lua_State* L)
 bool LuaComponent::PushMethod(lua_State* L, const LuaObject& function, int arguments)
 {
     if (!lua_checkstack(L, arguments + LUA_MINSTACK)) RuntimeError(u"stack overflow");
-    lua_pushcfunction(L, LuaNameFilesInMessage);
+    lua_pushcfunction(L, KeepPlace);
     function.Push(L);
     if (!lua_isfunction(L, -1)) return false;
     PushSelf(L);

@@ -25,4 +25,7 @@ private:
     HeldErrorBox* const outer;
 };
 
+/// As `RuntimeError`, but the box names this place in the script and not the one where it is by now.
+[[noreturn]] void RuntimeErrorAt(const WString& place, const WString& message);
+
 }

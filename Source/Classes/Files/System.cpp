@@ -90,12 +90,16 @@ void Print(double value, bool newline)
 
 void RuntimeError(const WString& message)
 {
+    RuntimeErrorAt(GetScriptPlace(), message);
+}
+
+void RuntimeErrorAt(const WString& place, const WString& message)
+{
     thread_local bool reporting = false;
     const Reentry nested(reporting);
     if (!nested && !EmitText(EVENT_ERROR, message, true)) EndProcess(1);
     Print(message);
     fflush(stdout);
-    const WString place = GetScriptPlace();
     const WString text = place.empty() ? message : message + u"\n" + place;
     if (const auto held = HeldErrorBox::GetCurrent())
         held->text = text;

@@ -289,7 +289,7 @@ bool CallLuaFunction(const LuaFunction& function, const std::vector<LuaObject>& 
     if (error.outcome != Outcome::FAILED) return error.outcome == Outcome::DONE;
     try
     {
-        RuntimeError(error.message);
+        RuntimeErrorAt(error.place, error.message);
     }
     catch (const RuntimeException&)
     {
