@@ -639,6 +639,29 @@ TEST(Bodies, StayOnALiftThatStopsAndCatchesUp)
     }
 }
 
+TEST(Bodies, StandStillOnALiftThatComesDownOnSomethingElse)
+{
+    for (const int rate : { 20, 60 })
+    {
+        Simulation shaft(rate);
+        shaft.AddFloor();
+        const Body lift = shaft.Add(CreateBoxCollider(4, 0.3f, 4), 0, { 0, 2, 0 });
+        shaft.AddCube(1, { 1.4f, 0.5f, 1.4f });
+        std::vector<Body> crates;
+        for (int n = 0; n < 10; ++n) crates.push_back(shaft.AddCube(50, { 0, 2.65f + n, 0 }));
+        const auto sink = [&] { lift->Translate(0, -1.f / rate, 0); };
+        float fastest = 0;
+        const auto watch = [&]
+        {
+            sink();
+            for (const Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+        };
+        shaft.Pass(0.7f, sink);
+        shaft.Pass(0.8f, watch);
+        EXPECT_LT(fastest, 1.5f) << rate;
+    }
+}
+
 TEST(Bodies, RideEvenlyOnALiftThatPauses)
 {
     for (const float speed : { 1, 2, 4 })

@@ -21,7 +21,7 @@ namespace
 constexpr float SLOWEST_STRIKE = 0.6f; // of what takes a character along
 constexpr float SLIGHT_THRUST = 0.1f;
 constexpr float ALONG = 0.5f; // the cosine of two pushes that go the same way
-constexpr float FIRMNESS = 2; // a pusher that yields weighs at least so many times what hangs on it
+constexpr float FIRMNESS = 2; // a pusher that yields weighs at least so many times what it bears
 
 /// Whether it goes its own way, and yields to nothing on that: a character, or a door that a script moves, also on a
 /// ship.
@@ -153,11 +153,15 @@ void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
     }
 }
 
-/// Of all that joints hold to it.
-float GetHangingMass(const PhysicsNode& pusher)
+/// The mass of what hangs on a pusher and lies on it, unless it presses that to a ceiling.
+float GetBurden(std::span<const Push> pushes, btRigidBody* pusher)
 {
-    float mass = -pusher.mass;
-    for (const PhysicsNode* node : pusher.FindJoined()) mass += node->mass;
+    const btVector3 up(0, 1, 0);
+    const PhysicsNode& node = NodeOf(pusher);
+    float mass = -node.mass;
+    for (const PhysicsNode* hanging : node.FindJoined()) mass += hanging->mass;
+    if (Squeezes(pushes, pusher, up)) return mass;
+    for (const btRigidBody* load : FindPressed(pushes, pusher, up)) mass += load != pusher ? NodeOf(load).mass : 0;
     return mass;
 }
 
@@ -204,7 +208,7 @@ void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 /// What is squeezed between a door and a wall would be shot away. So the door yields then, as if it were no heavier
 /// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
 /// who presses something against his own wagon hands the push on to that, and so does a door of a ship: nobody drives
-/// what takes him along. What hangs on a crane must not fall meanwhile.
+/// what takes him along. What hangs on a crane or stands on a lift must not fall meanwhile.
 void Pushers::YieldToWhatTheySqueeze()
 {
     std::vector<Push> pushes;
@@ -253,8 +257,8 @@ void Pushers::YieldToWhatTheySqueeze()
                     std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
         }
         const float weight = footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest);
-        const float firmness = node.IsCharacter() ? 0 : FIRMNESS; // who drags a chain is no crane
-        Lend(*node.body, std::max(weight, firmness * GetHangingMass(node)), footing, middle);
+        const float burden = node.IsCharacter() ? 0 : GetBurden(pushes, pusher); // who drags a chain is no crane
+        Lend(*node.body, std::max(weight, FIRMNESS * burden), footing, middle);
     }
 }
 
