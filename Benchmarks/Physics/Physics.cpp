@@ -114,6 +114,30 @@ void FallingBoxesAgainstBullet(benchmark::State& state)
     }
 }
 
+/// The longest step after a ball of a ton has struck cans that stand in layers between boards, against one while they
+/// settle.
+void StruckPileAgainstStanding(benchmark::State& state)
+{
+    const auto can = CreateCylinderCollider(0.12f, 0.35f), board = CreateBoxCollider(3, 0.05f, 3);
+    for (auto _ : state)
+    {
+        Yard yard;
+        float height = 0;
+        for (int layer = 0; layer < 8; ++layer, height += 0.4f)
+        {
+            for (int n = 0; n < 49; ++n)
+                yard.Add(can, 1, { n % 7 * 0.4f - 1.2f, height + 0.175f, n / 7 * 0.4f - 1.2f });
+            yard.Add(board, 8, { 0, height + 0.375f, 0 });
+        }
+        yard.Run(5);
+        const double standing = yard.Run(30);
+        yard.Add(CreateSphereCollider(0.6f), 1000, { 0, height + 1, 0 })->SetVelocity({ 0, -12, 0 });
+        double longest = 0;
+        for (int step = 0; step < 60; ++step) longest = std::max(longest, yard.Run(1));
+        Report(state, longest, standing, 7);
+    }
+}
+
 /// With the argument 1, one body stays awake among the sleepers.
 void SleepingAgainstAwake(benchmark::State& state)
 {
@@ -370,6 +394,7 @@ void SharedMeshMemoryAgainstBox(benchmark::State& state)
 
 BENCHMARK(SharedMeshMemoryAgainstBox)->Iterations(1); // first: memory of earlier worlds may go meanwhile
 BENCHMARK(FallingBoxesAgainstBullet)->Arg(1000)->Arg(4000)->Iterations(1);
+BENCHMARK(StruckPileAgainstStanding)->Iterations(1);
 BENCHMARK(SleepingAgainstAwake)->Arg(0)->Arg(1)->Iterations(1);
 BENCHMARK(RowInOrderAgainstShuffled)->DenseRange(0, 4)->Iterations(1);
 BENCHMARK(FreeingManyAgainstFew)->Iterations(1);
