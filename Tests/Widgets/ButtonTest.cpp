@@ -7,6 +7,8 @@
 #include "GUI/Widgets/Tabber.h"
 #include "GUI/Widgets/TreeView.h"
 
+#include <algorithm>
+
 using namespace Corvane;
 
 namespace
@@ -198,6 +200,22 @@ TEST_F(ButtonTest, WhatGoesWhileItIsHeldDoesNothing)
     EXPECT_EQ(stepper->repeattimer, nullptr);
     EXPECT_EQ(stepper->GetValue(), 1);
     Release();
+}
+
+TEST_F(ButtonTest, TheIconStandsBesideTheText)
+{
+    const WString text = u"a button with a long text";
+    for (const bool bold : { false, true })
+    {
+        gui->selectedtextbold = bold;
+        const auto button = CreateButton(text, 10, 10, 300, 24, gui->background, BUTTON_OK);
+        button->SetIcon(gui->icons.checkmark);
+        Settle();
+        const auto picture = std::ranges::find(button->blocks, button->pixmap, &WidgetBlock::pixmap);
+        ASSERT_NE(picture, button->blocks.end());
+        const int left = (button->size.x - gui->GetTextWidth(nullptr, 1, text, bold)) / 2;
+        EXPECT_NEAR(picture->position.x + picture->size.x, left - 4, 1);
+    }
 }
 
 TEST_F(ButtonTest, OneRadioButtonOfAParentIsSelected)

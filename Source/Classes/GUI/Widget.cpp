@@ -188,10 +188,10 @@ float Widget::GetScale() const
     return gui ? gui->scale : 1;
 }
 
-int Widget::GetTextWidth(const WString& text) const
+int Widget::GetTextWidth(const WString& text, bool bold) const
 {
     const auto gui = GetInterface();
-    return gui ? gui->GetTextWidth(nullptr, fontscale, text, fontbold) : 0;
+    return gui ? gui->GetTextWidth(nullptr, fontscale, text, fontbold || bold) : 0;
 }
 
 int Widget::GetFontHeight() const

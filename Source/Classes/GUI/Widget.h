@@ -318,8 +318,8 @@ public:
     int uservalue = 0;
 
 protected:
-    float GetScale() const;                      ///< of the GUI root
-    int GetTextWidth(const WString& text) const; ///< in the widget's font
+    float GetScale() const;                                         ///< of the GUI root
+    int GetTextWidth(const WString& text, bool bold = false) const; ///< in the widget's font
     int GetFontHeight() const;
 
     /// Emits an event of the widget's own. False when a listener stopped it.

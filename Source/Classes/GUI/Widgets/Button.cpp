@@ -227,8 +227,9 @@ void Button::DrawPicture(const Vec4& color)
     picture.size = pixmap->size;
     const auto center = [](int space) { return Round(static_cast<float>(space) * 0.5f); };
     picture.position = iVec2(center(size.x - picture.size.x), center(size.y - picture.size.y));
-    if (!text.empty())
-        picture.position.x = center(size.x - GetTextWidth(text)) - picture.size.x - Round(ICON_GAP * GetScale());
+    if (text.empty()) return;
+    const int width = GetTextWidth(text, blocks[CAPTION].bold == 1);
+    picture.position.x = center(size.x - width) - picture.size.x - Round(ICON_GAP * GetScale());
 }
 
 void Button::DrawBox()

@@ -303,7 +303,6 @@ iVec4 ComboBox::GetListShape() const
     const int height = wanted <= room ? wanted : std::max((room - 2) / row, 1) * row + 2;
 
     const int inset = Round(12 * GetScale()) + (height < wanted ? list->scrollbar->size.x : 0);
-    const bool bold = fontbold || gui->selectedtextbold; // each of them may be selected
     int width = size.x;
     for (const WidgetItem& item : items)
     {
@@ -311,7 +310,7 @@ iVec4 ComboBox::GetListShape() const
         const int picture = item.icon     ? Round(static_cast<float>(item.icon->size.x) * iconscale)
                             : item.pixmap ? row
                                           : 0;
-        const int text = gui->GetTextWidth(nullptr, fontscale, JoinLines(item.text), bold);
+        const int text = GetTextWidth(JoinLines(item.text), gui->selectedtextbold); // each of them may be selected
         width = std::max(width, inset + picture + text);
     }
     width = std::min(width, area.z);
