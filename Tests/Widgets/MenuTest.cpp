@@ -319,6 +319,22 @@ TEST_F(PopupTest, ListsCloseWithTheWidgetsThatTheyHangOn)
         }
 }
 
+TEST_F(PopupTest, ListsCloseWithTheirInterface)
+{
+    const auto box = AddComboBox(10, 40, 4);
+    box->OpenList();
+    gui = nullptr;
+    EXPECT_FALSE(box->open || box->popup.IsShown());
+    box->AddItem(u"more"); // a script may hold it for longer
+
+    gui = CreateInterface(window);
+    AddMenu();
+    Click(bar, 20, 5);
+    ASSERT_TRUE(file->popup.IsShown());
+    gui = nullptr;
+    EXPECT_FALSE(file->popup.IsShown());
+}
+
 TEST_F(PopupTest, ClosedPopupsLeaveNothingBehind)
 {
     {

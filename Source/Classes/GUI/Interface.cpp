@@ -98,8 +98,11 @@ Interface::Interface() = default;
 
 Interface::~Interface()
 {
-    if (camera)
-        for (const auto& widget : GetWidgets()) widget->ReleaseTiles();
+    for (const auto& widget : GetWidgets()) // somebody may still hold them
+    {
+        widget->HidePopups();
+        if (camera) widget->ReleaseTiles();
+    }
 }
 
 iVec2 Interface::GetSize() const
