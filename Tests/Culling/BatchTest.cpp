@@ -149,6 +149,25 @@ TEST_F(Batches, DrawsTheSkyThenWhatIsOpaqueThenGlassFromFarToNear)
     EXPECT_FALSE(GetIds(*Cull(), *camera).contains(0));
 }
 
+TEST_F(Batches, OfGlassAtOneDepthTheLaterMadeLiesOnTopWhateverHappensToOthers)
+{
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    const auto glass = CreateMesh(CreateGlass()), twosided = CreateMesh(CreateGlass());
+    twosided->materials[0]->SetBackFaceCullMode(false);
+    auto first = AddModel(At(1, 0, 5), glass);
+    const auto under = AddModel(At(2, 0, 5), twosided), middle = AddModel(At(3, 0, 5), glass);
+    const auto over = AddModel(At(4, 0, 5), CreateMesh(CreateGlass()));
+    const std::vector<int> order{ under->id, middle->id, over->id };
+
+    first->Release();
+    EXPECT_EQ(GetOrder(*Cull(), *camera), order) << "another one is gone";
+    Place(*under, At(-9, 0, 5), 0.5f);
+    Place(*under, At(2, 0, 5), 0.5f);
+    EXPECT_EQ(GetOrder(*Cull(), *camera), order) << "one went and came";
+    over->SetMatrix(At(Vec3(4, 0, 5), {}, Vec3(-1, 1, 1)), Vec4(1), Vec3(1));
+    EXPECT_EQ(GetOrder(*Cull(), *camera), order) << "one turned round";
+}
+
 TEST_F(Batches, QuadsAreTrianglesUnlessTheyAreTessellated)
 {
     const auto material = CreateMaterial();

@@ -4,13 +4,19 @@
 #include "Rendering/Culling/CullingThreadManager.h"
 #include "Rendering/OpenGL/RenderingThreadManager.h"
 
+#include <atomic>
+
 namespace Corvane
 {
+
+static std::atomic<uint64_t> lastSerial = 0;
 
 Core::ThreadManager& Render::Mirror::GetManager()
 {
     return *GameEngine::Get()->renderingmanager;
 }
+
+Culling::Twin::Twin() : serial(++lastSerial) {}
 
 Core::ThreadManager& Culling::Twin::GetManager()
 {

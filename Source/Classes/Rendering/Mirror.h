@@ -21,7 +21,11 @@ namespace Corvane::Culling
 class Twin : public Object
 {
 public:
+    Twin();
+
     static Core::ThreadManager& GetManager();
+
+    const uint64_t serial; // never used again, unlike its address; what was made later has a higher one
 };
 
 }

@@ -23,6 +23,7 @@ struct SurfaceBatch
     int pass = 0;
     int32_t order = 0;
     float depth = 0;
+    uint64_t serial = 0; // of the mesh, or of the node where it is sorted
 
     // Its part of the view's instances.
     uint32_t first = 0;

@@ -64,6 +64,7 @@ void CameraVisibilityList::AddSortedInstance(const CullingSurface& surface, cons
     const int32_t batch = AddBatch(surface, node);
     surfaceBatches.back().sorted = true;
     surfaceBatches.back().depth = depth;
+    surfaceBatches.back().serial = node.serial;
     entries.push_back({ static_cast<uint32_t>(batch), static_cast<uint16_t>(node.id / 2) });
 }
 
@@ -73,6 +74,7 @@ int32_t CameraVisibilityList::AddBatch(const CullingSurface& surface, const Cull
     batch.mesh = surface.mesh;
     batch.mirrored = node.mirrored;
     batch.order = static_cast<int32_t>(node.extra);
+    batch.serial = surface.serial;
     return static_cast<int32_t>(surfaceBatches.size()) - 1;
 }
 

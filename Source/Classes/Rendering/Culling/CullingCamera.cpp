@@ -10,7 +10,6 @@
 #include "Rendering/Culling/VisibilityList.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 namespace Corvane::Culling
@@ -18,8 +17,6 @@ namespace Corvane::Culling
 
 namespace
 {
-
-std::atomic<uint64_t> lastSerial = 0;
 
 /// Where the way and the turn from `previous` to `current` lead when they are repeated three times.
 Mat4 Predict(const Mat4& previous, const Mat4& current)
@@ -40,8 +37,6 @@ void SortOverlaps(View& view)
 }
 
 }
-
-CullingCamera::CullingCamera() : serial(++lastSerial) {}
 
 void CullingCamera::SetWorld(const std::shared_ptr<CullingWorld>& newworld)
 {

@@ -24,8 +24,6 @@ class VisibilityList;
 class CullingCamera : public CullingNode
 {
 public:
-    CullingCamera();
-
     // Commands.
     void SetWorld(const std::shared_ptr<CullingWorld>& world) override;
     void SetRenderCamera(const std::weak_ptr<Render::RenderCamera>& camera) { renderCamera = camera; }
@@ -49,7 +47,6 @@ public:
 
     virtual const CullingLight* AsLight() const { return nullptr; }
 
-    const uint64_t serial; // never used again, unlike its address
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;
     Vec2 range{ 0.1f, 1000 };
     float zoom = 1;

@@ -60,6 +60,12 @@ bool DrawsPatches(const RenderPipelineSettings& key, int corners)
     return family && family->ChooseShader(variant, true);
 }
 
+/// See-through things at one depth, such as the sprites of a flat game.
+bool LieLevel(const RenderPipelineSettings& a, const RenderPipelineSettings& b)
+{
+    return a.depthSorted && b.depthSorted && a.sortLayer == b.sortLayer && a.sortDepth == b.sortDepth;
+}
+
 void AddSaturating(int& counter, int64_t amount)
 {
     counter = static_cast<int>(std::min<int64_t>(counter + amount, INT32_MAX));
@@ -71,9 +77,12 @@ void AddSaturating(int& counter, int64_t amount)
 bool ViewBuilder::Draw::operator<(const Draw& other) const
 {
     if (batch->pass != other.batch->pass) return batch->pass < other.batch->pass;
+    if (LieLevel(key, other.key)) // the later made on top, whatever their states; but what ignores depth lies over both
+        return std::tie(other.key.depthTest, batch->serial, batch) <
+               std::tie(key.depthTest, other.batch->serial, other.batch);
     if (key < other.key) return true;
     if (other.key < key) return false;
-    return batch->sorted ? batch < other.batch : std::tie(features, mesh) < std::tie(other.features, other.mesh);
+    return std::tie(features, batch->serial) < std::tie(other.features, other.batch->serial);
 }
 
 ViewBuilder::ViewBuilder(VisibilityList& list, CameraVisibilityList& view, const RenderWorld& world,
@@ -178,7 +187,7 @@ void ViewBuilder::WriteRecord(const Draw& draw, std::span<const uint16_t> instan
     const auto& material = mesh.materials[0] ? mesh.materials[0] : defaultMaterial;
 
     auto& batches = view.shaderBatches[draw.batch->pass];
-    if (batches.empty() || batches.back().settings < draw.key)
+    if (batches.empty() || batches.back().settings < draw.key || draw.key < batches.back().settings)
     {
         batches.push_back({ draw.key, {}, static_cast<uint32_t>(list.drawRecords.size()), 0 });
         list.stats.pipelines++;
