@@ -259,6 +259,41 @@ TEST_F(Sprites, ACameraPicksThemWhereItDrawsThem)
     }
 }
 
+TEST_F(Sprites, OfThoseInOnePlaneTheTopmostIsPicked)
+{
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    camera->SetZoom(20);
+    camera->SetRange(-10, 10);
+    camera->SetGamma(1); // the colours are shown as they are set
+    const auto layer = CreatePivot(world);
+    std::vector<std::shared_ptr<Sprite>> sprites;
+    for (int n = 0; n < 30; n++) // of many sizes, so that they lie in cells of several levels
+    {
+        const float size = static_cast<float>(n * 7 % 30 + 2) / 4;
+        sprites.push_back(CreateSprite(world, size, size));
+        sprites.back()->SetPosition(static_cast<float>(n * 11 % 30) / 4 - 7, static_cast<float>(n * 17 % 30) / 4 - 6,
+                                    0);
+        sprites.back()->SetColor(static_cast<float>(n % 6 + 1) / 6, static_cast<float>(n / 6 + 1) / 6, 0);
+        sprites.back()->SetPickMode(PICK_MESH);
+        if (n % 10 >= 7) sprites.back()->SetParent(layer);
+    }
+    sprites.erase(sprites.begin() + 3);
+    const auto agrees = [&](const Picture& picture)
+    {
+        int hits = 0, wrong = 0;
+        for (int y = 4; y < 240; y += 8)
+            for (int x = 4; x < 320; x += 8)
+            {
+                const auto pick =
+                    camera->Pick(framebuffer, static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f, 0, true);
+                hits += pick.success;
+                wrong += pick.success && (picture.At(x, y) - pick.entity->GetColor().xyz()).Length() > 0.1f;
+            }
+        return hits > 100 && wrong == 0;
+    };
+    EXPECT_TRUE(Shows(agrees));
+}
+
 TEST_F(Sprites, ABillboardLooksTheSameFromEverySideAndStaysAtTheEdge)
 {
     const auto sprite = CreateSprite(world, 2, 1);

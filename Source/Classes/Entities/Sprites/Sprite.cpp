@@ -88,7 +88,9 @@ std::shared_ptr<Sprite> LoadSprite(const std::shared_ptr<World>& world, const st
     return CreatePicture(world, LoadTexture(stream, flags));
 }
 
-Sprite::Sprite()
+static uint64_t lastserial = 0;
+
+Sprite::Sprite() : serial(++lastserial)
 {
     rendernode = std::make_shared<RenderModel>();
 }
@@ -241,6 +243,10 @@ bool Sprite::PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radi
     PickInfo hit; // nothing stays of an earlier one
     if (!TransformAabb(mesh.bounds, place, Mat4(), true).IntersectsLine(p0, p1, reach)) return false;
     if (!mesh.Pick(p0, p1, hit, reach, closest, place)) return false;
+
+    // Of sprites in one plane the later made is seen. Its hit has cut the segment short there.
+    const auto other = std::dynamic_pointer_cast<Sprite>(pick.entity);
+    if (other && other->serial > serial && pick.position == p1 && hit.position == p1) return false;
 
     hit.success = true;
     hit.entity = GetSelf();

@@ -76,6 +76,7 @@ private:
     float GetReach() const;
     bool PickMesh(const Vec3& p0, const Vec3& p1, PickInfo& pick, float radius, bool closest);
 
+    const uint64_t serial; // sprites that were made later have higher ones
     std::shared_ptr<Shape> shape;
     SpriteViewMode viewmode = SPRITEVIEW_DEFAULT;
     iVec2 size;
