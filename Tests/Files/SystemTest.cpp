@@ -265,8 +265,13 @@ TEST_F(RuntimeErrorThrows, AfterItWasPrintedAndShown)
     std::thread([] { EXPECT_ERROR(RuntimeError(u"from a worker"), "from a worker"); }).join();
     TakeLog();
 
-    EXPECT_FALSE(RunLua("load('\\n\\nRuntimeError([[lost]])', '/home/ada/start.lua')()"));
-    EXPECT_THAT(TakeLog(), testing::HasSubstr("\n/home/ada/start.lua:3\n")) << "a script's box names the place";
+    for (const std::string script :
+         { "\\n\\nRuntimeError([[lost]])", "coroutine.wrap(function()\\n\\nRuntimeError([[lost]]) end\\n)()",
+           "coroutine.resume(coroutine.create(function()\\n\\nRuntimeError([[lost]]) end\\n))" })
+    {
+        EXPECT_FALSE(RunLua("load('" + script + "', '/home/ada/start.lua')()"));
+        EXPECT_THAT(TakeLog(), testing::HasSubstr("\n/home/ada/start.lua:3\n")) << "the place: " << script;
+    }
     for (const std::string call :
          { "ListenEvent(7206, nil, Fail) EmitEvent(7206)",
            "local world = CreateWorld() local pivot = CreatePivot(world) pivot:AddComponent({ Update = Fail }) "

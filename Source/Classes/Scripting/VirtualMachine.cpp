@@ -186,10 +186,12 @@ lua_State* GetLuaState()
 WString GetScriptPlace()
 {
     const auto& machine = GetInterpreter().machine;
+    if (!machine || !IsScriptThread()) return {};
+    lua_State* const L = LuaFindRunning(machine->main);
     lua_Debug call;
-    for (int level = 0; machine && IsScriptThread() && lua_getstack(machine->main, level, &call); ++level)
+    for (int level = 0; lua_getstack(L, level, &call); ++level)
     {
-        lua_getinfo(machine->main, "Sl", &call);
+        lua_getinfo(L, "Sl", &call);
         if (call.currentline < 0) continue;
         const char* const file = call.source + (*call.source == '@');
         return String(*file == '/' ? file : call.short_src) + ":" + String(call.currentline);

@@ -246,6 +246,18 @@ static int ResumeWrapped(lua_State* L) // upvalues: the library's "resume", the 
     return lua_error(L);
 }
 
+lua_State* LuaFindRunning(lua_State* L)
+{
+    lua_Debug call;
+    if (!lua_checkstack(L, 2) || !lua_getstack(L, 0, &call)) return L;
+    const LuaStack stack(L);
+    lua_getinfo(L, "f", &call);
+    const lua_CFunction function = lua_tocfunction(L, -1);
+    const bool resumes = function == ResumeWrapped || function == CallErrorCatcher;
+    lua_State* const coroutine = resumes && lua_getlocal(L, &call, 1) ? lua_tothread(L, -1) : nullptr;
+    return coroutine ? LuaFindRunning(coroutine) : L;
+}
+
 static int WrapCoroutine(lua_State* L) // upvalue: the library's "resume"
 {
     luaL_checktype(L, 1, LUA_TFUNCTION);

@@ -167,6 +167,8 @@ bool LuaLoadText(lua_State* L, const std::string& text, const std::string& name)
 String LuaNameFiles(lua_State* L, std::string text);
 int LuaNameFilesInMessage(lua_State* L); ///< the same as a message handler
 
+lua_State* LuaFindRunning(lua_State* L); ///< the innermost coroutine that a state waits for, or else the state itself
+
 /// What an exception of the engine means to the script that called it.
 struct LuaFailure
 {
