@@ -123,7 +123,7 @@ TEST_F(PathTest, NamesAreFoundInAnyCase)
     EXPECT_EQ(List(), std::vector<std::string>{ "Maps" });
 
     Put("Maps/START.MAP", "other");
-    for (const WString& spelling : { u"Maps/", u"MAPS/" })
+    for (const WString spelling : { u"Maps/", u"MAPS/" })
     {
         EXPECT_EQ(LoadString(spelling + u"START.MAP"), "other");
         EXPECT_EQ(LoadString(spelling + u"Start.map"), "three");
