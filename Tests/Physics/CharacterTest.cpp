@@ -1277,6 +1277,39 @@ TEST(Character, PullsWhatItIsJoinedToAlsoOutOfItsSleep)
     }
 }
 
+TEST(Character, FlingsNoTruckByTheChainThatItWalksBackInto)
+{
+    for (const int rate : { 20, 30, 60 })
+        for (const int links : { 8, 12 })
+        {
+            Simulation yard(rate);
+            yard.AddFloor();
+            yard.world->SetGravity(0, -20, 0);
+            const auto truck = yard.Add(CreateBoxCollider(2, 2, 4), 1500, { 0, 1, -2 });
+            const auto player = yard.AddPlayer({ 0, 0, links * 0.5f + 1 });
+            std::vector<std::shared_ptr<Joint>> joints;
+            auto last = truck;
+            const auto join = [&](const Simulation::Body& next)
+            {
+                const float end = joints.size() * 0.5f + 0.25f;
+                joints.push_back(CreateBallAndSocketJoint({ 0, 1, end }, std::exchange(last, next), next));
+            };
+            for (int n = 1; n <= links; ++n)
+                join(yard.Add(CreateBoxCollider(0.1f, 0.1f, 0.45f), 1, { 0, 1, n * 0.5f }));
+            join(player);
+            float fastest = 0;
+            const auto walk = [&](float speed)
+            {
+                player->SetInput(0, speed);
+                fastest = std::max(fastest, truck->GetVelocity().Length());
+            };
+            yard.Pass(0.5f);
+            yard.Pass(2, [&] { walk(4); });
+            yard.Pass(3, [&] { walk(-4); });
+            EXPECT_LT(fastest, 10) << links << " at " << rate;
+        }
+}
+
 TEST(Character, DropsWhatItHasCarriedToAWall)
 {
     for (const int frequency : RATES)

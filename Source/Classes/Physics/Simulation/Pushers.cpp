@@ -257,7 +257,7 @@ void Pushers::YieldToWhatTheySqueeze()
                     std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
         }
         const float weight = footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest);
-        const float burden = node.IsCharacter() ? 0 : GetBurden(pushes, pusher); // who drags a chain is no crane
+        const float burden = node.IsCharacter() ? 0 : GetBurden(pushes, pusher); // he would press on what he pulls
         Lend(*node.body, std::max(weight, FIRMNESS * burden), footing, middle);
     }
 }
