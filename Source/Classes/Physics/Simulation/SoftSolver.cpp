@@ -18,11 +18,10 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 32; // in a 60th of a second
-constexpr float MOST_JOINED_SUBSTEPS = 16;               // more would only serve stiff contacts
+constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 16; // in a 60th of a second
 constexpr float LOOK_TIME = 1 / (60 * FEWEST_SUBSTEPS);  // that contacts hold of what gets past each other fast
 constexpr float USUAL_LOAD = 600;                        // of a body, as the acceleration that it would give it
-constexpr float USUAL_PRESSURE = 300; // the same, where no motor may throw it. Loaded towers have less
+constexpr float USUAL_PRESSURE = 300;                    // the same, where there are no joints
 
 // How stiff contacts are, in oscillations a second, and how their motion dies away. Those below heavy things are
 // stiffer, as such a share of a substep. So are those of light ones, into which the heaviest would make a dent, and of
@@ -42,13 +41,12 @@ int GetOrder(const btCollisionObject* body)
     return body->isStaticOrKinematicObject() ? 0 : body->getBroadphaseHandle()->getUid();
 }
 
-/// What bears a multiple of its own weight needs more, as errors fall with the square of their number.
-int CountSubsteps(std::span<btCollisionObject* const> objects, float seconds, int least, float most)
+/// What bears a multiple of its own weight needs more.
+int CountSubsteps(std::span<btCollisionObject* const> objects, float seconds, int least)
 {
-    float load = 0;
-    for (const btCollisionObject* object : objects) load = std::max(load, static_cast<const Body*>(object)->load);
-    float count = FEWEST_SUBSTEPS;
-    for (; count < most && load > USUAL_LOAD; load /= 4) count *= 2;
+    const auto isloaded = [](const btCollisionObject* object)
+    { return static_cast<const Body*>(object)->load > USUAL_LOAD; };
+    const float count = std::ranges::any_of(objects, isloaded) ? MOST_SUBSTEPS : FEWEST_SUBSTEPS;
     return std::max({ static_cast<int>(std::ceil(seconds * 60 * count - 0.01f)), least, 1 });
 }
 
@@ -150,8 +148,7 @@ int SoftSolver::Plan(const Island& island, float seconds)
     joined = !island.joints.empty();
     const bool drivesfew = strength > 0 && island.manifolds.size() <= FEW_PAIRS;
     const bool stiffens = strength == 0 || drivesfew;
-    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps,
-                                       !joined || drivesfew ? MOST_SUBSTEPS : MOST_JOINED_SUBSTEPS);
+    const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps);
     length = seconds / substeps;
     stride = std::max(static_cast<int>(LOOK_TIME / length + 0.01f), 1);
     contacthertz = stiffens ? std::max(CONTACT_HERTZ, LOADED_SHARE / length) : CONTACT_HERTZ;
@@ -344,27 +341,25 @@ inline void SoftSolver::Weigh(Touch& touch) const
     touch.skew = { getskew(along), getskew(across) };
 }
 
-/// What is pressed much harder than it could be by any one thing there counts as so heavy that it bears a usual load.
-/// Else it would take thousands of passes to hand that on: light boards between many crates would hop for ever, and
-/// strong motors throw what they squeeze. What only a script presses gives way instead. What joints hold counts as
-/// heavier below a single thing, too, or a crate would fall through a light shelf. But beside motors and springs, which
-/// may be too weak for more, what is joined to other things keeps its mass.
+/// What is pressed hard counts as so heavy that it bears a usual load. Else it would take thousands of passes to hand
+/// that on: a crate would fall through a light shelf, light boards between many crates hop for ever, and strong motors
+/// throw what they squeeze. What only a script presses gives way instead, and so does what is joined to other things
+/// beside motors and springs, which may be too weak for more. Wheels would roll less far, and stones below them stop a
+/// truck, so the weight of one thing makes neither heavier.
 void SoftSolver::WeighDown()
 {
-    const float usual = strength > 0 ? USUAL_LOAD : USUAL_PRESSURE;
     std::vector<float> loads(bodies.size());
     for (const Touch& touch : touches)
         for (const int body : touch.bodies) loads[body] += touch.impulse / length;
     for (size_t n = 0; n < loads.size(); ++n)
     {
         SolverBodies::State& body = bodies[n];
-        if (body.lightness == 0) continue;
-        const float load = std::min(loads[n], allweight + strength), lightness = float(body.body->getInvMass());
-        const bool rolls = NodeOf(body.body).IsRound(); // less far, if it were heavier
-        if (strength == 0 && (body.tied || body.anchored) && !rolls)
-            body.SetHeft(std::hypot(1.f, load * lightness / USUAL_LOAD)); // so it never calls for more substeps
-        else if (!body.tied)
-            body.SetHeft(std::max(1.f, (load - weight) * lightness / usual));
+        if (body.lightness == 0 || (body.tied && strength > 0)) continue;
+        const bool rolls = joined && NodeOf(body.body).IsRound();
+        const float force = std::min(loads[n], allweight + strength) - (rolls ? weight : 0);
+        const float load = std::max(force, 0.f) * float(body.body->getInvMass());
+        // Loaded rope bridges would tremble if it began at once.
+        body.SetHeft(joined ? std::hypot(1.f, load / USUAL_LOAD) : std::max(1.f, load / USUAL_PRESSURE));
     }
 }
 
