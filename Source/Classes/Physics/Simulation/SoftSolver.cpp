@@ -523,12 +523,13 @@ void SoftSolver::Pass()
 /// again, the passes do the rest.
 void SoftSolver::Bounce()
 {
+    constexpr int ROUNDS = 20;
     constexpr size_t MANY_MEETINGS = 200;
     for (Touch& touch : touches) // what is told of them is how fast they came, not how the first blow turned the others
         if (touch.impulse == 0 && touch.hit == 0 && Meets(touch, length)) touch.hit = -GetSpeed(touch);
     joints.StopAtLimits();
     size_t count = 0, last = 1;
-    while (last > 0 && count < MANY_MEETINGS) count += last = PassOn();
+    for (int round = 0; round < ROUNDS && last > 0 && count < MANY_MEETINGS; ++round) count += last = PassOn();
 }
 
 /// What meets several things strikes them at once. One by one, the first wall of a falling house would turn its roof,
