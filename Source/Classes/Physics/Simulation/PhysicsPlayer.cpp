@@ -735,6 +735,9 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
     platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
+    if (whole.IsDynamic()) // what is light takes it up little by little: as it hops below the feet, it throws nobody
+        platformvelocity.y =
+            std::min(platformvelocity.y, Mix(riddenvelocity.y, platformvelocity.y, std::min(whole.mass / mass, 1.f)));
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
