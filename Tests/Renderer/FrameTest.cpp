@@ -1,6 +1,7 @@
 #include "Entities/Lights/BoxLight.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
+#include "Entities/Pivot.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
@@ -241,6 +242,38 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == BLUE; });
     const auto ismixed = [](const Picture& shown) { return shown.Center() == GREEN && shown.At(2, 2) == WHITE; };
     EXPECT_EQ(std::ranges::count_if(frames, ismixed), 0);
+}
+
+/// The list that is drawn meanwhile still names it.
+TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
+{
+    std::shared_ptr<Entity> card = CreateCard(world, RED, { 0, 0, 3 }), carrier = CreatePivot(world);
+    const auto rider = CreateCard(world, GREEN, { 0, 2, 3 });
+    rider->SetParent(carrier);
+    const auto maze = AddMaze(*world);
+    for (const bool dropped : { false, true })
+    {
+        ASSERT_TRUE(ShowsColor(160, 120, RED) && ShowsColor(160, 40, GREEN));
+        for (auto* entity : { &card, &carrier })
+        {
+            (*entity)->SetHidden(true);
+            (*entity)->Move(2, 0, 0);
+            if (dropped) entity->reset();
+        }
+        const std::vector<Picture> frames =
+            Watch([](const Picture& last) { return last.Center() == BLACK && last.At(160, 40) == BLACK; });
+        for (const int y : { 40, 120 })
+            EXPECT_EQ(std::ranges::count_if(frames, [y](const Picture& shown) { return shown.At(240, y) != BLACK; }), 0)
+                << dropped << ", " << y;
+        if (dropped) break;
+
+        card->SetHidden(false);
+        carrier->SetHidden(false);
+        EXPECT_TRUE(ShowsColor(240, 120, RED) && ShowsColor(240, 40, GREEN));
+        card->Move(-2, 0, 0);
+        carrier->Move(-2, 0, 0);
+    }
+    Post(maze, &Maze::Release);
 }
 
 /// Each from its own side, with its own sky.

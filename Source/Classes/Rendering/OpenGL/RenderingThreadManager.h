@@ -86,6 +86,7 @@ public:
     bool HasExtension(const std::string& name) const { return device.HasExtension(name); }
     const GraphicsCaps& GetCaps() const { return device.GetCaps(); }
     uint64_t CountListRequests() const { return requests; } ///< lists with higher numbers know of all commands so far
+    uint64_t GetListNumber() const { return listnumber; }   ///< of the one that is drawn
 
     bool Update(bool wait) override;
     void UploadPendingData(RenderWorld& world); ///< its block, and the records of nodes and materials that have changed

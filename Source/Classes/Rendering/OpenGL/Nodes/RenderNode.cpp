@@ -52,7 +52,8 @@ void RenderNode::Retire(std::shared_ptr<Object> object)
 void RenderNode::Release()
 {
     Retire(Self());
-    if (changedIndex != UNCHANGED) RenderingThreadManager::Get().StageRecord(*this); // a list may name it already
+    if (changedIndex != UNCHANGED && !KeepsRecord())
+        RenderingThreadManager::Get().StageRecord(*this); // a list may name it already
     released = true;
     DropChange();
     LeaveParent();
@@ -89,6 +90,7 @@ void RenderNode::AllocateSlots()
     DropChange();
     slots = RenderingThreadManager::Get().nodeslots->CreateHandle(recordSlots);
     id = slots ? slots->GetID() : -1;
+    hasRecord = false;
     Post(culling, &CullingNode::SetIdHandle, slots);
     Changed();
 }
@@ -219,7 +221,9 @@ void RenderNode::SetRenderable()
 
 void RenderNode::SetHidden(bool value)
 {
-    if (std::exchange(hidden, value) != value) Post(culling, &CullingNode::SetHidden, value);
+    if (std::exchange(hidden, value) == value) return;
+    if (hidden) lastListShown = RenderingThreadManager::Get().CountListRequests();
+    Post(culling, &CullingNode::SetHidden, value);
 }
 
 bool RenderNode::IsHidden() const
@@ -227,6 +231,16 @@ bool RenderNode::IsHidden() const
     if (hidden) return true;
     for (auto above = parent.lock(); above; above = above->parent.lock())
         if (above->hidden) return true;
+    return false;
+}
+
+bool RenderNode::KeepsRecord() const
+{
+    if (!hasRecord) return false;
+    const uint64_t drawn = RenderingThreadManager::Get().GetListNumber();
+    if (hidden && drawn <= lastListShown) return true;
+    for (auto above = parent.lock(); above; above = above->parent.lock())
+        if (above->hidden && drawn <= above->lastListShown) return true;
     return false;
 }
 

@@ -148,8 +148,20 @@ void RenderWorld::RemoveChangedNode(RenderNode& node)
 
 std::vector<RenderNode*> RenderWorld::TakeChangedNodes()
 {
-    for (RenderNode* node : changedNodes) node->changedIndex = RenderNode::UNCHANGED;
-    return std::exchange(changedNodes, {});
+    std::vector<RenderNode*> due;
+    due.reserve(changedNodes.size());
+    for (RenderNode* node : std::exchange(changedNodes, {}))
+    {
+        if (node->KeepsRecord())
+        {
+            AddChangedNode(*node);
+            continue;
+        }
+        node->changedIndex = RenderNode::UNCHANGED;
+        node->hasRecord = true;
+        due.push_back(node);
+    }
+    return due;
 }
 
 }
