@@ -52,6 +52,23 @@ TEST(Asset, IsFoundUnderEverySpelling)
     EXPECT_EQ(FindCachedAsset(u"Notes/One.txt"), nullptr) << "the cache keeps nothing alive";
 }
 
+TEST(Asset, IsFoundWhereItsFileWasMoved)
+{
+    const auto note = std::make_shared<Note>(u"old.txt");
+    note->SetPath(u"young.txt");
+    EXPECT_EQ(FindCachedAsset(u"young.txt"), nullptr) << "nobody has added it";
+    note->AddToCache();
+    note->SetPath(u"new.txt");
+    EXPECT_EQ(FindCachedAsset(u"new.txt"), note);
+    EXPECT_EQ(FindCachedAsset(u"young.txt"), nullptr) << "another file may have that name now";
+
+    const auto other = std::make_shared<Note>(u"new.txt");
+    other->AddToCache();
+    note->SetPath(u"");
+    EXPECT_EQ(FindCachedAsset(u"new.txt"), other);
+    EXPECT_EQ(FindCachedAsset(u""), nullptr);
+}
+
 TEST(Asset, ManyThreadsShareTheCache)
 {
     std::vector<std::shared_ptr<Thread>> threads;

@@ -5,6 +5,7 @@
 
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 namespace Corvane
 {
@@ -23,6 +24,17 @@ AssetCache& GetCache()
 {
     static auto cache = new AssetCache; // worker threads use it until the process is gone
     return *cache;
+}
+
+void RemoveFromCache(const Asset& asset, const WString& key)
+{
+    AssetCache& cache = GetCache();
+    const std::weak_ptr<const Object> self = asset.weak_from_this();
+    std::lock_guard guard(cache.mutex);
+    const auto entry = cache.assets.find(key);
+    const bool own =
+        entry != cache.assets.end() && !entry->second.owner_before(self) && !self.owner_before(entry->second);
+    if (own) cache.assets.erase(entry); // else a later load has taken the place
 }
 
 }
@@ -47,16 +59,7 @@ void Asset::AddToCache()
 
 void Asset::Unload()
 {
-    if (!cachekey.empty())
-    {
-        AssetCache& cache = GetCache();
-        const std::weak_ptr<Object> self = weak_from_this();
-        std::lock_guard guard(cache.mutex);
-        const auto entry = cache.assets.find(cachekey);
-        const bool own =
-            entry != cache.assets.end() && !entry->second.owner_before(self) && !self.owner_before(entry->second);
-        if (own) cache.assets.erase(entry); // else a later load has taken the place
-    }
+    if (!cachekey.empty()) RemoveFromCache(*this, cachekey);
     path.clear();
     cachekey.clear();
     Clear();
@@ -66,6 +69,9 @@ void Asset::SetPath(const WString& path, const WString& secondpath)
 {
     this->path = path;
     this->secondpath = secondpath;
+    if (cachekey.empty() || cachekey == AssetKey(path)) return;
+    RemoveFromCache(*this, std::exchange(cachekey, WString()));
+    if (!path.empty()) AddToCache();
 }
 
 bool Asset::Save(const WString&, int)
