@@ -368,6 +368,25 @@ TEST_F(OnCamera, ALaterRootLiesAboveAnEarlierOne)
     }
 }
 
+TEST_F(OnCamera, NothingOfItStaysWhenItEnds)
+{
+    const auto combo = CreateComboBox(10, 10, 120, 24, gui->background);
+    combo->AddItem(u"item");
+    combo->SetPopupColor(1, 0, 0, 1, WIDGETCOLOR_POPUP);
+    const auto loose = AddRed(200, 10, 50, 50, gui->background);
+    combo->OpenList();
+    const auto showsboth = [](const Picture& picture)
+    {
+        const iVec4 red = FindPixels(picture, IsRed);
+        return red.x < 130 && red.z == 249;
+    };
+    EXPECT_TRUE(Shows(showsboth));
+    loose->SetParent(nullptr);
+    gui = nullptr;
+    EXPECT_FALSE(combo->open);
+    EXPECT_TRUE(ShowsNoRed());
+}
+
 TEST_F(OnCamera, AComboBoxOpensItsListAboveTheOtherWidgets)
 {
     Frame();

@@ -98,11 +98,9 @@ Interface::Interface() = default;
 
 Interface::~Interface()
 {
-    for (const auto& widget : GetWidgets()) // somebody may still hold them
-    {
-        widget->HidePopups();
-        if (camera) widget->ReleaseTiles();
-    }
+    // Somebody may still hold its widgets, also such as have just left it.
+    for (const auto& widget : GetWidgets()) camera ? widget->ReleaseTiles() : widget->HidePopups();
+    for (const auto& widget : redrawqueue.Take()) widget->BuildTiles();
 }
 
 iVec2 Interface::GetSize() const

@@ -215,6 +215,7 @@ void Widget::ReleaseTiles()
         kid->ReleaseTiles();
         kid->parent.reset();
     }
+    HidePopups();
 }
 
 }
