@@ -118,6 +118,7 @@ TEST_F(WorldAnimation, WhatIsAttachedFollowsAModelThatMovesAfterTheStep)
         horse.model->SetPosition(0, 0, z); // as a component does
         if (z == 3) world->Pause();
         Show({ rider, horse });
+        if (z == 4) world->SetAnimatedSkeletons({}); // out of sight
         Frame();
         EXPECT_EQ(sword->GetPosition(true).z, z);
     }

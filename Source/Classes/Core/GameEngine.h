@@ -17,6 +17,7 @@
 namespace Corvane
 {
 
+class Bone;
 class Buffer;
 class Entity;
 class Loader;
@@ -136,6 +137,7 @@ public:
     std::vector<std::shared_ptr<Physics::PhysicsShape>> releasedPhysicsShapes;
 
     WeakSet<Mesh> reshapedmeshes; // whose models have boxes that may not fit them any more
+    WeakSet<Bone> ladenbones;     // to which something has been attached
 
     // What the next `World::Render` sends to the rendering thread.
     WeakSet<Mesh> modifiedmeshes;

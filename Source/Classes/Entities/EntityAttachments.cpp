@@ -1,3 +1,4 @@
+#include "Core/GameEngine.h"
 #include "Entities/Entity.h"
 #include "Models/Animation/Bone.h"
 #include "Models/Animation/Skeleton.h"
@@ -36,6 +37,7 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<B
     if (!model || !model->skeleton || !bone || std::ranges::count(model->skeleton->bones, bone) == 0) return false;
     attachedbone = bone;
     bone->attachments.push_back({ model, GetSelf(), GetMatrix(false) });
+    GameEngine::Get()->ladenbones.Insert(bone);
     bone->UpdateAttachments();
     return true;
 }

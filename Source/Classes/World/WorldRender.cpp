@@ -31,17 +31,16 @@ using Render::RenderingThreadManager;
 namespace
 {
 
-/// What hangs on the bones of visible models follows those that components or scripts have moved since the step.
-void PlaceAttachments(std::shared_ptr<const World::SkeletonList> skeletons)
+/// What hangs on the bones of models follows those that have moved since their last pose, also out of sight.
+void PlaceAttachments(GameEngine& engine)
 {
     constexpr int LONGEST_CHAIN = 4; // a horse, its rider, his hawk and its hood
 
-    bool moved = skeletons != nullptr;
+    bool moved = true;
     for (int i = 0; moved && i < LONGEST_CHAIN; i++)
     {
         moved = false;
-        for (const auto& animskeleton : *skeletons)
-            if (const auto skeleton = animskeleton->skeleton.lock()) moved |= skeleton->PlaceAttachments();
+        for (const auto& bone : engine.ladenbones.Lock()) moved |= bone->UpdateAttachments(false);
     }
 }
 
@@ -99,7 +98,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     GameEngine& engine = *GameEngine::Get();
 
     CallHooks(HOOK_RENDER);
-    PlaceAttachments(animatedskeletons);
+    PlaceAttachments(engine);
     UpdateInterfaces(framebuffer);
     SyncCameras();
     WritePendingBoneData(engine);

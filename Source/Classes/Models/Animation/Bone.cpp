@@ -114,7 +114,6 @@ void Bone::UpdateSkin()
 bool Bone::UpdateAttachments(bool always)
 {
     if (attachments.empty()) return false;
-    if (const auto owner = GetSkeleton()) owner->carries = true;
     std::erase_if(attachments,
                   [](const Attachment& record) { return record.model.expired() || record.entity.expired(); });
     bool moved = false;

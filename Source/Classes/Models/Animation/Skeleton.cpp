@@ -42,11 +42,10 @@ std::shared_ptr<Render::RenderSkeleton> CreateMirror()
     return std::make_shared<Render::RenderSkeleton>(slot->GetID(), slot);
 }
 
-bool MoveAttachments(Bone& bone, bool always)
+void MoveAttachments(Bone& bone)
 {
-    bool moved = bone.UpdateAttachments(always);
-    for (const auto& kid : bone.kids) moved |= MoveAttachments(*kid, always);
-    return moved;
+    bone.UpdateAttachments();
+    for (const auto& kid : bone.kids) MoveAttachments(*kid);
 }
 
 Bone& RequireRoot(const Skeleton& skeleton)
@@ -356,15 +355,10 @@ void Skeleton::ReceivePose(bool sampled)
         bonedata = animskeleton->bonedata;
         WriteBoneData();
     }
-    if (attached && root) MoveAttachments(*root, true);
+    if (attached && root) MoveAttachments(*root);
     if (!moved) return;
     for (const auto& model : models.Lock()) model->SyncPhysicsMatrix();
     NotifyModels(way);
-}
-
-bool Skeleton::PlaceAttachments()
-{
-    return carries && root && MoveAttachments(*root, false);
 }
 
 }

@@ -76,9 +76,6 @@ public:
     /// models when that moved it; attachments follow in any case.
     void ReceivePose(bool sampled);
 
-    /// Before a frame: what is attached follows a model that has moved since the last pose. False when nothing had to.
-    bool PlaceAttachments();
-
     /// For the animation side, between two steps: the bone that has this number there. Null while newer ones wait.
     const Bone* FindSentBone(int index) const;
 
@@ -120,7 +117,6 @@ private:
     std::vector<std::shared_ptr<Bone>> sentbones; // in the order of the animation side
     int sentversion = 0;                          // of that list; 0 before the first
     bool outdated = true;                         // the next request sends it anew
-    bool carries = false;                         // something has been attached to a bone
     std::vector<std::shared_ptr<Object>> scripthooks;
 };
 
