@@ -149,6 +149,13 @@ TEST_F(Batches, DrawsTheSkyThenWhatIsOpaqueThenGlassFromFarToNear)
     EXPECT_FALSE(GetIds(*Cull(), *camera).contains(0));
 }
 
+TEST_F(Batches, GlassOfOneStateIsDrawnInOneCallWhateverItsDepths)
+{
+    const auto near = AddModel(At(0, 0, 3), CreateMesh(CreateGlass())), far = AddModel(At(0, 0, 9), near->lods[0][0]);
+    EXPECT_EQ(CullOne().recordCount, 2u);
+    EXPECT_EQ(GetOrder(*list, *camera), (std::vector<int>{ far->id, near->id }));
+}
+
 TEST_F(Batches, OfGlassAtOneDepthTheLaterMadeLiesOnTopWhateverHappensToOthers)
 {
     camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);

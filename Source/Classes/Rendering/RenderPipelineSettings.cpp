@@ -34,4 +34,10 @@ bool RenderPipelineSettings::operator<(const RenderPipelineSettings& other) cons
     return GetOtherState(*this) < GetOtherState(other);
 }
 
+bool RenderPipelineSettings::HasStateOf(const RenderPipelineSettings& other) const
+{
+    return sortLayer == other.sortLayer && depthTest == other.depthTest && GetPassState(*this) == GetPassState(other) &&
+           GetOtherState(*this) == GetOtherState(other);
+}
+
 }

@@ -21,6 +21,8 @@ struct RenderPipelineSettings
     /// A total order, whatever the depths are and whichever families have died.
     bool operator<(const RenderPipelineSettings& other) const;
 
+    bool HasStateOf(const RenderPipelineSettings& other) const; ///< whatever the depths are: one call can draw both
+
     bool IsMirrored() const { return frontFace != FRONTFACE_CCW; }
     VertexVariant GetVertexVariant() const
     {

@@ -187,7 +187,7 @@ void ViewBuilder::WriteRecord(const Draw& draw, std::span<const uint16_t> instan
     const auto& material = mesh.materials[0] ? mesh.materials[0] : defaultMaterial;
 
     auto& batches = view.shaderBatches[draw.batch->pass];
-    if (batches.empty() || batches.back().settings < draw.key || draw.key < batches.back().settings)
+    if (batches.empty() || !batches.back().settings.HasStateOf(draw.key))
     {
         batches.push_back({ draw.key, {}, static_cast<uint32_t>(list.drawRecords.size()), 0 });
         list.stats.pipelines++;
