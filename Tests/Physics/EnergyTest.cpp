@@ -343,6 +343,29 @@ TEST(Energy, BlowsGoThroughALongRowOfBalls)
         }
 }
 
+/// They press each other all the more while it does, but are no heavier by that. On ice, it has most of its speed left.
+TEST(Energy, BricksDoNotStopTheHeavyBallThatBreaksTheirWall)
+{
+    for (const int rate : { 20, 60, 120 })
+    {
+        Simulation simulation(rate);
+        simulation.world->SetGravity(0, -20, 0);
+        simulation.AddFloor()->SetFriction(0, 0);
+        for (int n = 0; n < 150; ++n)
+        {
+            const int row = n / 10;
+            const Vec3 place(n % 10 + row % 2 * 0.5f, 0.25f + row * 0.5f, 0);
+            simulation.Add(CreateBoxCollider(1, 0.5f, 0.5f), 10, place)->SetElasticity(0.4f);
+        }
+        simulation.Pass(0.5f);
+        const Simulation::Body ball = simulation.Add(CreateSphereCollider(1), 800, { 4.7f, 3, -6 });
+        ball->SetElasticity(0.4f);
+        ball->SetVelocity(0, 0, 15);
+        simulation.Pass(1);
+        EXPECT_GT(ball->GetVelocity().z, 7.5f) << rate;
+    }
+}
+
 TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
 {
     for (const int rate : { 20, 30, 60 })

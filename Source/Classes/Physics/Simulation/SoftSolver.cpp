@@ -345,7 +345,8 @@ inline void SoftSolver::Weigh(Touch& touch) const
 /// that on: a crate would fall through a light shelf, light boards between many crates hop for ever, and strong motors
 /// throw what they squeeze. What only a script presses gives way instead, and so does what is joined to other things
 /// beside motors and springs, which may be too weak for more. Wheels would roll less far, and stones below them stop a
-/// truck, so the weight of one thing makes neither heavier.
+/// truck, so the weight of one thing makes neither heavier. Loose things it makes heavier only as it lasts, or bricks
+/// would throw back the ball that breaks their wall.
 void SoftSolver::WeighDown()
 {
     std::vector<float> loads(bodies.size());
@@ -355,9 +356,11 @@ void SoftSolver::WeighDown()
     {
         SolverBodies::State& body = bodies[n];
         if (body.lightness == 0 || (body.tied && strength > 0)) continue;
-        const bool rolls = joined && NodeOf(body.body).IsRound();
-        const float force = std::min(loads[n], allweight + strength) - (rolls ? weight : 0);
-        const float load = std::max(force, 0.f) * float(body.body->getInvMass());
+        float lasting = body.body->load;
+        if (joined) lasting = NodeOf(body.body).IsRound() ? 0 : INFINITY;
+        const float lightness = float(body.body->getInvMass());
+        const float pressed = std::min(loads[n], allweight + strength) * lightness;
+        const float load = std::min(pressed, std::max(pressed - weight * lightness, lasting));
         // Loaded rope bridges would tremble if it began at once.
         body.SetHeft(joined ? std::hypot(1.f, load / USUAL_LOAD) : std::max(1.f, load / USUAL_PRESSURE));
     }
