@@ -925,6 +925,32 @@ TEST_F(Joints, AKinematicJointLeadsToAnyPose)
     EXPECT_LT(body->GetPosition().y, 0);
 }
 
+TEST(KinematicJoints, PullABoardOutOfATower)
+{
+    for (const int rate : { 20, 60 })
+        for (const int row : { 6, 8, 10 }) // of 12
+        {
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            for (int n = 0; n < 36; ++n)
+            {
+                const float height = 0.3f + n / 3 * 0.6f, offset = n % 3 - 1;
+                const bool turned = n / 3 % 2 == 1;
+                simulation.Add(CreateBoxCollider(3, 0.6f, 0.98f), 3,
+                               turned ? Vec3(offset, height, 0) : Vec3(0, height, offset), { 0, turned ? 90.f : 0, 0 });
+            }
+            simulation.Pass(3);
+            const Simulation::Body board = simulation.bodies[row * 3 + 1], top = simulation.bodies.back();
+            const Vec3 start = board->GetPosition(), topstart = top->GetPosition();
+            const auto hand = CreateKinematicJoint(start, board);
+            hand->SetMaxForce(3000);
+            float way = 0;
+            simulation.Pass(2.5f, [&] { hand->SetPose(start + Vec3(way += 1.f / rate, 0, 0), Vec3()); });
+            EXPECT_GT(board->GetPosition().x, 2.2f) << rate << " " << row;
+            EXPECT_TRUE(Near(top->GetPosition(), topstart, 0.1f)) << rate << " " << row;
+        }
+}
+
 TEST_F(Joints, ThePivotStaysWhenTheCentreOfMassShifts)
 {
     const Body frame = AddCube(0, {}), door = AddCube(1, { 0, 0, 1 });

@@ -145,9 +145,10 @@ void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
 int SoftSolver::Plan(const Island& island, float seconds)
 {
     strength = GetStrength(island.joints);
-    joined = !island.joints.empty();
+    const auto holds = [](const btTypedConstraint* joint) { return static_cast<const RowConstraint*>(joint)->holds; };
+    joined = std::ranges::any_of(island.joints, holds);
     const bool drivesfew = strength > 0 && island.manifolds.size() <= FEW_PAIRS;
-    const bool stiffens = strength == 0 || drivesfew;
+    const bool stiffens = strength == 0 || drivesfew || !joined;
     const int substeps = CountSubsteps(island.objects, seconds, leastsubsteps);
     length = seconds / substeps;
     stride = std::max(static_cast<int>(LOOK_TIME / length + 0.01f), 1);
@@ -189,7 +190,7 @@ void SoftSolver::StartTouches(const Island& island)
     for (const std::span<Touch> face : faces) ShareStiffness(face);
     const auto haslegs = [](const btCollisionObject* object)
     { return object->getCollisionShape()->isCompound() || NodeOf(object).HasKids(); };
-    bothways = island.objects.size() == 1 || joined || std::ranges::any_of(island.objects, haslegs);
+    bothways = island.objects.size() == 1 || !island.joints.empty() || std::ranges::any_of(island.objects, haslegs);
 }
 
 /// What touches a part of a body pushes that body.

@@ -198,7 +198,7 @@ private:
     float weight = 0;      // of the heaviest thing in the island
     float allweight = 0;   // of all things there
     float strength = 0;    // of all its motors and springs
-    bool joined = false;   // there are joints
+    bool joined = false;   // joints hold something; hands only lead it
     bool bothways = false; // touches are gone through forth and back: so what rolls by itself keeps straight, and what
                            // stands on legs does not sway for ever
     bool backward = false; // the way that the last pass went
