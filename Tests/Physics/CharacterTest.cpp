@@ -777,6 +777,30 @@ TEST(Character, FollowsALiftThatGoesDownAtOnce)
         }
 }
 
+TEST(Character, RidesAndLeavesLightLiftsLikeHeavyOnes)
+{
+    for (const int rate : { 20, 60, 120 })
+        for (const float mass : { 1, 5, 70 })
+            for (const auto& [pose, seconds] : { std::pair(9, 0.4f), { -3, 1.2f } }) // it rises, or has just come down
+            {
+                Simulation shaft(rate);
+                const auto lift = shaft.Add(CreateBoxCollider(3, 0.2f, 3), mass, { 0, -0.1f, 0 });
+                const auto slider = CreateSliderJoint({}, { 0, 1, 0 }, nullptr, lift);
+                slider->SetMaxForce(20000);
+                slider->SetMotorSpeed(3);
+                const auto player = shaft.AddPlayer({});
+                const auto getheight = [&] { return player->GetPosition().y - lift->GetPosition().y - 0.1f; };
+                shaft.Pass(0.3f);
+                slider->SetPose(pose);
+                shaft.Pass(seconds);
+                EXPECT_NEAR(getheight(), 0, 0.01f) << mass << " at " << rate;
+                player->SetInput(0, 0, 0, 5);
+                float top = 0;
+                shaft.Pass(1, [&] { top = std::max(top, getheight()); });
+                EXPECT_NEAR(top, 0.98f, 0.08f) << mass << " at " << rate;
+            }
+}
+
 TEST(Character, SlidesDownABridgeThatAMotorRaises)
 {
     for (const int rate : { 30, 60, 120 })

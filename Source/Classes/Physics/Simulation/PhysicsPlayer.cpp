@@ -350,7 +350,7 @@ void PhysicsPlayer::Update(float timescale)
         velocity += GetGravity() * (timescale / 60);
         if (input.jump > 0)
         {
-            takeoff = platformvelocity.y;
+            takeoff = ascent;
             velocity.y = input.jump + takeoff;
         }
         follows = !airborne && velocity.y < platformvelocity.y;
@@ -414,7 +414,7 @@ void PhysicsPlayer::SmoothRise(float timescale)
     const float rise = position.y - ToVec3(GetPose().getOrigin() - ToBullet(origin)).y - takeoff * timescale / 60;
     restless |= rise > TINY;
     if (rise > 0) position.y -= std::min(rise, stepheight) * (1 - RISE_SHARE);
-    lead = footing ? footing->GetStepsAhead() * platformvelocity.y * timescale / 60 : 0;
+    lead = footing ? footing->GetStepsAhead() * ascent * timescale / 60 : 0;
     if (lead < 0) lead *= FindRoomBelow(-lead);
     position.y += lead;
 }
@@ -505,6 +505,7 @@ void PhysicsPlayer::Move(float timescale)
     airborne = true;
     braced = false;
     footing = nullptr;
+    ascent = 0;
     position.y -= std::exchange(lead, 0.f); // what carries it may have stopped
     if (!IsUsable(ToVec3(GetGlobal(position + motion)))) return void(velocity = platformvelocity = {});
 
@@ -735,9 +736,10 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
     platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
+    ascent = platformvelocity.y;
     if (whole.IsDynamic()) // what is light takes it up little by little: as it hops below the feet, it throws nobody
         platformvelocity.y =
-            std::min(platformvelocity.y, Mix(riddenvelocity.y, platformvelocity.y, std::min(whole.mass / mass, 1.f)));
+            std::min(ascent, Mix(std::max(riddenvelocity.y, 0.f), ascent, std::min(whole.mass / mass, 1.f)));
     position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;

@@ -142,6 +142,7 @@ private:
     bool ducks = false;  // below something, until there is room to stand
     bool glides = false; // down a cliff, and off it
     float takeoff = 0;   // the speed at which a lift went up when it jumped there
+    float ascent = 0;    // the speed at which what it stands on goes up
     float lead = 0;      // by which it is above or below where it stands, as a lift will be
 
     // Of one step.
