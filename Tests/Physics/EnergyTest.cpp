@@ -366,6 +366,23 @@ TEST(Energy, BricksDoNotStopTheHeavyBallThatBreaksTheirWall)
     }
 }
 
+TEST(Energy, LightCratesDoNotThrowUpWhatFallsOnThem)
+{
+    for (const int rate : { 20, 60 })
+        for (const float mass : { 300, 1000, 3000 })
+        {
+            Simulation simulation(rate);
+            simulation.AddFloor();
+            for (int n = 0; n < 3; ++n) simulation.AddCube(1, { 0, 0.5f + n, 0 });
+            simulation.Pass(1);
+            const Simulation::Body load = simulation.AddCube(mass, { 0, 4.5f, 0 }); // a metre above them
+            simulation.Pass(0.5f);
+            float top = 0;
+            simulation.Pass(2, [&] { top = std::max(top, load->GetPosition().y); });
+            EXPECT_LT(top, 4) << mass << " at " << rate;
+        }
+}
+
 TEST(Energy, WhatAScriptPressesSomewhereOrHoldsUpRests)
 {
     for (const int rate : { 20, 30, 60 })

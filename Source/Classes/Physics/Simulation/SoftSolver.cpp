@@ -30,6 +30,7 @@ constexpr float USUAL_PRESSURE = 300;                    // the same, where ther
 constexpr float CONTACT_HERTZ = 60, LOADED_SHARE = 0.125f, LIGHT_SHARE = 0.19f, SMALL_HERTZ = 33, SMALL_SHARE = 0.25f;
 constexpr float CONTACT_DAMPING = 10;
 constexpr float DEEPEST_DENT = 0.001f;
+constexpr float BLOW_DENT = 0.02f, BLOW_SPEED = 0.3f; // of what sinks into something light, and comes out again
 constexpr size_t FEW_PAIRS = 10;
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
@@ -347,17 +348,26 @@ inline void SoftSolver::Weigh(Touch& touch) const
 /// throw what they squeeze. What only a script presses gives way instead, and so does what is joined to other things
 /// beside motors and springs, which may be too weak for more. Wheels would roll less far, and stones below them stop a
 /// truck, so the weight of one thing makes neither heavier. Loose things it makes heavier only as it lasts, or bricks
-/// would throw back the ball that breaks their wall.
+/// would throw back the ball that breaks their wall, and not before it has come to rest in them, or they would throw up
+/// what falls on them.
 void SoftSolver::WeighDown()
 {
     std::vector<float> loads(bodies.size());
+    std::vector<bool> struck(bodies.size());
     for (const Touch& touch : touches)
-        for (const int body : touch.bodies) loads[body] += touch.impulse / length;
+    {
+        const bool strikes = touch.gap < -BLOW_DENT && std::abs(bodies.GetSpeed(touch.bodies, touch.load)) > BLOW_SPEED;
+        for (const int body : touch.bodies)
+        {
+            loads[body] += touch.impulse / length;
+            if (strikes) struck[body] = true;
+        }
+    }
     for (size_t n = 0; n < loads.size(); ++n)
     {
         SolverBodies::State& body = bodies[n];
         if (body.lightness == 0 || (body.tied && strength > 0)) continue;
-        float lasting = body.body->load;
+        float lasting = struck[n] ? 0 : body.body->load;
         if (joined) lasting = NodeOf(body.body).IsRound() ? 0 : INFINITY;
         const float lightness = float(body.body->getInvMass());
         const float pressed = std::min(loads[n], allweight + strength) * lightness;
