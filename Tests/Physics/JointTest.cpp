@@ -927,7 +927,7 @@ TEST_F(Joints, AKinematicJointLeadsToAnyPose)
 
 TEST(KinematicJoints, PullABoardOutOfATower)
 {
-    for (const int rate : { 20, 60 })
+    for (const auto& [rate, speed] : { std::pair(20, 1.f), { 60, 1 }, { 60, 0.2f } })
         for (const int row : { 6, 8, 10 }) // of 12
         {
             Simulation simulation(rate);
@@ -945,9 +945,9 @@ TEST(KinematicJoints, PullABoardOutOfATower)
             const auto hand = CreateKinematicJoint(start, board);
             hand->SetMaxForce(3000);
             float way = 0;
-            simulation.Pass(2.5f, [&] { hand->SetPose(start + Vec3(way += 1.f / rate, 0, 0), Vec3()); });
-            EXPECT_GT(board->GetPosition().x, 2.2f) << rate << " " << row;
-            EXPECT_TRUE(Near(top->GetPosition(), topstart, 0.1f)) << rate << " " << row;
+            simulation.Pass(2.5f / speed, [&] { hand->SetPose(start + Vec3(way += speed / rate, 0, 0), Vec3()); });
+            EXPECT_GT(board->GetPosition().x, 2.2f) << speed << " at " << rate << ", row " << row;
+            EXPECT_TRUE(Near(top->GetPosition(), topstart, 0.1f)) << speed << " at " << rate << ", row " << row;
         }
 }
 

@@ -14,7 +14,7 @@ constexpr float WEAKEST_SPRING = 1e-12f;
 constexpr float FOLDED_COSINE = -0.95f;
 
 // How far a hand gives way, in units and as an angle, and the load that presses it half as far, as an acceleration.
-constexpr float SHIFT_PLAY = 0.001f, TURN_PLAY = 0.002f, HALFWAY_LOAD = 10;
+constexpr float SHIFT_PLAY = 0.0015f, TURN_PLAY = 0.003f, HALFWAY_LOAD = 10;
 
 }
 
