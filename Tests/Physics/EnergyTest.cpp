@@ -321,7 +321,7 @@ TEST(Energy, ATowerThatAScriptWakesAgainAndAgainStandsStill)
 /// As many leave it as have struck it.
 TEST(Energy, BlowsGoThroughALongRowOfBalls)
 {
-    constexpr int COUNT = 20;
+    constexpr int COUNT = 30;
     for (const int rate : { 20, 60, 120 })
         for (const int strikers : { 1, 2 })
         {

@@ -534,21 +534,25 @@ void SoftSolver::Pass()
 }
 
 /// A blow goes on from thing to thing, as through a row of balls. Where it has a whole pile strike itself again and
-/// again, the passes do the rest.
+/// again, or a stone the wheel above it, the passes do the rest.
 void SoftSolver::Bounce()
 {
-    constexpr int ROUNDS = 20;
-    constexpr size_t MANY_MEETINGS = 200;
-    for (Touch& touch : touches) // what is told of them is how fast they came, not how the first blow turned the others
+    constexpr int MOST_REPEATS = 40;
+    for (Touch& touch : touches)
+    {
+        touch.met = false;
+        // What is told of them is how fast they came, not how the first blow turned the others.
         if (touch.impulse == 0 && touch.hit == 0 && Meets(touch, length)) touch.hit = -GetSpeed(touch);
+    }
     joints.StopAtLimits();
-    size_t count = 0, last = 1;
-    for (int round = 0; round < ROUNDS && last > 0 && count < MANY_MEETINGS; ++round) count += last = PassOn();
+    int repeats = MOST_REPEATS;
+    while (PassOn(repeats)) {}
 }
 
 /// What meets several things strikes them at once. One by one, the first wall of a falling house would turn its roof,
-/// which would push the others apart. Joined things answer each for itself. Returns how many have met.
-size_t SoftSolver::PassOn()
+/// which would push the others apart. Joined things answer each for itself. Returns whether any were struck, and takes
+/// those that had met before from `repeats`.
+bool SoftSolver::PassOn(int& repeats)
 {
     std::vector<std::span<Touch>> struck;
     std::unordered_map<int, int> counts; // of the meetings of each thing that moves
@@ -556,8 +560,10 @@ size_t SoftSolver::PassOn()
     {
         if (std::ranges::none_of(meeting, [&](const Touch& touch) { return Meets(touch, length); })) continue;
         struck.push_back(meeting);
+        repeats -= std::exchange(meeting[0].met, true);
         for (const int thing : GetThings(meeting[0].bodies)) counts[thing] += thing != 0;
     }
+    if (struck.empty() || repeats < 0) return false;
     std::map<std::pair<int, int>, std::vector<Touch*>> blows; // by the thing in the middle, the most struck one first
     for (const std::span<Touch> meeting : struck)
     {
@@ -568,7 +574,7 @@ size_t SoftSolver::PassOn()
         for (Touch& touch : meeting) blows[middle].push_back(&touch);
     }
     for (const auto& [middle, those] : blows) Bounce(those);
-    return struck.size();
+    return true;
 }
 
 SoftSolver::Pair SoftSolver::GetThings(const Pair& pair) const

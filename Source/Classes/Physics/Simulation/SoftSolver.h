@@ -97,6 +97,7 @@ private:
         float fastest = 0;           // out of an overlap
         float hertz = 0;             // how stiff it is by itself
         float hit = 0;               // the speed at which the two have met there
+        bool met = false;            // in this substep, as the first touch of their meeting
     };
 
     /// A touch where two meet hard.
@@ -160,7 +161,7 @@ private:
     template<bool closes>
     void Pass();
     void Bounce();
-    size_t PassOn();
+    bool PassOn(int& repeats);
     Pair GetThings(const Pair& pair) const;
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
