@@ -9,7 +9,6 @@
 #include <map>
 #include <ranges>
 #include <tuple>
-#include <unordered_map>
 #include <utility>
 
 namespace Corvane::Physics
@@ -545,31 +544,36 @@ void SoftSolver::Bounce()
         if (touch.impulse == 0 && touch.hit == 0 && Meets(touch, length)) touch.hit = -GetSpeed(touch);
     }
     joints.StopAtLimits();
+    std::vector<int> counts(bodies.size(), 1);
     int repeats = MOST_REPEATS;
-    while (PassOn(repeats)) {}
+    while (PassOn(counts, repeats)) {}
 }
 
 /// What meets several things strikes them at once. One by one, the first wall of a falling house would turn its roof,
 /// which would push the others apart. Joined things answer each for itself. Returns whether any were struck, and takes
-/// those that had met before from `repeats`.
-bool SoftSolver::PassOn(int& repeats)
+/// those that had met before from `repeats`. The counts are of each body's meetings in the last round, and then in this
+/// one: what had none can only meet what had some.
+bool SoftSolver::PassOn(std::vector<int>& counts, int& repeats)
 {
     std::vector<std::span<Touch>> struck;
-    std::unordered_map<int, int> counts; // of the meetings of each thing that moves
     for (const std::span<Touch> meeting : meetings)
     {
+        const Pair& pair = meeting[0].bodies;
+        if (counts[pair[0]] == 0 && counts[pair[1]] == 0 && joints.AreLoose(pair)) continue;
         if (std::ranges::none_of(meeting, [&](const Touch& touch) { return Meets(touch, length); })) continue;
         struck.push_back(meeting);
         repeats -= std::exchange(meeting[0].met, true);
-        for (const int thing : GetThings(meeting[0].bodies)) counts[thing] += thing != 0;
     }
     if (struck.empty() || repeats < 0) return false;
+    std::ranges::fill(counts, 0);
+    for (const std::span<Touch> meeting : struck)
+        for (const int body : meeting[0].bodies) counts[body] += bodies[body].lightness > 0;
     std::map<std::pair<int, int>, std::vector<Touch*>> blows; // by the thing in the middle, the most struck one first
     for (const std::span<Touch> meeting : struck)
     {
         const Pair& pair = meeting[0].bodies;
-        const auto [a, b] = GetThings(pair);
-        const auto middle = joints.AreLoose(pair) ? std::min(std::pair(-counts[a], a), std::pair(-counts[b], b))
+        const auto getrank = [&](int body) { return std::pair(-counts[body], bodies[body].thing); };
+        const auto middle = joints.AreLoose(pair) ? std::min(getrank(pair[0]), getrank(pair[1]))
                                                   : std::pair(0, int(&meeting[0] - &touches[0]));
         for (Touch& touch : meeting) blows[middle].push_back(&touch);
     }
@@ -626,6 +630,7 @@ inline float SoftSolver::Strike(const Blow& blow, float impulse)
 {
     impulse = std::min(impulse, blow.touch->most);
     const float step = impulse - std::exchange(blow.touch->impulse, impulse);
+    if (step == 0) return 0;
     bodies.Push(blow.touch->bodies, blow.touch->load, step);
     joints.Push(blow.answers[0], step);
     return std::abs(step);
@@ -657,6 +662,7 @@ void SoftSolver::StrikeTogether(std::span<const Blow> blows)
 float SoftSolver::Rub(const Blow& blow)
 {
     Touch& touch = *blow.touch;
+    if (!touch.Bears()) return 0;
     const float pull = touch.pull, drag = touch.drag;
     Motion motion = bodies.GetMotion(touch.bodies);
     Rub(touch, GetSlip(touch, motion), motion);

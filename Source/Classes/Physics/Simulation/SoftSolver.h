@@ -161,7 +161,7 @@ private:
     template<bool closes>
     void Pass();
     void Bounce();
-    bool PassOn(int& repeats);
+    bool PassOn(std::vector<int>& counts, int& repeats);
     Pair GetThings(const Pair& pair) const;
     bool Meets(const Touch& touch, float time) const;
     Blow Prepare(Touch& touch);
