@@ -34,10 +34,7 @@ public:
     }
 
     void HoldBack();
-    bool IsStoppedBefore(const PhysicsNode& other, const btTransform& end)
-    {
-        return Find(end) && first->node != &other;
-    }
+    const PhysicsNode* FindFirst(const btTransform& end) { return Find(end) ? first->node : nullptr; }
 
 private:
     struct Barrier
@@ -172,14 +169,14 @@ void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds)
     BarrierFinder(world, node, node.body->getWorldTransform(), seconds).HoldBack();
 }
 
-bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds)
+const PhysicsNode* FindBarrier(DynamicsWorld& world, const PhysicsNode& node, float seconds)
 {
-    if (!node.IsDynamic() || !node.solid->core) return false;
+    if (!node.IsDynamic() || !node.solid->core) return nullptr;
     const btTransform& start = node.body->stepend;
     btTransform end = node.body->getWorldTransform();
     end.getOrigin() += node.body->getLinearVelocity() * seconds;
-    if (end.getOrigin().distance(start.getOrigin()) < node.solid->core->innerradius) return false;
-    return BarrierFinder(world, node, start, 0).IsStoppedBefore(other, end);
+    if (end.getOrigin().distance(start.getOrigin()) < node.solid->core->innerradius) return nullptr;
+    return BarrierFinder(world, node, start, 0).FindFirst(end);
 }
 
 }

@@ -13,7 +13,7 @@ constexpr float SLIGHT_WAY = 0.25f; // of its inner radius: such a step gets not
 /// of `Physics` only.
 void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds);
 
-/// Whether a body would meet the other one, by the end of a substep, only behind something that stops it.
-bool IsBehindBarrier(DynamicsWorld& world, const PhysicsNode& node, const PhysicsNode& other, float seconds);
+/// The first that stops a body by the end of a substep, if any does. It meets others only behind that.
+const PhysicsNode* FindBarrier(DynamicsWorld& world, const PhysicsNode& node, float seconds);
 
 }
