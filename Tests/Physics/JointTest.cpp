@@ -1190,6 +1190,30 @@ TEST(Hinges, ComeToRestWhereTheyOnlySwing)
     }
 }
 
+/// Its speed would only halve in every seven seconds.
+TEST(Hinges, LetAWheelInTheAirComeToRest)
+{
+    Simulation simulation;
+    const Simulation::Body wheel = simulation.Add(CreateCylinderCollider(0.4f, 0.3f), 20, { 0, 1, 0 });
+    wheel->SetDamping(0.1f, 0.1f);
+    const auto axle = CreateHingeJoint({ 0, 1, 0 }, UP, nullptr, wheel);
+    wheel->SetAngularVelocity(0, 5, 0);
+    EXPECT_FALSE(simulation.FallsAsleep(8));
+    EXPECT_TRUE(simulation.FallsAsleep(22));
+}
+
+/// That of a rag doll on its side swings along its limit.
+TEST(Sockets, LetAHeadThatLeansOnItsLimitComeToRest)
+{
+    Simulation simulation;
+    const Simulation::Body head = simulation.Add(CreateSphereCollider(0.15f), 5, { 0.18f, 1, 0 });
+    head->SetDamping(0.1f, 0.1f);
+    const auto neck = CreateBallAndSocketJoint({ 0, 1, 0 }, nullptr, head);
+    neck->SetLimits(40, 40);
+    head->SetVelocity(0, 0, 1);
+    EXPECT_TRUE(simulation.FallsAsleep(6));
+}
+
 TEST(FarJoints, LetATautBridgeComeToRest)
 {
     Simulation simulation(240);

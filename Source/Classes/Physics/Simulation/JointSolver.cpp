@@ -647,24 +647,25 @@ template void JointSolver::Drive<false>();
 template void JointSolver::Hold<true>();
 template void JointSolver::Hold<false>();
 
-/// What is damped turns with a little friction in a socket that bears something, and with less on a hinge that only
-/// swings. Else links of a chain would spin on for a minute, joined crates tremble for ever, and forearms dangle.
+/// What is damped turns with a little friction in a joint that bears something, and with more where it leans on a
+/// limit. Else links of a chain and wheels in the air would spin on for a minute, joined crates tremble for ever, and
+/// the heads of rag dolls dangle.
 void JointSolver::Rub()
 {
-    constexpr float SOCKET_FRICTION = 0.05f, HINGE_FRICTION = 0.015f; // for a damping of 1
+    constexpr float SOCKET_FRICTION = 0.05f, HINGE_FRICTION = 0.015f, LIMIT_FRICTION = 1; // for a damping of 1
     for (const Link& link : links)
     {
+        if (link.IsHub()) continue;
         Lanes pull{};
-        const auto islimit = [](const Part& part) { return part.kind == JointRow::LIMIT; };
-        const bool swings = std::ranges::any_of(GetParts(link), islimit);
+        float pressure = 0; // on limits
         bool bars = false;
-        for (const Part& part : GetHeld(link))
+        for (const Part& part : GetParts(link))
         {
+            if (part.kind == JointRow::LIMIT && OnlyTurns(part)) pressure += part.impulse;
             if (part.kind != JointRow::HOLD) continue;
             pull += part.row.way * part.impulse;
             bars |= OnlyTurns(part);
         }
-        if (link.IsHub() || (bars && !swings)) continue; // an axle has only a friction of its own
 
         SolverBodies::State &a = bodies[link.bodies[0]], &b = bodies[link.bodies[1]];
         const Lanes turn = a.angular - b.angular;
@@ -676,7 +677,7 @@ void JointSolver::Rub()
         const float damping =
             (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
         const float friction = bars ? HINGE_FRICTION : SOCKET_FRICTION;
-        const float strongest = friction * damping * radius * GetLength(pull);
+        const float strongest = damping * (friction * radius * GetLength(pull) + LIMIT_FRICTION * pressure);
         const float impulse = std::min(speed / mobility, strongest);
         a.angular -= push * impulse;
         b.angular += otherpush * impulse;
