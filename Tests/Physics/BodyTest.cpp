@@ -1771,6 +1771,26 @@ TEST(Bodies, RoundOnesComeToRest)
     }
 }
 
+/// As it rocks, it may lie flat on one of them and then lean on its edge. It must get no energy from that.
+TEST(Bodies, ACoinThatLiesAcrossTwoOthersComesToRest)
+{
+    const auto coin = CreateCylinderCollider(0.15f, 0.04f);
+    for (int offset = -4; offset <= 4; ++offset)
+    {
+        Simulation simulation;
+        const Simulation::Body others[] = {
+            simulation.Add(coin, 1000, { 0.2113f, 0.099f, -0.2132f }, { 0.1f, -176.7f, -0.4f }),
+            simulation.Add(coin, 1000, { 0.517f, 0.0961f, -0.2263f }, { -11.7f, 54.6f, -26.9f })
+        };
+        for (const auto& other : others) other->SetGravityMode(false);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        const Vec3 place(0.4452f + offset * 0.0005f, 0.1069f, -0.3351f);
+        const Simulation::Body leaning = simulation.Add(coin, 0.05f, place, { 0.9f, 70.5f, -33.1f });
+        EXPECT_TRUE(simulation.FallsAsleep(8)) << offset;
+        EXPECT_TRUE(Near(leaning->GetPosition(), place, 0.02f)) << offset;
+    }
+}
+
 TEST(Bodies, WhatIsThrownDoesNotRollOnItsRimForEver)
 {
     const auto lid = CreateCylinderCollider(0.05f, 0.004f), knob = CreateSphereCollider(0.008f, 0, 0.006f, 0);

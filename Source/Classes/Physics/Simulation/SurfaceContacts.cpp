@@ -417,12 +417,13 @@ private:
                             std::vector<Touch>& touches)
     {
         constexpr int SAMPLES = 8;
+        constexpr float MOST_LEAN = SIDE_TILT / 2; // or the lowest point would be far below the samples
         const auto getsize = [](const btCollisionObjectWrapper& can)
         { return static_cast<const btCylinderShape&>(*can.getCollisionShape()).getHalfExtentsWithMargin(); };
         const btVector3 half = getsize(a), otherhalf = getsize(b);
         const btTransform other = a.getWorldTransform().inverseTimes(b.getWorldTransform());
         const btVector3 axis = other.getBasis().getColumn(1), &center = other.getOrigin();
-        if (std::abs(axis.y()) < 1 - SIDE_TILT * SIDE_TILT / 2) return false;
+        if (std::abs(axis.y()) < 1 - MOST_LEAN * MOST_LEAN / 2) return false;
         const float side = center.y() > 0 ? 1 : -1, gap = std::abs(center.y()) - half.y() - otherhalf.y();
         const float overlap = half.x() + otherhalf.x() - std::hypot(center.x(), center.z());
         const bool beside = overlap <= 0 || -gap > std::min<btScalar>(overlap, half.y());
