@@ -905,16 +905,47 @@ TEST(Character, StaysOnAFastLiftThatStartsAndStopsAtOnce)
             }
 }
 
-TEST(Character, LandsWithAFallingCrateAboveTheFloor)
+TEST(Character, StaysBetweenFloorAndCeilingOnWhatFallsOrRises)
 {
-    for (const int rate : RATES)
-        for (int n = 0; n < 10; ++n)
-        {
-            Course course(BOXES, rate);
-            course.Add(CreateBoxCollider(2, 0.1f, 2), 20, { 0, 3 + n * 0.1f, 0 });
-            course.player->SetPosition(0, 3.05f + n * 0.1f, 0);
-            course.Pass(2, [&] { EXPECT_GT(course.Where().y, -0.001f) << n << " at " << rate; });
-        }
+    for (const int rate : { 20, 30, 60, 120 })
+        for (const float speed : { 0, -40, 15 })
+            for (int n = 0; n < 10; ++n)
+            {
+                Course course(BOXES, rate);
+                course.AddBlock({ 9, 0.2f, 9 }, { 0, 7.1f, 0 });
+                const auto crate = course.Add(CreateBoxCollider(2, 0.1f, 2), 20, { 0, 3 + n * 0.1f, 0 });
+                crate->SetVelocity(0, speed, 0);
+                course.player->SetPosition(0, 3.05f + n * 0.1f, 0);
+                const auto check = [&]
+                {
+                    EXPECT_GT(course.Where().y, -0.001f) << speed << ", " << n << " at " << rate;
+                    EXPECT_LT(course.Where().y, 5.201f) << speed << ", " << n << " at " << rate;
+                };
+                course.Pass(2, check);
+            }
+}
+
+TEST(Character, StopsALiftThatTakesItToACeiling)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+        for (const float mass : { 5, 1000 })
+            for (const float speed : { 1, 5 })
+            {
+                Simulation shaft(rate);
+                shaft.Add(CreateBoxCollider(9, 0.2f, 9), 0, { 0, 3.1f, 0 });
+                const auto lift = shaft.Add(CreateBoxCollider(3, 0.2f, 3), mass, { 0, -0.1f, 0 });
+                const auto slider = CreateSliderJoint({}, { 0, 1, 0 }, nullptr, lift);
+                slider->SetMaxForce(100'000);
+                slider->SetMotorSpeed(speed);
+                const auto player = shaft.AddPlayer({});
+                shaft.Pass(0.3f);
+                slider->SetPose(3);
+                shaft.Pass(4);
+                EXPECT_NEAR(player->GetPosition().y, 1.2f, 0.03f) << mass << ", " << speed << " at " << rate;
+                slider->SetPose(0);
+                shaft.Pass(4);
+                EXPECT_NEAR(player->GetPosition().y, 0, 0.01f) << mass << ", " << speed << " at " << rate;
+            }
 }
 
 TEST(Character, AJumpKeepsThePlatformsSpeed)

@@ -53,12 +53,8 @@ std::optional<float> FindPush(const btPersistentManifold& manifold, const Physic
 /// What a character stands on or steps onto. Its body never yields, and would pin that down.
 bool IsUnderfoot(const btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNode& b)
 {
-    const auto treads = [&](const PhysicsNode& character, const PhysicsNode& thing, float side)
-    {
-        return character.IsCharacter() &&
-               (contact.m_normalWorldOnB.y() * side > 0.7f || character.StepsOnto(thing, contact.m_positionWorldOnB));
-    };
-    return treads(a, b, 1) || treads(b, a, -1);
+    const btVector3 &point = contact.m_positionWorldOnB, &normal = contact.m_normalWorldOnB;
+    return a.StepsOnto(b, point, normal) || b.StepsOnto(a, point, -normal);
 }
 
 /// The short ways of what is deep in something may add up to one through the ground.

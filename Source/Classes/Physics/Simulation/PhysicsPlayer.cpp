@@ -241,9 +241,12 @@ bool PhysicsPlayer::IsWalkable(const Vec3& normal) const
     return 90 - ASin(std::clamp(normal.y, -1.f, 1.f)) <= maxslope;
 }
 
-/// It walks over a board that lies there, and up the stairs of a truck, and pushes a crate: that is not as flat.
-bool PhysicsPlayer::StepsOnto(const PhysicsNode& thing, const btVector3& place) const
+/// It walks over a board that lies there, and up the stairs of a truck, and pushes a crate: that is not as flat. What
+/// lifts it into a ceiling it holds down.
+bool PhysicsPlayer::StepsOnto(const PhysicsNode& thing, const btVector3& place, const btVector3& normal) const
 {
+    if (wedged) return false;
+    if (normal.y() > 0.7f) return true;
     const Placed seen = thing.GetPlacedSolid().SeenFrom(ToBullet(origin));
     const Vec3 point = ToVec3(place - ToBullet(origin));
     const Vec3 ahead = FlatDirection(point - position);
@@ -415,19 +418,21 @@ void PhysicsPlayer::SmoothRise(float timescale)
     restless |= rise > TINY;
     if (rise > 0) position.y -= std::min(rise, stepheight) * (1 - RISE_SHARE);
     lead = footing ? footing->GetStepsAhead() * ascent * timescale / 60 : 0;
-    if (lead < 0) lead *= FindRoomBelow(-lead);
+    if (std::abs(lead) > TINY) lead *= FindRoom(UP * lead);
     position.y += lead;
 }
 
-/// The share of a way down that the ground leaves, on which a crate or a lift is about to land.
-float PhysicsPlayer::FindRoomBelow(float depth) const
+/// The share of a way up or down that a ceiling or the ground leaves, which a lift or a crate is about to meet.
+float PhysicsPlayer::FindRoom(const Vec3& way)
 {
+    const TestedNode tested(this);
+    GatherNearby(way, 0);
     float share = 1;
     for (const Obstacle& obstacle : nearby)
-        if (obstacle.response == COLLISION_COLLIDE && obstacle.node != footing && !Pushes(*obstacle.node))
-            for (const Contact& contact :
-                 Sweep(Place(*feet, position), { ToBullet(UP * -depth) }, Place(obstacle), {}, MOST_HITS))
-                if (IsWalkable(contact.normal)) share = std::min(share, contact.time);
+        if (obstacle.response == COLLISION_COLLIDE && obstacle.node->GetStepsAhead() == 0)
+            for (const Contact& contact : Sweep(Place(way.y > 0 ? GetTorso() : *feet, position), { ToBullet(way) },
+                                                Place(obstacle), {}, MOST_HITS))
+                if (IsWalkable(way.y > 0 ? -contact.normal : contact.normal)) share = std::min(share, contact.time);
     return share;
 }
 
@@ -503,7 +508,7 @@ void PhysicsPlayer::Move(float timescale)
     const bool jumps = std::exchange(input.jump, 0) > 0;
     const Vec3 motion = velocity * (timescale / 60);
     airborne = true;
-    braced = false;
+    braced = wedged = false;
     footing = nullptr;
     ascent = 0;
     position.y -= std::exchange(lead, 0.f); // what carries it may have stopped
@@ -603,11 +608,18 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
         {
             if (!floor) return;
             const float level = floor->contact.point.y;
-            if (level > before.y + TINY && FindBlocker(UP * (level - position.y)))
+            const auto ceiling = level > before.y + TINY ? FindBlocker(UP * (level - position.y)) : std::nullopt;
+            if (ceiling)
             {
                 const Vec3 there = std::exchange(position, before);
                 restless = true; // that may go again
-                if (!IsSqueezed()) return;
+                if (!IsSqueezed())
+                {
+                    const PhysicsNode& lift = floor->obstacle->node->GetWhole();
+                    wedged = lift.Yields() && &lift != &ceiling->obstacle->node->GetWhole();
+                    if (wedged) platformvelocity = {};
+                    return;
+                }
                 position = there;
             }
             return Land(*floor, timescale);
@@ -627,12 +639,12 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
     position.y = std::max(position.y, hold); // it is wedged in
 }
 
-/// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then, but
-/// for another character that jumps below it.
+/// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then,
+/// unless that can yield.
 bool PhysicsPlayer::IsSqueezed() const
 {
     const std::optional<Hit> floor = FindGround().floor;
-    const bool isfirm = floor && !floor->obstacle->node->IsCharacter();
+    const bool isfirm = floor && !floor->obstacle->node->GetWhole().Yields();
     const float rise = isfirm ? floor->contact.point.y - position.y - GRAZE : 0;
     return rise > 0 && FindBlocker(UP * rise);
 }
@@ -728,7 +740,7 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
 {
     PhysicsNode &node = *floor.obstacle->node, &whole = node.GetWhole();
     const Contact& contact = floor.contact;
-    airborne = glides = false;
+    airborne = glides = wedged = false;
     footing = &node;
     carrier = &whole;
     node.carries = true;

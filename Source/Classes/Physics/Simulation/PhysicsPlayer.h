@@ -45,13 +45,13 @@ public:
     bool GetCrouched() const override { return input.crouch; }
     bool StandsOn(const PhysicsNode& node) const { return footing == &node; }
     bool HasThrown(const PhysicsNode& node) const override;
-    bool RidesOn(const PhysicsNode& node) const override { return carrier == &node.GetWhole(); }
+    bool RidesOn(const PhysicsNode& node) const override { return !wedged && carrier == &node.GetWhole(); }
     const PhysicsNode* GetFooting() const override { return walks ? footing : nullptr; }
     bool StaysAt(const btTransform& platform); ///< while it rests there. Else it wakes, and has gone along
     Vec3 GetRide() const override { return platformvelocity; }
     bool Walks(const Vec3& way) const override;
-    bool StepsOnto(const PhysicsNode& thing, const btVector3& place) const override;
-    bool GivesWay() const override { return mass > 0 && !braced; }
+    bool StepsOnto(const PhysicsNode& thing, const btVector3& place, const btVector3& normal) const override;
+    bool GivesWay() const override { return mass > 0 && !braced && !wedged; }
     void TakeThrust(const Vec3& value) override;
 
     /// One step, which lasts `timescale` sixtieths of a second.
@@ -95,7 +95,7 @@ private:
 
     void LetGo(float timescale);
     void SmoothRise(float timescale);
-    float FindRoomBelow(float depth) const;
+    float FindRoom(const Vec3& way);
     void Steer(float timescale);
     void FollowThrust();
     void FollowSlope();
@@ -139,6 +139,7 @@ private:
     std::vector<const PhysicsNode*> thrown; // by scripts from its inside, and still there; only ever compared
     bool airborne = true, resting = false;
     bool braced = false; // against something: what has pushed it last has led nowhere
+    bool wedged = false; // below a ceiling, by what comes up below it and can yield
     bool ducks = false;  // below something, until there is room to stand
     bool glides = false; // down a cliff, and off it
     float takeoff = 0;   // the speed at which a lift went up when it jumped there
