@@ -987,6 +987,26 @@ TEST(Bodies, APressShootsNoStackAway)
         }
 }
 
+TEST(Bodies, StandOnALiftThatHasPressedThemToACeiling)
+{
+    for (const int rate : { 20, 60, 120 })
+        for (const float width : { 1, 3 })
+        {
+            Simulation shaft(rate);
+            const auto lift = shaft.Add(CreateBoxCollider(width, 0.1f, width), 0, { 0, -0.05f, 0 });
+            const auto crate = shaft.Add(CreateBoxCollider(1.2f, 1, 1.2f), 30, { 0, 0.5f, 0 });
+            shaft.Add(CreateBoxCollider(3, 1, 3), 0, { 0, 2.5f, 0 });
+            float time = 0;
+            const auto move = [&]
+            {
+                time += 1.f / rate;
+                lift->SetPosition(0, std::clamp(std::min(time, 4 - time), 0.f, 1.1f) - 0.05f, 0);
+            };
+            shaft.Pass(6, move);
+            EXPECT_NEAR(crate->GetPosition().y, 0.5f, 0.01f) << width << " at " << rate;
+        }
+}
+
 TEST(Bodies, DoorsThatTurnTakeAlongWhatIsInTheirWay)
 {
     const Vec3 board(1.1f, 2, 0.08f), hinge(0.55f, 0, 0);

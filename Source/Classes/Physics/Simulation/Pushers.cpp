@@ -266,7 +266,8 @@ void Pushers::Lend(Body& body, float weight, Body* footing, const btVector3& gri
 {
     if (body.getInvMass() > 0) return;                                  // it has one already
     const btTransform& place = body.stepend = body.getWorldTransform(); // where it stays if all falls asleep now
-    borrowers.push_back({ &body, place, body.getLinearVelocity(), body.getAngularVelocity(), footing, grip });
+    borrowers.push_back(
+        { &body, body.getCollisionFlags(), place, body.getLinearVelocity(), body.getAngularVelocity(), footing, grip });
     body.setMassProps(weight, { 0, 0, 0 });
 }
 
@@ -290,7 +291,7 @@ void Pushers::TakeBack(const Borrower& borrower)
         node.TakeThrust(ToVec3(way * way.dot(velocity)));
     }
     body.setMassProps(0, { 0, 0, 0 });
-    body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
+    body.setCollisionFlags(borrower.flags);
     body.setWorldTransform(borrower.place);
     body.setLinearVelocity(velocity);
     body.setAngularVelocity(borrower.spin);

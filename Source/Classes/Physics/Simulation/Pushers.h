@@ -26,6 +26,7 @@ private:
     struct Borrower
     {
         Body* body;
+        int flags; // which its weight takes from it
         btTransform place;
         btVector3 velocity, spin;
         Body* footing;  // that gets its push back
