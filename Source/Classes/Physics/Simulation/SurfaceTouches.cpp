@@ -40,12 +40,10 @@ public:
           own(surroundings.FindPiece(part, bearing.place.getOrigin())), others(surroundings.GetOthers(own)),
           lone(others[0].empty() && others[1].empty()), enters(enters)
     {
-        if (surface.isConcave())
-            MeetTriangles();
-        else if (part.skin.empty())
-            MeetCylinder();
-        else
+        if (!part.skin.empty())
             MeetSkin(alone);
+        else if (surface.isConcave() || !MeetBall())
+            MeetTriangles();
         if (touches.empty() && covered) touches.push_back(*covered);
     }
 
@@ -359,14 +357,10 @@ private:
         const btVector3 entry = enters && std::ranges::all_of(faces, isdeep) ? way : btVector3(0, 0, 0);
         const auto getclearance = [&](const Face& face)
         { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.clearance - entry.dot(face.normal); };
-        std::optional<Face> inmost;
         while (true)
         {
             const auto clearest = std::ranges::max_element(faces, {}, getclearance);
-            if (clearest == faces.end()) return std::nullopt;
-            if (clearest->hidden || clearest->away)
-                return std::ranges::any_of(faces, &Face::hidden) ? std::nullopt : inmost;
-            if (!inmost) inmost = *clearest;
+            if (clearest == faces.end() || clearest->hidden || clearest->away) return std::nullopt;
             if (!lone) MarkHidden(*clearest);
             if (!clearest->hidden && !clearest->away) return *clearest;
         }
@@ -394,8 +388,7 @@ private:
     {
         const std::optional<Face> side = FindClearestFace();
         if (!side || MeetSide(*side)) return;
-        const auto isbehind = [&](const Face& face) { return face.GetHeight(GetPart(shape).center) < 0; };
-        if (!alone && !std::ranges::all_of(faces, isbehind))
+        if (!alone)
         {
             touches.clear();
             return MeetTriangles();
@@ -432,18 +425,6 @@ private:
         if (there.length() - least <= reach)
             touches.push_back({ -up * shape.getMargin(), up, float(out.dot(up)) - least, -1 });
         return true;
-    }
-
-    void MeetCylinder()
-    {
-        if (MeetBall()) return;
-        MeetTriangles();
-        if (!faces.empty()) return;
-        const std::optional<Contact> nearest =
-            Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
-        if (!nearest || nearest->depth < 0) return;
-        const btVector3 normal = ToBullet(nearest->normal);
-        touches.push_back({ ToBullet(nearest->point) - normal * nearest->depth, normal, -nearest->depth, -1 });
     }
 
     template<class Test>
