@@ -319,23 +319,17 @@ private:
         triangle.setMargin(0);
         const std::optional<Contact> nearest =
             Measure(shape, btTransform::getIdentity(), triangle, btTransform::getIdentity());
-        // What is deep inside may be nearer to the other side, but it must not get there. A board that lies across the
-        // upper edge leans to neither side.
-        const float lean = nearest ? nearest->normal.Dot(ToVec3(face.normal)) : 0;
-        const bool across = nearest && nearest->depth > 0 && lean < -EDGE_ON_COSINE;
-        if (!nearest || across) return void(AddUnderside(face, face.normal, height));
+        if (!nearest) return void(AddUnderside(face, face.normal, height));
         if (-nearest->depth > reach) return;
 
         const btVector3 normal = ToBullet(nearest->normal), point = ToBullet(nearest->point);
         const std::optional<btVector3> seam = FindSeamNormal(face, point, normal);
         const bool flat = seam.value_or(normal).dot(face.normal) > FACE_COSINE;
         if (!seam && PassesOver(point, normal)) return;
-        // A beam that lies across a wall is near its sides, too, but nothing pushes it along its whole length.
-        if (flat && normal.dot(face.normal) < EDGE_ON_COSINE && IsBeside(face, height)) return;
         const btVector3 up = seam.value_or(normal);
         const float gap = -nearest->depth * normal.dot(up);
         const bool rests = flat ? AddUnderside(face, face.normal, height) : AddUnderside(face, up, gap);
-        if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH) && !Bears(FindCarrier(up))))
+        if ((!seam && !flat) || (!rests && (!seam || gap < -SEAM_WIDTH)))
             touches.push_back({ point - normal * nearest->depth, up, gap, face.attribute });
     }
 
