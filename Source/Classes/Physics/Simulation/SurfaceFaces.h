@@ -49,8 +49,7 @@ struct Face
     float level;      // of the shape's origin above it
     int attribute;
     float clearance = 0; // of the shape above it
-    bool away = false;   // from where the shape is
-    bool hidden = false; // behind others
+    bool hidden = false; // behind others, or away from where the shape is
 
     bool LiesUnder(const btVector3& point, float border) const
     {

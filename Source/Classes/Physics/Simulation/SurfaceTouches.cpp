@@ -75,8 +75,7 @@ private:
         const bool few = faces.size() <= FEW_FACES;
         if (!AnyOther(turns) && !(few && std::ranges::any_of(faces, turns))) return;
         const Outline near = GetNearPart(face);
-        face.away = near.count == 0;
-        face.hidden = !face.away && IsHidden(near, face.normal);
+        face.hidden = near.count == 0 || IsHidden(near, face.normal);
     }
 
     /// What the shape could touch of a face.
@@ -256,7 +255,7 @@ private:
     }
 
     /// Whether the shape needs no other face. On a low ridge, a ball has its lowest point for each side over the other.
-    bool Bears(const Face* face) const { return face && face->LiesUnder(GetLowest(face->normal), -SEAM_WIDTH / 10); }
+    bool Bears(const Face& face) const { return face.LiesUnder(GetLowest(face.normal), -SEAM_WIDTH / 10); }
 
     void Meet(const Face& face)
     {
@@ -274,7 +273,7 @@ private:
         const auto isnearer = [&](const Face& wall)
         {
             const auto rises = [&](const btVector3& corner) { return top.GetHeight(corner) > SEAM_WIDTH; };
-            return !wall.hidden && !wall.away && wall.normal.dot(top.normal) < COVER_COSINE &&
+            return !wall.hidden && wall.normal.dot(top.normal) < COVER_COSINE &&
                    wall.GetHeight(GetLowest(wall.normal)) > height && std::ranges::none_of(wall.corners, rises);
         };
         return height < -lowstep && std::ranges::any_of(faces, isnearer);
@@ -310,7 +309,7 @@ private:
         if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep && !IsBeside(face, height))
         {
             // By rounding, a point right on a border may lie over none of the faces there.
-            if (!AddUnderside(face, face.normal, height) && !face.away && (ground == &face || !Bears(ground)))
+            if (!AddUnderside(face, face.normal, height) && (ground == &face || !Bears(*ground)))
                 touches.push_back({ GetLowest(face.normal), face.normal, height, face.attribute });
             return;
         }
@@ -350,13 +349,13 @@ private:
         const auto isdeep = [&](const Face& face) { return face.clearance < -GetPart(shape).innerradius / 2; };
         const btVector3 entry = enters && std::ranges::all_of(faces, isdeep) ? way : btVector3(0, 0, 0);
         const auto getclearance = [&](const Face& face)
-        { return face.hidden || face.away ? -BT_LARGE_FLOAT : face.clearance - entry.dot(face.normal); };
+        { return face.hidden ? -BT_LARGE_FLOAT : face.clearance - entry.dot(face.normal); };
         while (true)
         {
             const auto clearest = std::ranges::max_element(faces, {}, getclearance);
-            if (clearest == faces.end() || clearest->hidden || clearest->away) return std::nullopt;
+            if (clearest == faces.end() || clearest->hidden) return std::nullopt;
             if (!lone) MarkHidden(*clearest);
-            if (!clearest->hidden && !clearest->away) return *clearest;
+            if (!clearest->hidden) return *clearest;
         }
     }
 
