@@ -123,10 +123,10 @@ TEST(Seams, ACarDrivesStraightOverARoadOfPieces)
     const auto cylinder = CreateCylinderCollider(0.4f, 0.25f, {}, { 0, 0, 90 }), ball = CreateSphereCollider(0.4f);
     float heading = 0;
     for (const int rate : { 30, 60, 120 })
-        for (const auto& wheel : { cylinder, ball })
+        for (const auto& [wheel, mixed] : { std::pair(cylinder, true), { ball, true }, { cylinder, false } })
         {
             Ground ground({ {}, { 0, heading += 17, 0 }, Vec3(1) }, rate);
-            for (int n = 0; n < 40; ++n) ground.Lay(n * 7 % KINDS, { 12, 1, 4 }, { 0, 0, n * 4 + 2.f });
+            for (int n = 0; n < 40; ++n) ground.Lay(mixed ? n * 7 % KINDS : MESH, { 12, 1, 4 }, { 0, 0, n * 4 + 2.f });
             Car car(ground, wheel);
             ground.Pass(2);
             const float rest = ground.Where(car.body).y;
@@ -341,6 +341,26 @@ TEST(Seams, ACrateFallsIntoAHoleThatBarelyFits)
                 ground.Pass(4);
                 EXPECT_NEAR(crate->GetPosition().y, -1.5f, 0.02f) << NAMES[kind] << " at " << rate << ", " << play;
             }
+}
+
+TEST(Seams, AFastDoorTakesCratesAlongOverUnevenTiles)
+{
+    constexpr float SPEED = 40;
+    for (const int rate : { 20, 60, 120 })
+    {
+        Ground ground({}, rate);
+        for (int x = -6; x <= 6; ++x)
+            for (int z = -3; z <= 3; ++z)
+                ground.Lay(BOX, { 1, 0.2f, 1 }, { x * 1.f, (7 * x + 3 * z + 40) % 4 * 0.003f, z * 1.f });
+        std::vector<Simulation::Body> crates;
+        for (int n = -4; n <= 4; ++n)
+            crates.push_back(ground.Add(CreateBoxCollider(Vec3(0.4f)), 3, { -3, 0.22f, n * 0.5f }));
+        const auto door = ground.Add(CreateBoxCollider(0.2f, 1, 6), 0, { -5, 0.55f, 0 });
+        ground.Pass(0.4f);
+        float x = -5;
+        ground.Pass(0.2f, [&] { door->SetPosition(x += SPEED / rate, 0.55f, 0); });
+        for (const auto& crate : crates) EXPECT_GT(crate->GetPosition().x, x - SPEED / rate) << rate;
+    }
 }
 
 TEST(Seams, RoundPiecesStopNothing)

@@ -791,6 +791,25 @@ TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
         }
 }
 
+TEST(Bodies, KeepTheirPlaceOnADiscThatStutters)
+{
+    Simulation simulation;
+    const Body disc = simulation.Add(CreateCylinderCollider(4, 1), 0, { 0, -0.5f, 0 });
+    const Body crate = simulation.AddCube(10, { 2, 0.5f, 0 }), player = simulation.AddPlayer({ -2, 0, 0 });
+    ASSERT_TRUE(simulation.FallsAsleep());
+    int step = 0;
+    float angle = 0;
+    const auto turn = [&]
+    {
+        if (++step % 6 > 2) return; // then it waits
+        disc->SetRotation(0, angle += step == 240 ? 8 : 0.6f, 0);
+    };
+    simulation.Pass(8, turn);
+    const Vec3 way(std::cos(angle * RADIANS), 0, -std::sin(angle * RADIANS));
+    EXPECT_TRUE(Near(crate->GetPosition(), way * 2 + Vec3(0, 0.5f, 0), 0.2f));
+    EXPECT_TRUE(Near(player->GetPosition(), way * -2, 0.2f));
+}
+
 /// Placed by a script in each step, with a mass or without.
 TEST(Bodies, WhatIsMovedPushesWhatIsInItsWayAndIntoNoWall)
 {

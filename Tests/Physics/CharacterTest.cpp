@@ -1621,6 +1621,21 @@ TEST(Character, PushesCratesThatAreAsLowAsAStep)
         }
 }
 
+TEST(Character, PushesALightSledgeWithAHeavyLoad)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 1.f, 5.f })
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor();
+            const auto sledge = simulation.Add(CreateBoxCollider(1.2f, 0.9f, 1.2f), mass, { 1.5f, 0.45f, 0 });
+            const auto load = simulation.Add(CreateBoxCollider(1, 0.5f, 1), 100, { 1.5f, 1.15f, 0 });
+            simulation.AddPlayer({})->SetInput(90, 3);
+            simulation.Pass(3);
+            EXPECT_GT(load->GetPosition().x, 7) << mass << " at " << frequency;
+        }
+}
+
 TEST(Character, PushesHeavyCratesAsFastAsLightOnes)
 {
     for (const int frequency : RATES)

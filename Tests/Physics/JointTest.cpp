@@ -884,6 +884,53 @@ TEST_F(Joints, AMotorGetsThereHoweverSlowly)
     EXPECT_NEAR(door->GetPosition().x, 0.05f, 0.002f);
 }
 
+TEST(WeakMotors, BrakeInTimeForTheirTarget)
+{
+    for (const int frequency : { 20, 60, 120 })
+    {
+        Simulation simulation(frequency);
+        simulation.world->SetGravity(0, 0, 0);
+        const auto crate = simulation.AddCube(10, {}), held = simulation.AddCube(10, UP * 5);
+        const auto door = simulation.Add(CreateBoxCollider(2, 2, 0.1f), 50, { 1, -5, 0 }); // far from its pin
+        const auto slider = CreateSliderJoint({}, RIGHT, nullptr, crate);
+        const auto hinge = CreateHingeJoint(UP * -5, UP, nullptr, door);
+        const auto hand = CreateKinematicJoint(UP * 5, held);
+        slider->SetMaxForce(30);
+        slider->SetMotorSpeed(20);
+        slider->SetPose(10);
+        hinge->SetMaxTorque(20);
+        hinge->SetMotorSpeed(90);
+        hinge->SetPose(90);
+        hand->SetMaxForce(50);
+        hand->SetPose(Vec3(10, 5, 0), Quat());
+        float farthest = 0, widest = 0;
+        const auto look = [&]
+        {
+            farthest = std::max({ farthest, crate->GetPosition().x, held->GetPosition().x });
+            widest = std::max(widest, hinge->GetOffset());
+        };
+        simulation.Pass(8, look);
+        EXPECT_LT(farthest, 10.1f) << frequency;
+        EXPECT_LT(widest, 91) << frequency;
+        for (const float place : { crate->GetPosition().x, held->GetPosition().x, hinge->GetOffset() / 9 })
+            EXPECT_NEAR(place, 10, 0.05f) << frequency;
+    }
+}
+
+TEST_F(Joints, TheStrongestMotorLeavesALimitGently)
+{
+    const Body lift = Add(CreateBoxCollider(2, 0.2f, 2), 50, {});
+    AddCube(20, UP * 0.6f);
+    const auto slider = CreateSliderJoint({}, UP, nullptr, lift);
+    slider->SetLimits(-0.2f, 3);
+    Pass(1); // it bears them
+    slider->SetMaxForce(1e8f);
+    slider->SetMotorSpeed(3);
+    slider->SetPose(2.5f);
+    Pass(2, [&] { ASSERT_LT(lift->GetVelocity().Length(), 3.1f); });
+    EXPECT_NEAR(lift->GetPosition().y, 2.5f, 0.01f);
+}
+
 TEST_F(Joints, ASpringIsAsStiffOnALightWheelThatStandsOnTheGround)
 {
     AddFloor();
