@@ -827,8 +827,8 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& cont
     PhysicsNode &node = *obstacle.node, &whole = node.GetWhole();
     const bool yields = Pushes(node);
     const Vec3& point = contact.point;
-    if (!node.IsCharacter() && (push.center - point).Dot(contact.normal) < 0 && (contact.face != Vec3() || HasInput()))
-        return; // a triangle does not tell which way is out, and who walks finds his own
+    if (!node.IsCharacter() && (push.center - point).Dot(contact.normal) < 0 && HasInput())
+        return; // who walks finds his own way out
 
     const float depth = node.IsCharacter() ? contact.depth : std::min(contact.depth, LARGEST_PUSH);
     const bool grazes = node.IsCharacter() && depth < GRAZE && topspeed < RESTING_SPEED; // a crowd would never sleep
