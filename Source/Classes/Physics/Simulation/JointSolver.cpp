@@ -238,7 +238,7 @@ void JointSolver::Measure(Link& link)
     const float lightness = bodies[link.bodies[0]].lightness + bodies[link.bodies[1]].lightness;
     const float torn = closing * closing * length / (FASTEST_CLOSING * FARTHEST_PULL * GetBurden(link));
     const float give = GIVE + (led && !link.stiffness ? torn : 0);
-    for (Part& part : GetHeld(link))
+    for (Part& part : GetParts(link))
         if (part.kind == JointRow::HOLD)
             part.give = std::max(give * (OnlyTurns(part) ? part.mobility : lightness), LEAST_GIVE * part.mobility);
         else
@@ -570,7 +570,6 @@ bool JointSolver::Correct(std::span<const std::span<Link>> those)
             return false;
         part.gaveway = part.held; // for good, or this might never end
         part.held = !part.held;
-        if (part.held) part.give = std::max(part.give, GIVE * part.mobility);
         return true;
     };
     bool iswrong = false;
