@@ -105,7 +105,7 @@ void BarrierFinder::Offer(const PhysicsNode& other, const btVector3& way, const 
     constexpr float HELD_SHARE = 0.95f; // so that two balls touch in the next step
     const float length = way.length(), approach = -way.dot(normal);
     const float depth = std::min(HELD_SHARE * radius - room, approach);
-    if (room > radius / 2 || depth < radius * SLIGHT) return;
+    if (depth < radius * SLIGHT) return;
     if (first && std::pair(first->time, -first->depth) <= std::pair(time, -depth)) return;
     if (approach > HEAD_ON * length)
         first = { &other, -way / length, depth * length / approach, time };
