@@ -5,6 +5,7 @@
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
+#include "Models/Animation/Skeleton.h"
 #include "Rendering/Culling/CullingNode.h"
 #include "Rendering/OpenGL/Nodes/RenderLight.h"
 #include "Rendering/OpenGL/Nodes/RenderNode.h"
@@ -242,6 +243,35 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.Center() == BLUE; });
     const auto ismixed = [](const Picture& shown) { return shown.Center() == GREEN && shown.At(2, 2) == WHITE; };
     EXPECT_EQ(std::ranges::count_if(frames, ismixed), 0);
+}
+
+TEST_F(Frames, AFigureIsInItsAnimationWhenItIsFirstSeen)
+{
+    KeyFrame aside;
+    aside.position.x = 2;
+    const auto sequence = CreateSequence(u"aside", 1, std::vector(60, aside));
+    const uint64_t blendtime = 250;
+    for (const bool hidden : { false, true, false, true })
+    {
+        ASSERT_TRUE(ShowsColor(240, 120, BLACK));
+        const auto figure = CreateCard(world, RED, { 0, 0, 3 });
+        const auto skeleton = CreateSkeleton(world);
+        CreateBone(skeleton, nullptr, 0)->AddAnimation(sequence);
+        skeleton->SetBindPose();
+        figure->SetSkeleton(skeleton);
+        const auto mesh = figure->lods[0]->meshes[0];
+        for (Vertex& vertex : mesh->vertices.Edit()) vertex.boneweights = { 1, 0, 0, 0 };
+        mesh->SetSkinned(true);
+        mesh->MarkModified();
+        figure->SetHidden(hidden);
+        figure->Animate(0, 1, hidden ? blendtime : 0);
+        const uint64_t start = world->GetTime();
+        if (hidden) ASSERT_TRUE(RunUntil([&] { return world->GetTime() > start + 2 * blendtime; }));
+
+        figure->SetHidden(false);
+        const std::vector<Picture> frames = Watch([](const Picture& last) { return last.At(240, 120) == RED; });
+        EXPECT_EQ(std::ranges::count(frames, BLACK, &Picture::Center), std::ssize(frames)) << hidden;
+    }
 }
 
 /// The list that is drawn meanwhile still names it.

@@ -107,9 +107,9 @@ TEST_F(WorldFrame, WhatIsSeenIsCountedAndAnimatedInEveryWorld)
         [&]
         {
             second.Frame();
-            return seen.HasMoved() && elsewhere.HasMoved() && world->renderstats.polygons >= 12;
+            return seen.bone->position.x > 1.3f && elsewhere.HasMoved() && world->renderstats.polygons >= 12;
         }));
-    EXPECT_FALSE(unseen.HasMoved());
+    EXPECT_LT(unseen.bone->position.x, 1.1f); // it waits at the start
     EXPECT_EQ(second.world->renderstats.polygons, 0);
 }
 

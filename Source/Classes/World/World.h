@@ -26,6 +26,7 @@ class Material;
 class NavMesh;
 class ParticleEmitter;
 class PostEffect;
+class Skeleton;
 class Terrain;
 class Texture;
 class Tween;
@@ -205,6 +206,7 @@ public:
     Core::WeakSet<Camera> changedcameras; // whose post-effects have changed
     Core::WeakSet<Terrain> terrainrenderqueue, terrainphysicsqueue, terraineditqueue;
     std::vector<Core::Command> animationrequests; // run on the main thread between two animation steps
+    Core::WeakSet<Skeleton> requestedskeletons;   // by those, and on some of them an animation still blends in
 
     // The mirrors, which are changed through commands alone.
     const std::shared_ptr<Render::RenderWorld> renderworld;
@@ -243,6 +245,10 @@ private:
     void UpdateAnimation();
     void UpdateComponents();
     void UpdateTweens();
+
+    // WorldAnimation.cpp
+    bool RunAnimationRequests(); ///< false during a step
+    void PoseUnseenSkeletons();  ///< what starts out of sight gets there before a picture can show it
 
     // WorldPhysics.cpp
     void InitPhysics();

@@ -1,6 +1,7 @@
 #include "World/World.h"
 
 #include "Core/GameEngine.h"
+#include "Models/Animation/AnimSkeleton.h"
 #include "Models/Animation/AnimationThreadManager.h"
 #include "Models/Animation/Skeleton.h"
 #include "Rendering/Statistics.h"
@@ -81,23 +82,42 @@ void World::SetAnimatedSkeletons(SkeletonList skeletons)
     animatedskeletons = skeletons.empty() ? nullptr : std::make_shared<const SkeletonList>(std::move(skeletons));
 }
 
+bool World::RunAnimationRequests()
+{
+    const auto self = GetShared();
+    if (running.workers > 0 && running.world.lock() != self) FinishStep();
+    if (running.workers > 0 || FindFinishedStep(self) != finished.end()) return false;
+    for (const Core::Command& request : std::exchange(animationrequests, {})) request();
+    return true;
+}
+
 void World::SendAnimationData()
 {
     if (animationrequests.empty() && !animatedskeletons) return;
-    const auto self = GetShared();
-    if (running.workers > 0 && running.world.lock() != self) FinishStep();
-    if (running.workers > 0 || FindFinishedStep(self) != finished.end()) return;
+    if (!RunAnimationRequests() || !animatedskeletons || GetPaused()) return;
 
-    for (const Core::Command& request : std::exchange(animationrequests, {})) request();
-    if (!animatedskeletons || GetPaused()) return;
-
-    running = { self, CountWorkers(animationstats, frequency) };
+    running = { GetShared(), CountWorkers(animationstats, frequency) };
     const size_t total = animatedskeletons->size(), share = total / running.workers;
     for (int i = 0; i < running.workers; i++)
     {
         const size_t start = i * share, count = i + 1 < running.workers ? share : total - start;
         GameEngine::Get()->animationmanagers[i]->StartStep(animatedskeletons, start, count, GetTime());
     }
+}
+
+void World::PoseUnseenSkeletons()
+{
+    if (requestedskeletons.Empty() || GetPaused() || !RunAnimationRequests()) return;
+    std::vector<Animation::FrameHook> hooks;
+    for (const auto& skeleton : requestedskeletons.Lock())
+    {
+        const auto& side = skeleton->animskeleton;
+        if (!side->blending)
+            requestedskeletons.Erase(skeleton.get());
+        else if (!animatedskeletons || std::ranges::count(*animatedskeletons, side) == 0)
+            skeleton->ReceivePose(side->Step(GetTime(), hooks));
+    }
+    for (const Animation::FrameHook& hook : hooks) hook.Call();
 }
 
 void World::ReceiveAnimationData()

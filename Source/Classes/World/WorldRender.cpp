@@ -98,6 +98,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     GameEngine& engine = *GameEngine::Get();
 
     CallHooks(HOOK_RENDER);
+    if (engine.multithreaded) PoseUnseenSkeletons();
     PlaceAttachments(engine);
     UpdateInterfaces(framebuffer);
     SyncCameras();

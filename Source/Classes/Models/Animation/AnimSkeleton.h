@@ -60,6 +60,7 @@ public:
     std::vector<PackedBone> bonedata;
     AnimationManager manager;
     std::vector<FrameHook> hooks;
+    bool blending = false; // an animation has started that the last step did not show in full
 
 private:
     AnimBone::OwnPlayback* FindOwnPlayback(int bone);

@@ -60,14 +60,14 @@ void FrameHook::Call() const
     if (callback && owner && (object || !needsextra)) callback(owner, object);
 }
 
-void AnimationManager::Animate(const PlayRequest& request, const Sequence& rootsequence)
+bool AnimationManager::Animate(const PlayRequest& request, const Sequence& rootsequence)
 {
     std::vector<Track>& tracks = layers[request.layer];
     if (request.mode == ANIMATION_LOOP && !tracks.empty() && tracks.back().mode == ANIMATION_LOOP &&
         tracks.back().sequence == request.sequence)
     {
         tracks.back().speed = request.speed;
-        return;
+        return false;
     }
     tracks.push_back({ .start = static_cast<uint32_t>(request.time),
                        .blendtime = request.blendtime,
@@ -77,6 +77,7 @@ void AnimationManager::Animate(const PlayRequest& request, const Sequence& roots
                        .speed = request.speed,
                        .mode = request.mode,
                        .position = request.mode == ANIMATION_ONCE ? 0.0 : request.offset });
+    return true;
 }
 
 void AnimationManager::RemoveSequence(int sequence)
@@ -107,6 +108,7 @@ bool AnimationManager::Update(AnimSkeleton& skeleton, int top, uint64_t time, st
             for (const FrameHook& hook : skeleton.hooks)
                 if (hook.sequence == track.sequence && HasPassed(track, before, hook.frame)) fired.push_back(hook);
             skeleton.Sample(top, track, weight, layer, time);
+            skeleton.blending |= weight < 1;
             if (weight >= 1) hidden = track.finished ? i + 1 : i;
             animated = true;
         }

@@ -47,7 +47,7 @@ struct PlayRequest
 class AnimationManager
 {
 public:
-    void Animate(const PlayRequest& request, const Sequence& rootsequence);
+    bool Animate(const PlayRequest& request, const Sequence& rootsequence); ///< false when it only goes on
     void RemoveSequence(int sequence); ///< those behind it move down
     bool IsPlaying() const;
 

@@ -278,6 +278,7 @@ void Skeleton::Send(const std::shared_ptr<World>& target, Request request)
     if (!target) return;
     if (world.expired()) world = target;
     if (outdated) SendBones(*target);
+    target->requestedskeletons.Insert(animskeleton->skeleton.lock());
     target->animationrequests.push_back([side = animskeleton, request = std::move(request)] { request(*side); });
 }
 
