@@ -277,31 +277,47 @@ TEST_F(Frames, AFigureIsInItsAnimationWhenItIsFirstSeen)
 /// The list that is drawn meanwhile still names it.
 TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
 {
-    std::shared_ptr<Entity> card = CreateCard(world, RED, { 0, 0, 3 }), carrier = CreatePivot(world);
+    const auto chest = CreatePivot(world);
+    chest->SetHidden(true);
+    const auto hide = [](Entity& entity, bool hidden) { entity.SetHidden(hidden); };
+    const auto leave = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 0 : 1); };
+    const auto putaway = [&](Entity& entity, bool hidden) { entity.SetParent(hidden ? chest : nullptr); };
+    struct
+    {
+        int row; // of pixels
+        std::function<void(Entity& entity, bool hidden)> hide;
+        std::shared_ptr<Entity> entity;
+    } cases[] = { { 40, hide, CreatePivot(world) }, { 80, hide }, { 120, leave }, { 160, putaway } };
     const auto rider = CreateCard(world, GREEN, { 0, 2, 3 });
-    rider->SetParent(carrier);
+    rider->SetParent(cases[0].entity);
+    for (auto& [row, hide, entity] : cases)
+        if (!entity) entity = CreateCard(world, GREEN, { 0, (120 - row) / 40.0f, 3 });
+
+    const auto shows = [&](int x, const Vec3& color)
+    {
+        return [&cases, x, color](const Picture& shown)
+        { return std::ranges::all_of(cases, [&](const auto& each) { return shown.At(x, each.row) == color; }); };
+    };
     const auto maze = AddMaze(*world);
     for (const bool dropped : { false, true })
     {
-        ASSERT_TRUE(ShowsColor(160, 120, RED) && ShowsColor(160, 40, GREEN));
-        for (auto* entity : { &card, &carrier })
+        ASSERT_TRUE(Shows(shows(160, GREEN)));
+        for (auto& [row, hide, entity] : cases)
         {
-            (*entity)->SetHidden(true);
-            (*entity)->Move(2, 0, 0);
-            if (dropped) entity->reset();
+            hide(*entity, true);
+            entity->Move(2, 0, 0);
+            if (dropped) entity.reset();
         }
-        const std::vector<Picture> frames =
-            Watch([](const Picture& last) { return last.Center() == BLACK && last.At(160, 40) == BLACK; });
-        for (const int y : { 40, 120 })
-            EXPECT_EQ(std::ranges::count_if(frames, [y](const Picture& shown) { return shown.At(240, y) != BLACK; }), 0)
-                << dropped << ", " << y;
+        const std::vector<Picture> frames = Watch(shows(160, BLACK));
+        for (const auto& [row, hide, entity] : cases)
+            EXPECT_EQ(std::ranges::count_if(frames, [&](const Picture& shown) { return shown.At(240, row) != BLACK; }),
+                      0)
+                << dropped << ", " << row;
         if (dropped) break;
 
-        card->SetHidden(false);
-        carrier->SetHidden(false);
-        EXPECT_TRUE(ShowsColor(240, 120, RED) && ShowsColor(240, 40, GREEN));
-        card->Move(-2, 0, 0);
-        carrier->Move(-2, 0, 0);
+        for (const auto& [row, hide, entity] : cases) hide(*entity, false);
+        EXPECT_TRUE(Shows(shows(240, GREEN)));
+        for (const auto& [row, hide, entity] : cases) entity->Move(-2, 0, 0);
     }
     Post(maze, &Maze::Release);
 }

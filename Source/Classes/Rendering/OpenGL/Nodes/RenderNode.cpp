@@ -101,6 +101,7 @@ void RenderNode::SetParent(const std::shared_ptr<RenderNode>& newparent)
     LeaveParent();
     parent = newparent;
     if (newparent) placeInParent = newparent->children.insert(newparent->children.end(), self);
+    NoteHiding();
     Post(culling, &CullingNode::SetParent, newparent ? newparent->culling : nullptr);
 }
 
@@ -222,7 +223,7 @@ void RenderNode::SetRenderable()
 void RenderNode::SetHidden(bool value)
 {
     if (std::exchange(hidden, value) == value) return;
-    if (hidden) lastListShown = RenderingThreadManager::Get().CountListRequests();
+    NoteHiding();
     Post(culling, &CullingNode::SetHidden, value);
 }
 
@@ -234,13 +235,18 @@ bool RenderNode::IsHidden() const
     return false;
 }
 
+void RenderNode::NoteHiding()
+{
+    if (IsHidden() || renderLayers == 0) lastListShown = RenderingThreadManager::Get().CountListRequests();
+}
+
 bool RenderNode::KeepsRecord() const
 {
-    if (!hasRecord) return false;
+    if (!hasRecord || !(IsHidden() || renderLayers == 0)) return false;
     const uint64_t drawn = RenderingThreadManager::Get().GetListNumber();
-    if (hidden && drawn <= lastListShown) return true;
+    if (drawn <= lastListShown) return true;
     for (auto above = parent.lock(); above; above = above->parent.lock())
-        if (above->hidden && drawn <= above->lastListShown) return true;
+        if (drawn <= above->lastListShown) return true;
     return false;
 }
 
@@ -251,7 +257,7 @@ void RenderNode::SetShadows(bool value)
 
 void RenderNode::SetRenderLayers(uint32_t layers)
 {
-    renderLayers = layers;
+    if (std::exchange(renderLayers, layers) != layers) NoteHiding();
     Post(culling, &CullingNode::SetRenderLayers, layers);
     Changed();
 }

@@ -131,6 +131,7 @@ private:
     static constexpr size_t UNCHANGED = SIZE_MAX;
 
     void LeaveParent();
+    void NoteHiding();
     void DropChange();
     void CarryChildren(const Mat4& motion);
     void WriteExtension(NodeRecord& record) const;
@@ -138,7 +139,7 @@ private:
 
     size_t changedIndex = UNCHANGED; // its place among the world's changed nodes
     bool hasRecord = false;          // since it has its slots
-    uint64_t lastListShown = 0;      // lists with higher numbers know that it is hidden
+    uint64_t lastListShown = 0;      // lists with higher numbers know what hides it
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emission{ 1, 1, 1 };
     Vec4 textureMapping{ 0, 0, 1, 1 }; // offset, scale
