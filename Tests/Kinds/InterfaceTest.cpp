@@ -66,6 +66,7 @@ void OnCamera::AddEveryKind()
     gui = nullptr;
     ASSERT_TRUE(Script(R"(
         assert(CreateInterface(nil, font, iVec2(1, 1)) == nil and CreateInterface(camera, nil, iVec2(1, 1)) == nil)
+        for _, owner in ipairs { window, world } do assert(not pcall(CreateInterface, owner, font, iVec2(1, 1))) end
         gui = CreateInterface(camera, font, framebuffer:GetSize())
         local root = gui.background
         CreateLabel("A label", 10, 10, 140, 20, root)

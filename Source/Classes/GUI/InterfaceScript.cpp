@@ -68,8 +68,12 @@ void Interface::BindClass(lua_State* L)
         .Field("color", &WidgetBlock::color)
         .Field("text", &WidgetBlock::text);
     LuaGlobalOverload(L, "CreateInterface", CreateInterfaceOfScript,
-                      [](LuaCast<Camera> camera, LuaCast<Font> font, const iVec2& size)
-                      { return CreateInterface(camera, font, size); });
+                      [](LuaCast<Object> owner, LuaCast<Font> font, const iVec2& size)
+                      {
+                          const auto camera = std::dynamic_pointer_cast<Camera>(owner.object);
+                          if (owner && !camera) throw LuaError("An interface with a font and a size needs a camera.");
+                          return CreateInterface(camera, font, size);
+                      });
     LuaGlobalOverload(
         L, "Interface", [](LuaCast<Interface> object) { return object.object; },
         [] { return std::make_shared<Interface>(); });
