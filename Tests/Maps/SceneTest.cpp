@@ -16,6 +16,7 @@
 #include "Graphics/Pixmap.h"
 #include "Navigation/NavMesh.h"
 #include "Terrain/Terrain.h"
+#include "Tests/World/Dancer.h"
 
 #include <sys/resource.h>
 
@@ -218,6 +219,34 @@ TEST_F(Maps, AModelFileBringsItsOwnMeshesAndLimbs)
         ASSERT_TRUE(hand && hand->CountMeshes() == 1 && hand->kids.size() == 1);
         EXPECT_EQ(hand->kids[0]->GetPosition(true), Vec3(0, 2, 0));
     }
+}
+
+TEST_F(Maps, ClothesMoveWithTheFigureAlsoInCopiesAndMaps)
+{
+    ASSERT_TRUE(Dancer(world).model->Save(u"dancer.mdl"));
+    const auto figure = LoadModel(world, u"dancer.mdl"), coat = LoadModel(world, u"dancer.mdl"),
+               parrot = LoadModel(world, u"dancer.mdl");
+    const auto shoulder = CreatePivot(world);
+    shoulder->SetParent(figure);
+    coat->SetParent(shoulder);
+    coat->SetSkeleton(figure->skeleton);
+    parrot->SetParent(coat);
+
+    const auto scene = MakeScene({ figure });
+    ASSERT_TRUE(scene->Save(u"dressed.corvane") && figure->SaveAsScene(u"dressed.pfb"));
+    const auto loaded = LoadMap(world, u"dressed.corvane");
+    for (const auto& other : { figure->Copy(world), figure->Instantiate(world), loaded->entities.at(0),
+                               std::shared_ptr<Entity>(LoadPrefab(world, u"dressed.pfb")) })
+    {
+        const auto skeletonof = [](const std::shared_ptr<Entity>& entity)
+        { return std::dynamic_pointer_cast<Model>(entity)->skeleton; };
+        const auto shared = skeletonof(other);
+        const auto othercoat = other->kids.at(0)->kids.at(0);
+        EXPECT_NE(shared, figure->skeleton);
+        EXPECT_EQ(skeletonof(othercoat), shared);
+        EXPECT_NE(skeletonof(othercoat->kids.at(0)), shared);
+    }
+    EXPECT_NE(std::dynamic_pointer_cast<Model>(coat->Copy(world))->skeleton, figure->skeleton);
 }
 
 TEST_F(Maps, AProbesPicturesTravelInTheBlock)

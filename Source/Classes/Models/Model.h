@@ -101,6 +101,8 @@ public:
 
     // Animation. Only a model that the renderer sees is animated.
     void SetSkeleton(std::shared_ptr<Skeleton> skeleton);
+    bool SharesSkeleton() const; ///< with the figure below which it hangs, as clothes do
+    void ShareSkeleton();        ///< as what it was copied from or saved as
     int CountAnimations() const;
     int FindAnimation(const WString& name) const; ///< in any letter case; -1 when there is none
     int CountAnimationFrames(int index) const;

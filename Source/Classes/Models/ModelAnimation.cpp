@@ -21,6 +21,24 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
     QueueShadowUpdate();
 }
 
+static std::shared_ptr<Skeleton> FindSkeletonAbove(const Entity& entity)
+{
+    for (const Entity* above = entity.parent; above; above = above->parent)
+        if (const auto* const model = dynamic_cast<const Model*>(above); model && model->skeleton)
+            return model->skeleton;
+    return nullptr;
+}
+
+bool Model::SharesSkeleton() const
+{
+    return skeleton && skeleton == FindSkeletonAbove(*this);
+}
+
+void Model::ShareSkeleton()
+{
+    if (const auto shared = FindSkeletonAbove(*this)) SetSkeleton(shared);
+}
+
 void Model::DrawnShapeChanged()
 {
     posebounds.reset();

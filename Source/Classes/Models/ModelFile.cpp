@@ -123,6 +123,7 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         }
         if (borrowing) member["borrowing"] = true; // two that have left a prefab have the same number
     }
+    if (SharesSkeleton()) member["sharesskeleton"] = true;
     if (!prefabmember) member["loddistance"] = { loddistance.x, loddistance.y, loddistance.z };
     object["model"].update(member);
     return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
@@ -142,6 +143,7 @@ bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         RestoreMeshes(*this, KindObject::Member(member, "lods"), *scene);
     }
     if (KindObject::Member(member, "borrowing") == true) BorrowMeshes();
+    if (KindObject::Member(member, "sharesskeleton") == true) ShareSkeleton();
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
     return loaded;
