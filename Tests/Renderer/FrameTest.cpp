@@ -2,6 +2,7 @@
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
 #include "Entities/Pivot.h"
+#include "Entities/Sprites/Sprite.h"
 #include "Files/System.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
@@ -318,6 +319,27 @@ TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
         for (const auto& [row, hide, entity] : cases) hide(*entity, false);
         EXPECT_TRUE(Shows(shows(240, GREEN)));
         for (const auto& [row, hide, entity] : cases) entity->Move(-2, 0, 0);
+    }
+    Post(maze, &Maze::Release);
+}
+
+/// A flat game's hero. The list that is drawn meanwhile would have his back culled.
+TEST_F(Frames, WhatTurnsRoundByAMirroringScaleNeverVanishes)
+{
+    const auto hero = CreateSprite(world, 1, 1);
+    hero->SetHandle(-0.5f, -0.5f);
+    hero->SetPosition(0, 0, 3);
+    hero->SetMaterial(CreateUnlitMaterial(GREEN));
+    const auto lamp = CreateCard(world, RED, { 2, 0, 3 });
+    const auto maze = AddMaze(*world);
+    for (const float side : { -1, 1, -1 })
+    {
+        ASSERT_TRUE(ShowsColor(160, 120, GREEN));
+        hero->SetScale(side, 1, 1);
+        lamp->SetHidden(!lamp->GetHidden());
+        const Vec3 signal = lamp->GetHidden() ? BLACK : RED;
+        const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.At(240, 120) == signal; });
+        EXPECT_EQ(std::ranges::count(frames, GREEN, &Picture::Center), std::ssize(frames)) << side;
     }
     Post(maze, &Maze::Release);
 }

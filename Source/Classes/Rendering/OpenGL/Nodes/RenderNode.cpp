@@ -123,6 +123,9 @@ void RenderNode::TakeMatrix(const Mat4& newmatrix, const Vec4& newcolor, const V
     {
         NoteWay((newmatrix.GetTranslation() - matrix.GetTranslation()).Length());
         matrix = newmatrix;
+        const bool mirrors = matrix.Determinant() < 0;
+        if (std::exchange(isMirrored, mirrors) != mirrors)
+            lastListShown = RenderingThreadManager::Get().CountListRequests();
     }
     Changed();
 }
@@ -242,7 +245,7 @@ void RenderNode::NoteHiding()
 
 bool RenderNode::KeepsRecord() const
 {
-    if (!hasRecord || !(IsHidden() || renderLayers == 0)) return false;
+    if (!hasRecord || !(IsHidden() || renderLayers == 0 || isMirrored != recordIsMirrored)) return false;
     const uint64_t drawn = RenderingThreadManager::Get().GetListNumber();
     if (drawn <= lastListShown) return true;
     for (auto above = parent.lock(); above; above = above->parent.lock())

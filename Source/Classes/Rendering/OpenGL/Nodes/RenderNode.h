@@ -88,7 +88,7 @@ public:
     // For the rendering thread.
     void Changed();                ///< has the record written before the world's next frame
     bool IsHidden() const;         ///< itself or by a parent
-    bool KeepsRecord() const;      ///< hidden, but the list that is drawn still shows it where it was
+    bool KeepsRecord() const;      ///< the list that is drawn still shows it as it was before it was hidden or mirrored
     void Carry(const Mat4& place); ///< moves it with all below it; the twins wait for the main thread's word
     uint32_t GetRenderLayers() const { return renderLayers; }
     bool IsValid() const { return !released; }
@@ -139,7 +139,8 @@ private:
 
     size_t changedIndex = UNCHANGED; // its place among the world's changed nodes
     bool hasRecord = false;          // since it has its slots
-    uint64_t lastListShown = 0;      // lists with higher numbers know what hides it
+    bool isMirrored = false, recordIsMirrored = false;
+    uint64_t lastListShown = 0;      // lists with higher numbers know what hides or mirrors it
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emission{ 1, 1, 1 };
     Vec4 textureMapping{ 0, 0, 1, 1 }; // offset, scale

@@ -159,6 +159,7 @@ std::vector<RenderNode*> RenderWorld::TakeChangedNodes()
         }
         node->changedIndex = RenderNode::UNCHANGED;
         node->hasRecord = true;
+        node->recordIsMirrored = node->isMirrored;
         due.push_back(node);
     }
     return due;
