@@ -1,3 +1,4 @@
+#include "Entities/Cameras/Tile.h"
 #include "Entities/Lights/Decal.h"
 #include "Entities/Lights/DirectionalLight.h"
 #include "Entities/Lights/PointLight.h"
@@ -109,6 +110,24 @@ TEST_F(Land, EachLayerHasItsOwnTextureAtItsOwnScale)
     ASSERT_TRUE(ShowsAt(*terrain, 28, 44, RED));
     ASSERT_TRUE(ShowsAt(*terrain, 28, 36, GREEN));
     picture.Save("terrain-textures");
+}
+
+TEST_F(Land, PaintIsAsSmoothWithMoreSamples)
+{
+    terrain = CreateTerrain(world, 256);
+    for (const Vec3& color : { GREEN, RED }) terrain->AddLayer(CreatePaint(color));
+    for (int y = 0; y < 256; ++y)
+        for (int x = 0; x < 256; ++x) terrain->SetLayerWeight(1, x, y, 0.5f + 0.5f * std::sin((x + y) / 4.0f));
+    camera->SetPosition(80, 3, 80);
+    camera->SetRotation(20, 30, 0); // all ground
+
+    const auto tag = CreateTile(camera, 4, 4); // tells which samples a picture has
+    ASSERT_TRUE(ShowsColor(2, 2, WHITE));
+    const Picture plain = picture;
+    camera->SetMsaa(4);
+    tag->SetColor(0, 0, 1);
+    ASSERT_TRUE(ShowsColor(2, 2, BLUE));
+    EXPECT_LT(CountDifferences(plain, picture, 0.05f), 1000);
 }
 
 TEST_F(Land, NoSkyShowsBetweenTilesOfDifferentLevels)

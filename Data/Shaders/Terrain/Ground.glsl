@@ -7,9 +7,9 @@
 #include "Grid.glsl"
 
 #define GROUND_MEMBERS                                                                                                 \
-    vec3 position;      /* in the world */                                                                             \
-    centroid vec3 grid; /* x and z in grid coordinates, y the raw height */                                            \
-    flat uint terrain;  /* its node */
+    vec3 position;     /* in the world */                                                                              \
+    vec3 grid;         /* x and z in grid coordinates, y the raw height */                                             \
+    flat uint terrain; /* its node */
 
 // By the terrain's matrix and not the tile's: so two tiles get the very same place for a point that they share.
 vec3 GridToWorld(vec3 grid, uint terrain)
