@@ -546,7 +546,8 @@ void SoftSolver::Bounce()
     joints.StopAtLimits();
     std::vector<int> counts(bodies.size(), 1);
     int repeats = MOST_REPEATS;
-    while (PassOn(counts, repeats)) {}
+    bool goeson = true;
+    while (goeson) goeson = PassOn(counts, repeats);
 }
 
 /// What meets several things strikes them at once. One by one, the first wall of a falling house would turn its roof,
