@@ -288,7 +288,7 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
     const btTransform start = node.IsMoved() || !mover.GetWhole().IsDynamic() ? node.GetStart() : end;
     const float radius = node.solid->core->innerradius;
     const bool comesfar = node.IsMoved() && node.moved->motion && GetLongestWay(start, end, radius) > radius;
-    const float slight = GetSlightPush(node, mover, thrust);
+    const float slight = GetSlightPush(node, mover);
     if (node.IsNew() || comesfar || !thrust.MayPush(start.getOrigin(), end.getOrigin(), slight)) return;
 
     const btVector3 push = FindPush(node, mover, { start, end }, thrust, slight);
@@ -300,10 +300,10 @@ void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& t
 }
 
 /// What would be pushed by no more than that is left to its contacts.
-float Movers::GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
+float Movers::GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover)
 {
     if (mover.IsDynamic()) return 0;
-    return (thrust.Moves() && !node.joints.empty() ? JOINED_SHARE : SLIGHT_SHARE) * node.solid->core->innerradius;
+    return (node.joints.empty() ? SLIGHT_SHARE : JOINED_SHARE) * node.solid->core->innerradius;
 }
 
 /// `own` is the way of the node's centre of mass. Wide turns are looked at part by part.

@@ -65,7 +65,7 @@ private:
     void ClearWay(PhysicsNode& mover);
     void StopRiders(const PhysicsNode& carrier);
     void PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& way);
-    static float GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& thrust);
+    static float GetSlightPush(const PhysicsNode& node, const PhysicsNode& mover);
     btVector3 FindPush(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
                        float slight);
     btVector3 FindPushInStride(const PhysicsNode& node, const PhysicsNode& mover, const Way& own, const Way& thrust,
