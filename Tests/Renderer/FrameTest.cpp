@@ -344,6 +344,46 @@ TEST_F(Frames, WhatTurnsRoundByAMirroringScaleNeverVanishes)
     Post(maze, &Maze::Release);
 }
 
+TEST_F(Frames, WhatTakesAnothersPlaceLeavesNoGapBesideAnotherWindow)
+{
+    Viewer second(160, 120);
+    second.camera->SetClearColor(1, 0, 0);
+    const auto maze = AddMaze(*world);
+    std::vector<std::shared_ptr<Entity>> cards = { CreateCard(world, GREEN, { 0, 0, 3 }) };
+    const auto watch = [&](const char* what, const Vec3& old, const Vec3& next)
+    {
+        second.Frame();
+        const std::vector<Picture> frames = Watch(
+            [&](const Picture& last)
+            {
+                second.Frame();
+                return last.Center() == next;
+            });
+        const auto isgap = [&](const Picture& shown) { return shown.Center() != old && shown.Center() != next; };
+        EXPECT_EQ(std::ranges::count_if(frames, isgap), 0) << what;
+    };
+    for (int round = 0; round < 5; round++)
+    {
+        ASSERT_TRUE(ShowsColor(160, 120, GREEN));
+        second.Frame();
+        Frame(); // whose list will know what the other window sends along
+        cards.back()->SetHidden(true);
+        cards.push_back(CreateCard(world, BLUE, { 0, 0, 3 }));
+        watch("card", GREEN, BLUE);
+
+        const auto former = std::exchange(camera, CreateCamera(world));
+        camera->SetPosition(0, 0, 10);
+        camera->SetClearColor(1, 1, 0);
+        former->SetHidden(true);
+        watch("camera", BLUE, YELLOW);
+        camera = former;
+        camera->SetHidden(false);
+        cards.back()->SetHidden(true);
+        cards[0]->SetHidden(false);
+    }
+    Post(maze, &Maze::Release);
+}
+
 /// Each from its own side, with its own sky.
 TEST_F(Frames, CamerasThatTakeTurnsPassOnTheShadowMapsOfTheSun)
 {

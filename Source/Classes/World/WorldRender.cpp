@@ -122,7 +122,12 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int max
     SubmitMeshes(engine);
     UpdateMovedEntities();
     for (const auto& world : linkedworlds.Lock()) world->UpdateMovedEntities();
-    SyncTransforms();
+    for (const auto& world : engine.worlds.Lock()) // the commands of all go now, and half a change would show
+    {
+        world->UpdateOctree();
+        world->SyncCells();
+        world->SyncTransforms();
+    }
     for (const auto& emitter : particleemitters.Lock()) emitter->SyncParticles();
     PostFrame(framebuffer, vsync && !engine.vractive, maxframerate);
     clock->Update(frequency);

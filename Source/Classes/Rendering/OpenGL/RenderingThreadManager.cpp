@@ -85,6 +85,17 @@ void AddWay(const Culling::CameraVisibilityList& view, float way)
             for (const auto& cascade : light->linkedLights) cascade->age.AddWay(way);
 }
 
+/// The window would be blank until the next list names the one that takes its place.
+bool HasLostCamera(const Culling::VisibilityList& list)
+{
+    return std::ranges::any_of(list.cameras,
+                               [](const auto& view)
+                               {
+                                   const RenderCamera& camera = *view->camera;
+                                   return !camera.IsLight() && !camera.renderTarget && camera.IsHidden();
+                               });
+}
+
 void CountFrame(RenderWorld& world)
 {
     const auto now = static_cast<uint64_t>(world.worldTime);
@@ -237,7 +248,7 @@ bool RenderingThreadManager::Start()
 
 bool RenderingThreadManager::RenderFrame()
 {
-    if (!list || listnumber < awaitedlist) return false;
+    if (!list || listnumber < awaitedlist || (HasLostCamera(*list) && !vr->HasEyes())) return false;
     LimitFrameRate();
     if (!shown.context->MakeCurrent())
     {
