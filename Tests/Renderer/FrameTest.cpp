@@ -282,13 +282,14 @@ TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
     chest->SetHidden(true);
     const auto hide = [](Entity& entity, bool hidden) { entity.SetHidden(hidden); };
     const auto leave = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 0 : 1); };
+    const auto change = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 2 : 1); };
     const auto putaway = [&](Entity& entity, bool hidden) { entity.SetParent(hidden ? chest : nullptr); };
     struct
     {
         int row; // of pixels
         std::function<void(Entity& entity, bool hidden)> hide;
         std::shared_ptr<Entity> entity;
-    } cases[] = { { 40, hide, CreatePivot(world) }, { 80, hide }, { 120, leave }, { 160, putaway } };
+    } cases[] = { { 40, hide, CreatePivot(world) }, { 80, hide }, { 120, leave }, { 160, putaway }, { 200, change } };
     const auto rider = CreateCard(world, GREEN, { 0, 2, 3 });
     rider->SetParent(cases[0].entity);
     for (auto& [row, hide, entity] : cases)

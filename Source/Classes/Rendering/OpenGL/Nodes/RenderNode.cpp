@@ -240,13 +240,14 @@ bool RenderNode::IsHidden() const
 
 void RenderNode::NoteHiding()
 {
-    if (IsHidden() || renderLayers == 0) lastListShown = RenderingThreadManager::Get().CountListRequests();
+    if (IsHidden()) lastListShown = RenderingThreadManager::Get().CountListRequests();
 }
 
 bool RenderNode::KeepsRecord() const
 {
-    if (!hasRecord || !(IsHidden() || renderLayers == 0 || isMirrored != recordIsMirrored)) return false;
     const uint64_t drawn = RenderingThreadManager::Get().GetListNumber();
+    if (!hasRecord || drawn == 0) return false;
+    if (!IsHidden() && (renderLayers & recordLayers) && isMirrored == recordIsMirrored) return false;
     if (drawn <= lastListShown) return true;
     for (auto above = parent.lock(); above; above = above->parent.lock())
         if (drawn <= above->lastListShown) return true;
@@ -260,7 +261,8 @@ void RenderNode::SetShadows(bool value)
 
 void RenderNode::SetRenderLayers(uint32_t layers)
 {
-    if (std::exchange(renderLayers, layers) != layers) NoteHiding();
+    if (std::exchange(renderLayers, layers) != layers)
+        lastListShown = RenderingThreadManager::Get().CountListRequests();
     Post(culling, &CullingNode::SetRenderLayers, layers);
     Changed();
 }

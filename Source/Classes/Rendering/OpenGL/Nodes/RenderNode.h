@@ -140,7 +140,8 @@ private:
     size_t changedIndex = UNCHANGED; // its place among the world's changed nodes
     bool hasRecord = false;          // since it has its slots
     bool isMirrored = false, recordIsMirrored = false;
-    uint64_t lastListShown = 0;      // lists with higher numbers know what hides or mirrors it
+    uint32_t recordLayers = 0;
+    uint64_t lastListShown = 0;      // lists with higher numbers know what hides or mirrors it, and its layers
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emission{ 1, 1, 1 };
     Vec4 textureMapping{ 0, 0, 1, 1 }; // offset, scale

@@ -160,6 +160,7 @@ std::vector<RenderNode*> RenderWorld::TakeChangedNodes()
         node->changedIndex = RenderNode::UNCHANGED;
         node->hasRecord = true;
         node->recordIsMirrored = node->isMirrored;
+        node->recordLayers = node->renderLayers;
         due.push_back(node);
     }
     return due;
