@@ -948,6 +948,27 @@ TEST(Character, StopsALiftThatTakesItToACeiling)
             }
 }
 
+TEST(Character, GetsOutFromBetweenALiftAndACeiling)
+{
+    for (const int rate : { 20, 60, 120 })
+        for (const float mass : { 20, 1000 })
+            for (const bool walks : { true, false }) // else it only stands below the edge of a hole
+            {
+                Simulation shaft(rate);
+                shaft.Add(CreateBoxCollider(9, 0.2f, 9), 0, { 0, 3.1f, walks ? 3.5f : 4.8f });
+                const auto lift = shaft.Add(CreateBoxCollider(9, 0.2f, 9), mass, { 0, -0.1f, 0 });
+                const auto slider = CreateSliderJoint({}, { 0, 1, 0 }, nullptr, lift);
+                slider->SetMaxForce(100'000);
+                slider->SetMotorSpeed(2);
+                const auto player = shaft.AddPlayer({});
+                shaft.Pass(0.3f);
+                slider->SetPose(3);
+                shaft.Pass(walks ? 2 : 0);
+                shaft.Pass(3, [&] { player->SetInput(0, walks ? -1 : 0); });
+                EXPECT_NEAR(player->GetPosition().y, 3, 0.1f) << mass << ", " << walks << " at " << rate;
+            }
+}
+
 TEST(Character, AJumpKeepsThePlatformsSpeed)
 {
     for (const int frequency : { 30, 60, 120, 240 })

@@ -613,13 +613,7 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
             {
                 const Vec3 there = std::exchange(position, before);
                 restless = true; // that may go again
-                if (!IsSqueezed())
-                {
-                    const PhysicsNode& lift = floor->obstacle->node->GetWhole();
-                    wedged = lift.Yields() && &lift != &ceiling->obstacle->node->GetWhole();
-                    if (wedged) platformvelocity = {};
-                    return;
-                }
+                if (!IsSqueezed()) return WaitBelow(*ceiling, *floor, there - before);
                 position = there;
             }
             return Land(*floor, timescale);
@@ -637,6 +631,20 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
         Walk(away * std::min((depth - rise) * face.y / std::max(face.Dot(away), 0.1f), LARGEST_PUSH));
     }
     position.y = std::max(position.y, hold); // it is wedged in
+}
+
+/// What lifts it into a ceiling waits, if it can yield, while it walks on below that, or gets off its edge.
+void PhysicsPlayer::WaitBelow(const Hit& ceiling, const Hit& floor, const Vec3& walked)
+{
+    const PhysicsNode& lift = floor.obstacle->node->GetWhole();
+    wedged = lift.Yields() && &lift != &ceiling.obstacle->node->GetWhole();
+    if (!wedged) return;
+    platformvelocity = {};
+    const std::optional<Hit> below = FindGround().floor;
+    if (!below || floor.contact.point.y > below->contact.point.y + GRAZE) return; // it has walked against a step
+    position += Flat(walked);
+    if (!CastRay(Place(*ceiling.obstacle), position, position + UP * (height + stepheight)))
+        Walk(FlatDirection(position - ceiling.contact.point) * LARGEST_PUSH);
 }
 
 /// Whether something has come down on its head, or lifts it into a ceiling. It must not sink into the floor then,

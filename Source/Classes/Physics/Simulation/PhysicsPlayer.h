@@ -104,6 +104,7 @@ private:
     void Walk(const Vec3& way);
     std::optional<Hit> FindBlocker(const Vec3& way) const;
     void FindFooting(const Vec3& before, float timescale);
+    void WaitBelow(const Hit& ceiling, const Hit& floor, const Vec3& walked);
     bool IsSqueezed() const;
     void FindPress();
     Ground FindGround() const;
