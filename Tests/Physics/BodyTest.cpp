@@ -1381,6 +1381,37 @@ TEST(Bodies, WhatIsWedgedInIsNotShotOut)
     EXPECT_GT(ball->GetPosition().y, 0.5f);
 }
 
+TEST(Bodies, WhatAScriptPutsIntoAWallIsNotShotOut)
+{
+    const std::shared_ptr<Collider> shapes[] = { CreateBoxCollider(1, 1, 1), CreateBoxCollider(2, 0.1f, 1),
+                                                 CreateBoxCollider(0.1f, 2, 0.1f), CreateCylinderCollider(1, 0.1f) };
+    for (const int rate : { 20, 60 })
+        for (const auto& shape : shapes)
+            for (const float depth : { 0.5f, 0.6f, 0.75f, 0.9f })
+                for (const Vec3& turn : { Vec3(35, 80, 0), Vec3(70, 100, 50), Vec3(0, 120, 0) })
+                {
+                    Simulation simulation(rate);
+                    simulation.AddFloor();
+                    simulation.Add(CreateBoxCollider(20, 2, 0.6f), 0, { 0, 1, 0 });
+                    const auto thing = simulation.Add(shape, 5, { 0, 2.5f - depth, 0.05f }, turn);
+                    float fastest = 0;
+                    simulation.Pass(5, [&] { fastest = std::max(fastest, thing->GetVelocity().Length()); });
+                    EXPECT_LT(fastest, 8) << (&shape - shapes) << ", " << depth << " at " << rate;
+                }
+}
+
+TEST(Bodies, ABoardThatIsPutIntoTheTopOfAWallComesUp)
+{
+    for (const float depth : { 0.6f, 0.75f, 0.9f })
+    {
+        Simulation simulation;
+        simulation.Add(CreateBoxCollider(20, 2, 0.6f), 0, { 0, 1, 0 });
+        const Body board = simulation.Add(CreateBoxCollider(2, 0.1f, 1), 5, { 0, 2.5f - depth, 0.05f }, { 35, 80, 0 });
+        simulation.Pass(5);
+        EXPECT_NEAR(board->GetPosition().y, 2.05f, 0.01f) << depth;
+    }
+}
+
 TEST(Bodies, HeavyOnesStandOnLightOnes)
 {
     for (const int frequency : { 20, 60, 120 })

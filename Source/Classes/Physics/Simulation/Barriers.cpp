@@ -77,9 +77,10 @@ void BarrierFinder::HoldBack()
         return wall;
     };
     SlideAlong(way, findwall);
-    if (isfree) return;
-    end = start; // one part holds another down
-    node.body->setLinearVelocity({ 0, 0, 0 });
+    if (!isfree) end = start; // one part holds another down
+    // What is stuck in a wall gathers no speed there, or it would shoot out in the end.
+    const bool moves = end.getOrigin().distance(start.getOrigin()) > 0.0001f * way.length();
+    if (!moves) node.body->setLinearVelocity({ 0, 0, 0 });
 }
 
 std::optional<Stop> BarrierFinder::Find(const btTransform& end)

@@ -376,12 +376,13 @@ private:
     }
 
     /// Most things lie on a side of it. Beyond its border, what is met alone takes the shortest way out: that is quick,
-    /// but would hook a wheel in the gap between two boards.
+    /// but would hook a wheel in the gap between two boards. So does what has its middle inside.
     void MeetSkin(bool alone)
     {
         const std::optional<Face> side = FindClearestFace();
         if (!side || MeetSide(*side)) return;
-        if (!alone)
+        const auto isbehind = [&](const Face& face) { return face.GetHeight(GetPart(shape).center) < 0; };
+        if (!alone && !std::ranges::all_of(faces, isbehind))
         {
             touches.clear();
             return MeetTriangles();
