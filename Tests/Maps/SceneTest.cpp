@@ -224,13 +224,17 @@ TEST_F(Maps, AModelFileBringsItsOwnMeshesAndLimbs)
 TEST_F(Maps, ClothesMoveWithTheFigureAlsoInCopiesAndMaps)
 {
     ASSERT_TRUE(Dancer(world).model->Save(u"dancer.mdl"));
-    const auto figure = LoadModel(world, u"dancer.mdl"), coat = LoadModel(world, u"dancer.mdl"),
-               parrot = LoadModel(world, u"dancer.mdl");
+    ASSERT_TRUE(LoadModel(world, u"dancer.mdl")->SaveAsScene(u"coat.pfb"));
+    const auto figure = LoadModel(world, u"dancer.mdl"), parrot = LoadModel(world, u"dancer.mdl"),
+               leash = LoadModel(world, u"dancer.mdl"),
+               coat = std::dynamic_pointer_cast<Model>(LoadPrefab(world, u"coat.pfb"));
     const auto shoulder = CreatePivot(world);
     shoulder->SetParent(figure);
     coat->SetParent(shoulder);
     coat->SetSkeleton(figure->skeleton);
     parrot->SetParent(coat);
+    leash->SetParent(parrot);
+    leash->SetSkeleton(figure->skeleton);
 
     const auto scene = MakeScene({ figure });
     ASSERT_TRUE(scene->Save(u"dressed.corvane") && figure->SaveAsScene(u"dressed.pfb"));
@@ -244,7 +248,9 @@ TEST_F(Maps, ClothesMoveWithTheFigureAlsoInCopiesAndMaps)
         const auto othercoat = other->kids.at(0)->kids.at(0);
         EXPECT_NE(shared, figure->skeleton);
         EXPECT_EQ(skeletonof(othercoat), shared);
-        EXPECT_NE(skeletonof(othercoat->kids.at(0)), shared);
+        const auto otherparrot = othercoat->kids.at(0);
+        EXPECT_NE(skeletonof(otherparrot), shared);
+        EXPECT_EQ(skeletonof(otherparrot->kids.at(0)), shared);
     }
     EXPECT_NE(std::dynamic_pointer_cast<Model>(coat->Copy(world))->skeleton, figure->skeleton);
 }

@@ -21,8 +21,8 @@ void PlaceCopy(const Entity& source, const std::shared_ptr<Entity>& copy, const 
     copy->islimb = source.islimb;
     if (source.prefabmember && !source.prefab && PrefabParts::FindInstance(parent.get())) CopyMembership(source, *copy);
     copy->SetParent(parent, false);
-    if (const auto* const model = dynamic_cast<const Model*>(&source); model && model->SharesSkeleton())
-        static_cast<Model&>(*copy).ShareSkeleton();
+    if (const auto* const model = dynamic_cast<const Model*>(&source))
+        static_cast<Model&>(*copy).ShareSkeleton(model->FindFigure());
 }
 
 }

@@ -12,8 +12,9 @@ namespace
 {
 
 // What a lost entity cannot follow: without its shape, a body would fall out of the world.
-constexpr const char* KEPT[] = { "inertia", "mass",           "masscenter",  "model",  "navobstacle",
-                                 "omega",   "ownnavobstacle", "physicsmode", "prefab", "velocity" };
+constexpr const char* KEPT[] = { "inertia",     "mass",           "masscenter",     "model",
+                                 "navobstacle", "omega",          "ownnavobstacle", "physicsmode",
+                                 "prefab",      "sharedskeleton", "velocity" };
 constexpr const char* MOTION[] = { "inertia", "mass", "masscenter", "omega", "physicsmode", "velocity" };
 
 // The rest of a prefab's member says only what its instance has changed, and so means nothing without the prefab.

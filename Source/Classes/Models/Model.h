@@ -101,8 +101,8 @@ public:
 
     // Animation. Only a model that the renderer sees is animated.
     void SetSkeleton(std::shared_ptr<Skeleton> skeleton);
-    bool SharesSkeleton() const; ///< with the figure below which it hangs, as clothes do
-    void ShareSkeleton();        ///< as what it was copied from or saved as
+    int FindFigure() const;        ///< how many parents up the skeleton is shared, as clothes do; else 0
+    void ShareSkeleton(int steps); ///< with the parent that is so many steps up
     int CountAnimations() const;
     int FindAnimation(const WString& name) const; ///< in any letter case; -1 when there is none
     int CountAnimationFrames(int index) const;

@@ -21,22 +21,21 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
     QueueShadowUpdate();
 }
 
-static std::shared_ptr<Skeleton> FindSkeletonAbove(const Entity& entity)
+int Model::FindFigure() const
 {
-    for (const Entity* above = entity.parent; above; above = above->parent)
-        if (const auto* const model = dynamic_cast<const Model*>(above); model && model->skeleton)
-            return model->skeleton;
-    return nullptr;
+    int steps = 1;
+    for (const Entity* above = skeleton ? parent : nullptr; above; above = above->parent, steps++)
+        if (const auto* const model = dynamic_cast<const Model*>(above); model && model->skeleton == skeleton)
+            return steps;
+    return 0;
 }
 
-bool Model::SharesSkeleton() const
+void Model::ShareSkeleton(int steps)
 {
-    return skeleton && skeleton == FindSkeletonAbove(*this);
-}
-
-void Model::ShareSkeleton()
-{
-    if (const auto shared = FindSkeletonAbove(*this)) SetSkeleton(shared);
+    const Entity* figure = this;
+    while (figure && steps-- > 0) figure = figure->parent;
+    if (const auto* const model = dynamic_cast<const Model*>(figure); model && model->skeleton)
+        SetSkeleton(model->skeleton);
 }
 
 void Model::DrawnShapeChanged()

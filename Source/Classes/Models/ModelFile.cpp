@@ -123,10 +123,11 @@ bool Model::Save(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         }
         if (borrowing) member["borrowing"] = true; // two that have left a prefab have the same number
     }
-    if (SharesSkeleton()) member["sharesskeleton"] = true;
     if (!prefabmember) member["loddistance"] = { loddistance.x, loddistance.y, loddistance.z };
     object["model"].update(member);
-    return Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra));
+    if (!Entity::Save(object, std::move(stream), std::move(scene), flags, std::move(extra))) return false;
+    if (const int steps = FindFigure()) object["sharedskeleton"] = steps; // clothes may be a prefab, without "model"
+    return true;
 }
 
 bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::shared_ptr<Scene> scene, int flags,
@@ -143,7 +144,8 @@ bool Model::Load(nlohmann::json& object, std::shared_ptr<Stream> stream, std::sh
         RestoreMeshes(*this, KindObject::Member(member, "lods"), *scene);
     }
     if (KindObject::Member(member, "borrowing") == true) BorrowMeshes();
-    if (KindObject::Member(member, "sharesskeleton") == true) ShareSkeleton();
+    if (const nlohmann::json& steps = KindObject::Member(object, "sharedskeleton"); steps.is_number_integer())
+        ShareSkeleton(ToInt(steps));
     const bool loaded = Entity::Load(object, stream, std::move(scene), flags, std::move(extra));
     if (stream) stream->Seek(position);
     return loaded;
