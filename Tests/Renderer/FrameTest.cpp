@@ -250,14 +250,18 @@ TEST_F(Frames, AFigureIsInItsAnimationWhenItIsFirstSeen)
 {
     KeyFrame aside;
     aside.position.x = 2;
-    const auto sequence = CreateSequence(u"aside", 1, std::vector(60, aside));
+    const auto waiting = CreateSequence(u"waiting", 1, std::vector(60, aside));
+    std::vector<KeyFrame> way(24);
+    way.back() = aside;
+    const auto leaving = CreateSequence(u"leaving", 1, way);
     const uint64_t blendtime = 250;
-    for (const bool hidden : { false, true, false, true })
+    for (const auto& [hidden, mode] : { std::pair(false, ANIMATION_LOOP), std::pair(true, ANIMATION_LOOP),
+                                        std::pair(false, ANIMATION_LOOP), std::pair(true, ANIMATION_ONCE) })
     {
         ASSERT_TRUE(ShowsColor(240, 120, BLACK));
         const auto figure = CreateCard(world, RED, { 0, 0, 3 });
         const auto skeleton = CreateSkeleton(world);
-        CreateBone(skeleton, nullptr, 0)->AddAnimation(sequence);
+        CreateBone(skeleton, nullptr, 0)->AddAnimation(mode == ANIMATION_LOOP ? waiting : leaving);
         skeleton->SetBindPose();
         figure->SetSkeleton(skeleton);
         const auto mesh = figure->lods[0]->meshes[0];
@@ -265,13 +269,13 @@ TEST_F(Frames, AFigureIsInItsAnimationWhenItIsFirstSeen)
         mesh->SetSkinned(true);
         mesh->MarkModified();
         figure->SetHidden(hidden);
-        figure->Animate(0, 1, hidden ? blendtime : 0);
+        figure->Animate(0, 1, hidden ? blendtime : 0, mode);
         const uint64_t start = world->GetTime();
         if (hidden) ASSERT_TRUE(RunUntil([&] { return world->GetTime() > start + 2 * blendtime; }));
 
         figure->SetHidden(false);
         const std::vector<Picture> frames = Watch([](const Picture& last) { return last.At(240, 120) == RED; });
-        EXPECT_EQ(std::ranges::count(frames, BLACK, &Picture::Center), std::ssize(frames)) << hidden;
+        EXPECT_EQ(std::ranges::count(frames, BLACK, &Picture::Center), std::ssize(frames)) << hidden << mode;
     }
 }
 

@@ -206,7 +206,7 @@ public:
     Core::WeakSet<Camera> changedcameras; // whose post-effects have changed
     Core::WeakSet<Terrain> terrainrenderqueue, terrainphysicsqueue, terraineditqueue;
     std::vector<Core::Command> animationrequests; // run on the main thread between two animation steps
-    Core::WeakSet<Skeleton> requestedskeletons;   // by those, and on some of them an animation still blends in
+    Core::WeakSet<Skeleton> requestedskeletons;   // by those, or with an animation that has yet to settle
 
     // The mirrors, which are changed through commands alone.
     const std::shared_ptr<Render::RenderWorld> renderworld;

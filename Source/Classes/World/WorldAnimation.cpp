@@ -112,7 +112,7 @@ void World::PoseUnseenSkeletons()
     for (const auto& skeleton : requestedskeletons.Lock())
     {
         const auto& side = skeleton->animskeleton;
-        if (!side->blending)
+        if (!side->settling)
             requestedskeletons.Erase(skeleton.get());
         else if (!animatedskeletons || std::ranges::count(*animatedskeletons, side) == 0)
             skeleton->ReceivePose(side->Step(GetTime(), hooks));

@@ -96,7 +96,7 @@ void AnimSkeleton::Animate(const PlayRequest& request, int bone)
     anyownplayback |= bone != 0;
     AnimationManager& player = bone == 0 ? manager : own->manager;
     if (!player.IsPlaying()) TakeShownPose(bone);
-    blending |= player.Animate(request, *known[request.sequence]);
+    settling |= player.Animate(request, *known[request.sequence]);
 }
 
 /// Where nothing has played, a script may have posed the bones meanwhile.
@@ -146,7 +146,7 @@ bool AnimSkeleton::Step(uint64_t time, std::vector<FrameHook>& fired)
 {
     if (bones.empty()) return false;
     steptime = time;
-    blending = false;
+    settling = false;
     for (AnimBone& bone : bones) bone.pose = bone.beneath;
     bool animated = anyownplayback && StepOwnPlayback(time, fired);
     animated |= manager.Update(*this, 0, time, fired);

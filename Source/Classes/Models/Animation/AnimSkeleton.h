@@ -60,7 +60,7 @@ public:
     std::vector<PackedBone> bonedata;
     AnimationManager manager;
     std::vector<FrameHook> hooks;
-    bool blending = false; // an animation has started that the last step did not show in full
+    bool settling = false; // an animation has yet to blend in, or to come to its end
 
 private:
     AnimBone::OwnPlayback* FindOwnPlayback(int bone);

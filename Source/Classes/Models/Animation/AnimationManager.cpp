@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace Corvane::Animation
 {
@@ -42,13 +43,17 @@ bool HasPassed(const Track& track, double from, int frame)
     return countpasses(track.position) > countpasses(from);
 }
 
-/// Of the first tracks only the one-shots that are still on their way to their end stay.
+/// Whether it is a one-shot that is still on its way to its end.
+bool IsUnderWay(const Track& track)
+{
+    return track.mode != ANIMATION_LOOP && !track.finished && track.speed > 0;
+}
+
+/// Of the first tracks only those that are under way stay.
 void Prune(std::vector<Track>& tracks, size_t count)
 {
-    const auto isover = [](const Track& track)
-    { return track.mode == ANIMATION_LOOP || track.finished || !(track.speed > 0); };
     const auto limit = tracks.begin() + count;
-    tracks.erase(std::remove_if(tracks.begin(), limit, isover), limit);
+    tracks.erase(std::remove_if(tracks.begin(), limit, std::not_fn(IsUnderWay)), limit);
 }
 
 }
@@ -108,7 +113,7 @@ bool AnimationManager::Update(AnimSkeleton& skeleton, int top, uint64_t time, st
             for (const FrameHook& hook : skeleton.hooks)
                 if (hook.sequence == track.sequence && HasPassed(track, before, hook.frame)) fired.push_back(hook);
             skeleton.Sample(top, track, weight, layer, time);
-            skeleton.blending |= weight < 1;
+            skeleton.settling |= weight < 1 || IsUnderWay(track);
             if (weight >= 1) hidden = track.finished ? i + 1 : i;
             animated = true;
         }
