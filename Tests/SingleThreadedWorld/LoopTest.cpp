@@ -12,15 +12,16 @@ static const bool singlethreaded = SetEngineSettings({ .multithreaded = false })
 TEST_F(Stage, OneThreadDrawsAndUpdateAloneAnimates)
 {
     ASSERT_FALSE(GameEngine::Get()->multithreaded);
-    const Dancer dancer(world);
+    const Dancer dancer(world), unseen(world);
     dancer.model->SetPosition(0, 0, 3);
+    unseen.model->SetPosition(0, 0, -30);
     ASSERT_TRUE(Shows([](const Picture& picture) { return picture.Center().x > 0.05f; }));
 
-    dancer.model->Animate(0, 1, 0);
+    for (const auto& model : { dancer.model, unseen.model }) model->Animate(0, 1, 0);
     world->Render(framebuffer);
     EXPECT_FALSE(world->animationrequests.empty());
     world->Update();
-    EXPECT_TRUE(dancer.HasMoved());
+    EXPECT_TRUE(dancer.HasMoved() && unseen.HasMoved());
 }
 
 TEST_F(Stage, OneShadowQualityGivesOldAndNewLightsOneSize)

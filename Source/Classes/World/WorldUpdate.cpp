@@ -119,6 +119,7 @@ void World::UpdateAnimation()
     // Else the last frame has sent it. Without any frame, requests would pile up.
     if (!GameEngine::Get()->multithreaded || framecount == 0) SendAnimationData();
     ReceiveAnimationData();
+    if (!GameEngine::Get()->multithreaded) PoseUnseenSkeletons();
 }
 
 void World::UpdateComponents()
