@@ -593,6 +593,31 @@ TEST(Character, JumpsEquallyFarAnywhere)
         }
 }
 
+TEST(Character, JumpsAsHighRightBeforeAKerb)
+{
+    for (const int frequency : RATES)
+        for (const float speed : { 2, 8 })
+            for (const float lift : { -6, 0, 2 }) // the speed at which all of it goes up
+                for (int start = 0; start < 10; ++start)
+                {
+                    Course course(BOXES, frequency);
+                    const auto kerb = course.AddBlock({ 40, 0.4f, 4 }, { 30, 0.2f, 0 });
+                    const auto walk = [&]
+                    {
+                        for (const auto& body : { course.floor, kerb }) body->Translate(0, lift / frequency, 0);
+                        course.player->SetInput(90, speed);
+                    };
+                    course.Pass(0.3f, walk);
+                    kerb->Translate(course.Where().x + 0.4f + start * speed / 50 - 10, 0, 0);
+                    course.player->SetInput(90, speed, 0, 7);
+                    float top = 0;
+                    const auto look = [&]
+                    { top = std::max(top, course.Where().y - course.floor->GetPosition().y - 0.5f); };
+                    course.Pass(0.6f, [&] { look(), walk(); });
+                    EXPECT_GT(top, 0.9f) << frequency << ", " << speed << ", " << lift << ", " << start;
+                }
+}
+
 TEST(Character, AStepUpDoesNotLaunchAJump)
 {
     Course course;

@@ -505,8 +505,8 @@ void PhysicsPlayer::FollowSlope()
 
 void PhysicsPlayer::Move(float timescale)
 {
-    const bool jumps = std::exchange(input.jump, 0) > 0;
     const Vec3 motion = velocity * (timescale / 60);
+    input.jump = 0;
     airborne = true;
     braced = wedged = false;
     footing = nullptr;
@@ -548,15 +548,14 @@ void PhysicsPlayer::Move(float timescale)
         Walk(Flat(platformvelocity - riddenvelocity) * (timescale / 60));
     FindPress();
     if (motion.y < 0 && position.y > startposition.y + motion.y / 2) airborne = false; // what cannot fall stands
-    if (jumps) airborne = true;
 
     velocity = (reached - startposition) * (60 / timescale);
     const float speed = Flat(velocity).Length();
     restless |= std::max(speed, platformvelocity.Length()) >= RESTING_SPEED;
     if (speed > topspeed) velocity = Flat(velocity) * (topspeed / speed) + UP * velocity.y; // a push-out is no throw
     if (bumps) velocity.y = std::min(velocity.y, 0.f);
+    if (motion.y > 0) velocity.y = std::min(velocity.y, motion.y * (60 / timescale)); // a step up adds none
     if (!airborne) velocity.y = platformvelocity.y;
-    if (jumps) velocity.y = std::min(velocity.y, motion.y * (60 / timescale)); // a step up adds nothing to a jump
 }
 
 /// As far as walls let it, and then along them.
@@ -748,19 +747,23 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
 {
     PhysicsNode &node = *floor.obstacle->node, &whole = node.GetWhole();
     const Contact& contact = floor.contact;
+    const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
+    const auto bearer = node.FindBearer();
+    const Vec3 ride = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
+    const Vec3 leap = velocity - ride;
+    position.y = contact.point.y;
+    if (!follows && leap.y > 0 && leap.Dot(contact.face) > 0) return; // a jump goes on from a kerb in its way
+
     airborne = glides = wedged = false;
     footing = &node;
     carrier = &whole;
     node.carries = true;
     groundnormal = contact.face;
-    const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
-    const auto bearer = node.FindBearer();
-    platformvelocity = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
+    platformvelocity = ride;
     ascent = platformvelocity.y;
     if (whole.IsDynamic()) // what is light takes it up little by little: as it hops below the feet, it throws nobody
         platformvelocity.y =
             std::min(ascent, Mix(std::max(riddenvelocity.y, 0.f), ascent, std::min(whole.mass / mass, 1.f)));
-    position.y = contact.point.y;
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
     if (whole.IsDynamic() && fall < 0) whole.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(contact.point));
