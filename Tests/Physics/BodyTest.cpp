@@ -2333,6 +2333,23 @@ TEST(Bodies, WhatRollsBouncesOffAKerbWhereverTheStepsFall)
             }
 }
 
+TEST(Bodies, WheelsKeepTheirWayOverAKerb)
+{
+    constexpr float RADIUS = 0.4f, MOST_TURN = 2; // degrees
+    for (const float speed : { 8, 20 })
+        for (int start = 0; start < 50; ++start)
+        {
+            Simulation simulation;
+            AddRoad(simulation, start % 2 == 0);
+            const Vec3 place(0, RADIUS, start * 0.02f * speed / 60);
+            const Body wheel = simulation.Add(CreateCylinderCollider(RADIUS, 0.25f), 20, place, { 0, 0, 90 });
+            wheel->SetVelocity(0, 0, speed);
+            wheel->SetAngularVelocity(speed / RADIUS, 0, 0);
+            simulation.Pass(5 / speed + 0.3f);
+            EXPECT_GT(std::abs(wheel->GetMatrix().j.x), std::cos(MOST_TURN * RADIANS)) << speed << ", " << start;
+        }
+}
+
 TEST(Bodies, SlidingCratesStrikeAKerbWhereverTheStepsFall)
 {
     for (const float speed : { 9, 14 })

@@ -197,10 +197,12 @@ private:
         const Outline& whole = GetUnderside(up);
         const float widest = GetFarthest(up); // else all of its way would go into a turn about one corner
         Outline side = whole;
-        for (int edge = 0; edge < 3; ++edge) // rounding leaves gaps between pieces, and a ball has but one point
+        // Rounding leaves gaps between pieces, where a ball has but one point. It also has a wheel's lowest line a
+        // little beside the edge that this strikes.
+        for (int edge = 0; edge < 3; ++edge)
         {
             const btVector3 inward = up.cross(face.corners[(edge + 1) % 3] - face.corners[edge]).safeNormalize();
-            side = side.Clip(face.corners[edge] - inward * (SEAM_WIDTH / 10), inward);
+            side = side.Clip(face.corners[edge] - inward * SEAM_WIDTH, inward);
         }
         for (size_t n = 0; n < side.count; ++n)
         {
