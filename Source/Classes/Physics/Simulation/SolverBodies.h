@@ -68,6 +68,7 @@ public:
     {
         Body* body;
         Lanes linear, angular;        // speed
+        Lanes lastlinear;             // in the last substep
         Lanes shift, turn;            // since the start of the step
         Lanes gain, spingain;         // by forces in a substep
         Lanes rotation;               // since the start of the step, as a quaternion
