@@ -1841,6 +1841,19 @@ TEST(Bodies, RoundOnesComeToRest)
     }
 }
 
+TEST(Bodies, CoinsRollNoFartherThanBalls)
+{
+    for (const auto& collider : { CreateSphereCollider(0.15f), CreateCylinderCollider(0.15f, 0.04f) })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        const Simulation::Body roller = simulation.Add(collider, 0.1f, { 0, 0.15f, 0 }, { 0, 0, 90 });
+        roller->SetVelocity(0, 0, 1);
+        EXPECT_TRUE(simulation.FallsAsleep(12));
+        EXPECT_GT(roller->GetPosition().z, 1);
+    }
+}
+
 /// As it rocks, it may lie flat on one of them and then lean on its edge. It must get no energy from that.
 TEST(Bodies, ACoinThatLiesAcrossTwoOthersComesToRest)
 {

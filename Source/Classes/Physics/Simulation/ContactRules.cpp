@@ -7,6 +7,7 @@
 #include "Physics/Simulation/PhysicsNode.h"
 #include "Physics/Simulation/Pushers.h"
 #include "Physics/Simulation/SolidQueries.h"
+#include "Physics/Simulation/SurfaceFaces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -35,6 +36,15 @@ float GetSoftDepth(const PhysicsNode& a, const PhysicsNode& b)
     const float softness = std::clamp(std::max(a.softness, b.softness), 0.f, 1.f);
     const float give = SOFTEST_SHARE * radius * softness * softness * softness;
     return give > SLIGHTEST_GIVE ? give : 0;
+}
+
+/// The radius by which something resists rolling. A coin's is that of its rim, or it would wobble and roll for half a
+/// minute. Wheels on an axle roll more easily.
+float GetResistingRadius(const PhysicsNode& node)
+{
+    const btCollisionShape& shape = *node.body->getCollisionShape();
+    const bool isdisc = node.IsDynamic() && node.joints.empty() && IsCylinder(shape);
+    return isdisc ? float(static_cast<const btCylinderShape&>(shape).getRadius()) : node.GetRollingRadius();
 }
 
 /// With what force a character pushes something at each contact: heavy things go as fast as light ones, but a strong
@@ -177,7 +187,7 @@ void ContactRules::ResistRolling(const btPersistentManifold& manifold, float sec
     const btVector3 axis = turn.normalized();
     const float mobility = first.computeAngularImpulseDenominator(axis) + second.computeAngularImpulseDenominator(axis);
     const btVector3 impulse =
-        axis * std::min<btScalar>(ROLLING_FRICTION * grip * std::max(a.GetRollingRadius(), b.GetRollingRadius()),
+        axis * std::min<btScalar>(ROLLING_FRICTION * grip * std::max(GetResistingRadius(a), GetResistingRadius(b)),
                                   turn.length() / mobility);
     if (first.getInvMass() > 0) first.applyTorqueImpulse(-impulse); // an endless one would spin even the floor
     if (second.getInvMass() > 0) second.applyTorqueImpulse(impulse);
