@@ -361,6 +361,25 @@ TEST(Bodies, TowersOfSmallOnesStand)
     }
 }
 
+TEST(Bodies, HousesOfCardsStand)
+{
+    for (const int rate : { 20, 60, 120 })
+    {
+        Simulation simulation(rate);
+        simulation.world->SetGravity(CreateWorld()->GetGravity());
+        simulation.AddFloor();
+        for (int storey = 0; storey < 4; ++storey)
+        {
+            const float height = storey * 0.3f;
+            for (const float side : { -0.12f, 0.12f })
+                simulation.Add(CreateBoxCollider(0.02f, 0.28f, 0.28f), 0.5f, { side, height + 0.14f, 0 });
+            simulation.Add(CreateBoxCollider(0.28f, 0.02f, 0.28f), 0.5f, { 0, height + 0.29f, 0 });
+        }
+        EXPECT_TRUE(simulation.FallsAsleep(4)) << rate;
+        EXPECT_TRUE(Near(simulation.bodies.back()->GetPosition(), { 0, 1.19f, 0 }, 0.01f)) << rate;
+    }
+}
+
 /// Each board has dozens of them below it, and as many on it.
 TEST(Bodies, PilesOfCratesWithLightBoardsBetweenThemRest)
 {
