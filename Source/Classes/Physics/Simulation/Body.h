@@ -41,6 +41,7 @@ struct Body : btRigidBody
     int state = -1;        // of the solver, in this step
     float load = 0;        // that it bears, as the acceleration that this would give it
     float strain = 0;      // of its joints, in the last substep
+    btVector3 speedup{ 0, 0, 0 }; // in the last substep
     int pairs = 0;         // that the broad phase has it in
     bool wasawake = false; // in the last step
     bool sunk = false;     // in this step, deep into something
