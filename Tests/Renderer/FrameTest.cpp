@@ -286,7 +286,7 @@ TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
     chest->SetHidden(true);
     const auto hide = [](Entity& entity, bool hidden) { entity.SetHidden(hidden); };
     const auto leave = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 0 : 1); };
-    const auto change = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 2 : 1); };
+    const auto change = [](Entity& entity, bool hidden) { entity.SetRenderLayers(hidden ? 2 : 3); };
     const auto putaway = [&](Entity& entity, bool hidden) { entity.SetParent(hidden ? chest : nullptr); };
     struct
     {
@@ -297,7 +297,10 @@ TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
     const auto rider = CreateCard(world, GREEN, { 0, 2, 3 });
     rider->SetParent(cases[0].entity);
     for (auto& [row, hide, entity] : cases)
+    {
         if (!entity) entity = CreateCard(world, GREEN, { 0, (120 - row) / 40.0f, 3 });
+        hide(*entity, false);
+    }
 
     const auto shows = [&](int x, const Vec3& color)
     {
@@ -345,6 +348,35 @@ TEST_F(Frames, WhatTurnsRoundByAMirroringScaleNeverVanishes)
         const Vec3 signal = lamp->GetHidden() ? BLACK : RED;
         const std::vector<Picture> frames = Watch([&](const Picture& last) { return last.At(240, 120) == signal; });
         EXPECT_EQ(std::ranges::count(frames, GREEN, &Picture::Center), std::ssize(frames)) << side;
+    }
+    Post(maze, &Maze::Release);
+}
+
+/// A torch in a flat game. No frame may light the room from one place, with the shadows of another.
+TEST_F(Frames, ALampThatAMirroringScaleTurnsRoundTakesItsShadowsAlong)
+{
+    const auto wall = CreateBox(world, 12, 12, 0.1f), post = CreateBox(world, 0.5f), hero = CreateBox(world, 0.01f);
+    wall->SetPosition(0, 0, 3);
+    post->SetPosition(0, 0, 2.5f);
+    const auto torch = CreatePointLight(world);
+    torch->SetParent(hero);
+    torch->SetPosition(1, 0, 1.5f);
+    world->SetAmbientLight(0, 0, 0);
+    const auto islit = [](int side)
+    {
+        const auto at = [](const Picture& shown, int x) { return shown.At(160 + x, 120).x > 0.1f; };
+        return [=](const Picture& shown) { return at(shown, side * 40) && !at(shown, side * -40); };
+    };
+    const auto maze = AddMaze(*world);
+    for (const int side : { 1, -1, 1 })
+    {
+        ASSERT_TRUE(Shows(islit(side)));
+        const Picture before = picture;
+        hero->SetScale(-side, 1, 1);
+        const std::vector<Picture> frames = Watch(islit(-side));
+        const auto ismixed = [&](const Picture& shown)
+        { return CountDifferences(shown, before, 0.1f) > 100 && CountDifferences(shown, frames.back(), 0.1f) > 100; };
+        EXPECT_EQ(std::ranges::count_if(frames, ismixed), 0) << side;
     }
     Post(maze, &Maze::Release);
 }

@@ -313,7 +313,7 @@ RenderingThreadManager::Shadows RenderingThreadManager::PrepareShadows()
     for (const auto* view : std::exchange(dueshadows, {}))
     {
         auto& light = static_cast<RenderLight&>(*view->camera);
-        if (!IsSwitchedOn(light)) continue;
+        if (!IsSwitchedOn(light) || light.KeepsRecord()) continue;
         const bool waits = WaitsForPhase(*view, framephase) && !IsOutpaced(*view);
         if (waits || (mirrored && ServesWindow(light)))
         {

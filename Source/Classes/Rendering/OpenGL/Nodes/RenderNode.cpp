@@ -247,7 +247,7 @@ bool RenderNode::KeepsRecord() const
 {
     const uint64_t drawn = RenderingThreadManager::Get().GetListNumber();
     if (!hasRecord || drawn == 0) return false;
-    if (!IsHidden() && (renderLayers & recordLayers) && isMirrored == recordIsMirrored) return false;
+    if (!IsHidden() && !(recordLayers & ~renderLayers) && isMirrored == recordIsMirrored) return false;
     if (drawn <= lastListShown) return true;
     for (auto above = parent.lock(); above; above = above->parent.lock())
         if (drawn <= above->lastListShown) return true;
