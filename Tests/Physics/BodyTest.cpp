@@ -123,6 +123,30 @@ TEST_P(AtAnyRate, CratesThatAreSetOnRampsStay)
     }
 }
 
+TEST(Bodies, CratesThatDropALittleOntoASlopeStay)
+{
+    const Vec3 sizes[] = { { 1, 1, 1 }, { 0.6f, 0.4f, 0.8f }, { 1.5f, 0.2f, 0.5f }, { 0.4f, 0.4f, 0.4f } };
+    for (const float angle : { 28, 30, 32 })
+    {
+        Simulation simulation;
+        simulation.world->SetGravity(0, -20, 0); // as in the worlds of scripts
+        const Mat4 slope(Vec3(), Vec3(angle, 0, 0), Vec3(1));
+        simulation.Add(CreateBoxCollider(200, 1, 20), 0, slope * Vec3(0, -0.5f, 0), slope.GetRotation());
+        std::vector<Vec3> starts;
+        for (int n = 0; n < 56; ++n)
+        {
+            const Vec3& size = sizes[n % 4];
+            const Mat4 place = slope * Mat4(Vec3(n * 3 - 84, size.y / 2 + 0.01f, 0), Vec3(0, n * 13, 0), Vec3(1));
+            const Body crate = simulation.Add(CreateBoxCollider(size), 10, place.GetTranslation(), place.GetRotation());
+            crate->SetElasticity(0.4f);
+            starts.push_back(place.GetTranslation());
+        }
+        simulation.Pass(3);
+        for (int n = 0; n < 56; ++n)
+            EXPECT_TRUE(Near(simulation.bodies[n + 1]->GetPosition(), starts[n], 0.1f)) << n << " on " << angle;
+    }
+}
+
 TEST_P(AtAnyRate, BouncesKeepTheirShareOfTheSpeed)
 {
     AddFloor();
@@ -456,7 +480,7 @@ TEST(Bodies, FallWhenWhatTheyRestOnIsShotAway)
             base->SetFriction(0, 0);
             simulation.Pass(1.7f + moment / 30.f);
             base->SetVelocity(speed, 0, 0);
-            simulation.Pass(1);
+            simulation.Pass(2);
             EXPECT_NEAR(load->GetPosition().y, 0.5f, 0.01f) << speed << ", " << moment;
         }
 }

@@ -19,7 +19,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLIDING_SPEED = 0.08f, GENTLE_LANDING = 0.4f;
+constexpr float SLIDING_SPEED = 0.1f, GENTLE_LANDING = 0.4f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
@@ -79,8 +79,8 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
 {
     const float approach = -velocity.dot(contact.m_normalWorldOnB);
     const float staticfriction = std::min(a.staticfriction, b.staticfriction);
-    // What is set down on a slope stays there if friction can stop it as it lands.
-    const float slowest = SLIDING_SPEED + staticfriction * std::clamp(approach, 0.f, GENTLE_LANDING);
+    // What is set down on a slope stays there if friction can stop it as it lands and bounces back.
+    const float slowest = SLIDING_SPEED + 2 * staticfriction * std::clamp(approach, 0.f, GENTLE_LANDING);
     const bool slides = velocity.length2() - approach * approach > slowest * slowest;
     const float friction = slides ? std::min(a.kineticfriction, b.kineticfriction) : staticfriction;
     contact.m_combinedFriction = std::max(friction, 0.f);
