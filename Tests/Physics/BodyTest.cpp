@@ -147,6 +147,28 @@ TEST(Bodies, CratesThatDropALittleOntoASlopeStay)
     }
 }
 
+TEST(Bodies, CratesStayOnADiscThatTurnsAsFastAsFrictionHoldsThem)
+{
+    for (const int rate : { 20, 60 })
+    {
+        Simulation simulation(rate);
+        simulation.world->SetGravity(0, -20, 0);
+        const Body disc = simulation.Add(CreateCylinderCollider(4, 0.2f), 0, {});
+        for (const float way : { 1.f, 2.f, 3.f })
+            simulation.Add(CreateBoxCollider(0.4f, 0.4f, 0.4f), 5, { way, 0.3f, 0 });
+        simulation.Pass(0.5f);
+        float speed = 0, angle = 0;
+        const auto turn = [&]
+        {
+            speed = std::min(speed + 0.5f / rate, 2.f);
+            disc->SetRotation(0, angle += speed / RADIANS / rate, 0);
+        };
+        simulation.Pass(12, turn);
+        for (int n = 1; n < 4; ++n)
+            EXPECT_NEAR(simulation.bodies[n]->GetPosition().y, 0.3f, 0.01f) << n << " at " << rate;
+    }
+}
+
 TEST_P(AtAnyRate, BouncesKeepTheirShareOfTheSpeed)
 {
     AddFloor();

@@ -154,13 +154,17 @@ void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
         NoteSunk(a, contact);
         NoteSunk(b, contact);
         Report(a, b, contact, -velocity.dot(contact.m_normalWorldOnB));
-        SetMaterial(contact, a, b, velocity);
+        // What rides on a disc has its speed of the last step, and slips only against the disc's speed in that.
+        LeadRound(contact, *a.body, *b.body, -seconds);
+        const Vec3 slip =
+            a.GetPointVelocity(contact.m_positionWorldOnA) - b.GetPointVelocity(contact.m_positionWorldOnB);
+        SetMaterial(contact, a, b, ToBullet(slip));
         if (push) contact.m_combinedRestitution = 0; // it does not kick a crate
         contact.*SOFT_DEPTH = softdepth;
         contact.*MOST_LOAD = push.value_or(INFINITY);
         contact.*FOOTING = 0;
         contact.*HIT_SPEED = 0;
-        LeadRound(contact, *a.body, *b.body, seconds);
+        LeadRound(contact, *a.body, *b.body, 2 * seconds);
     }
 }
 
