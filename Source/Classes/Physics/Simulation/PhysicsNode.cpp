@@ -415,6 +415,7 @@ bool PhysicsNode::EndStep()
     body->setLinearVelocity({ 0, 0, 0 });
     body->setAngularVelocity({ 0, 0, 0 });
     body->load = body->strain = 0;
+    body->speedup = { 0, 0, 0 };
     body->push.reset();
     PlaceBody(ToBullet(matrix));
     ForEachPart([](PhysicsNode& part) { part.PlaceBody(ToBullet(part.matrix)); });
