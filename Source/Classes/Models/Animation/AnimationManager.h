@@ -48,7 +48,7 @@ class AnimationManager
 {
 public:
     bool Animate(const PlayRequest& request, const Sequence& rootsequence); ///< false when it only goes on
-    void RemoveSequence(int sequence); ///< those behind it move down
+    void RemoveSequence(int sequence);                                      ///< those behind it move down
     bool IsPlaying() const;
 
     /// One step for the bones from `top` down. False when nothing plays.

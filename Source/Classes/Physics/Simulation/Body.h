@@ -38,13 +38,13 @@ struct Body : btRigidBody
     btVector3 support{ 0, 0, 0 }; // the part of the first push that only bore its weight
     float ahead = 0;              // for how long a surge acts beside the step; 0 before the first
 
-    int state = -1;        // of the solver, in this step
-    float load = 0;        // that it bears, as the acceleration that this would give it
-    float strain = 0;      // of its joints, in the last substep
+    int state = -1;               // of the solver, in this step
+    float load = 0;               // that it bears, as the acceleration that this would give it
+    float strain = 0;             // of its joints, in the last substep
     btVector3 speedup{ 0, 0, 0 }; // in the last substep
-    int pairs = 0;         // that the broad phase has it in
-    bool wasawake = false; // in the last step
-    bool sunk = false;     // in this step, deep into something
+    int pairs = 0;                // that the broad phase has it in
+    bool wasawake = false;        // in the last step
+    bool sunk = false;            // in this step, deep into something
 };
 
 /// Whether two places are less than a way and a turn apart.

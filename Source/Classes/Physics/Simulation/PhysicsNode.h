@@ -139,14 +139,14 @@ public:
     virtual bool GetCrouched() const { return false; }
     /// What it touches at a point, with the normal there.
     virtual bool StepsOnto(const PhysicsNode&, const btVector3&, const btVector3&) const { return false; }
-    virtual bool RidesOn(const PhysicsNode&) const { return false; }                     ///< or jumps from it
-    virtual bool HasThrown(const PhysicsNode&) const { return false; }                   ///< from its inside
-    virtual const PhysicsNode* GetFooting() const { return nullptr; }                    ///< of one that walks
-    virtual Vec3 GetRide() const { return {}; }                                          ///< the speed of its footing
-    virtual bool Walks(const Vec3&) const { return false; }                              ///< that way, on its footing
-    virtual bool GivesWay() const { return false; }                                      ///< to what comes at it
-    virtual void TakeThrust(const Vec3&) {}          ///< a speed that it is given for the next step
-    std::shared_ptr<PhysicsNode> FindBearer() const; ///< of one without a mass: what takes it along
+    virtual bool RidesOn(const PhysicsNode&) const { return false; }   ///< or jumps from it
+    virtual bool HasThrown(const PhysicsNode&) const { return false; } ///< from its inside
+    virtual const PhysicsNode* GetFooting() const { return nullptr; }  ///< of one that walks
+    virtual Vec3 GetRide() const { return {}; }                        ///< the speed of its footing
+    virtual bool Walks(const Vec3&) const { return false; }            ///< that way, on its footing
+    virtual bool GivesWay() const { return false; }                    ///< to what comes at it
+    virtual void TakeThrust(const Vec3&) {}                            ///< a speed that it is given for the next step
+    std::shared_ptr<PhysicsNode> FindBearer() const;                   ///< of one without a mass: what takes it along
 
     /// Where it has no mass, it is a part of the body that it hangs on: what pushes it pushes that. A script that leads
     /// that body has both go their own way.

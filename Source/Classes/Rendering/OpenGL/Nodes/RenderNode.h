@@ -141,7 +141,7 @@ private:
     bool hasRecord = false;          // since it has its slots
     bool isMirrored = false, recordIsMirrored = false;
     uint32_t recordLayers = 0;
-    uint64_t lastListShown = 0;      // lists with higher numbers know what hides or mirrors it, and its layers
+    uint64_t lastListShown = 0; // lists with higher numbers know what hides or mirrors it, and its layers
     Vec4 color{ 1, 1, 1, 1 };
     Vec3 emission{ 1, 1, 1 };
     Vec4 textureMapping{ 0, 0, 1, 1 }; // offset, scale
