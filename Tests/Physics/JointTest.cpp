@@ -998,6 +998,23 @@ TEST(KinematicJoints, PullABoardOutOfATower)
         }
 }
 
+TEST(KinematicJoints, LetLoadedTraysFallAsleep)
+{
+    for (const int rate : { 20, 60, 120 })
+    {
+        Simulation simulation(rate);
+        const auto tray = simulation.Add(CreateBoxCollider(1, 0.05f, 1), 2, UP);
+        for (int n = 0; n < 3; ++n)
+            simulation.Add(CreateBoxCollider(Vec3(0.2f)), 100, { n * 0.3f - 0.3f, 1.125f, n * 0.1f });
+        const auto hand = CreateKinematicJoint(UP, tray);
+        hand->SetMaxForce(20000);
+        hand->SetMaxTorque(20000);
+        float time = 0;
+        simulation.Pass(2, [&] { hand->SetPose({ (time += 1.f / rate) * 0.3f, 1, 0 }, { 0, time * 20, 0 }); });
+        EXPECT_TRUE(simulation.FallsAsleep(5)) << rate;
+    }
+}
+
 TEST_F(Joints, ThePivotStaysWhenTheCentreOfMassShifts)
 {
     const Body frame = AddCube(0, {}), door = AddCube(1, { 0, 0, 1 });

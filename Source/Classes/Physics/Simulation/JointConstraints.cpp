@@ -9,7 +9,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLIGHT_PROGRESS = 0.00001f;
+constexpr float ARRIVAL_GAP = 0.001f, SLIGHT_PROGRESS = 0.00001f;
 constexpr float WEAKEST_SPRING = 1e-12f;
 constexpr float FOLDED_COSINE = -0.95f;
 
@@ -69,7 +69,7 @@ void RowConstraint::Start(float seconds)
 float RowConstraint::Approach(int slot, const Push& push, float gap, float strength)
 {
     if (approaches[slot]) return *approaches[slot];
-    if (strength > 0 && std::abs(gap - gaps[slot]) > SLIGHT_PROGRESS)
+    if (strength > 0 && std::abs(gap) > ARRIVAL_GAP && std::abs(gap - gaps[slot]) > SLIGHT_PROGRESS)
     {
         gaps[slot] = gap;
         m_rbB.setDeactivationTime(0); // however slowly it gets there
