@@ -100,6 +100,31 @@ TEST(Energy, AGyroscopeOnItsStandComesBackToItsHeight)
     }
 }
 
+TEST(Energy, AStrongHandThrowsNothingThatItHasPressedToTheFloor)
+{
+    for (const int rate : { 20, 30, 60, 120 })
+    {
+        Simulation simulation(rate);
+        simulation.AddFloor();
+        const Simulation::Body player = simulation.AddPlayer({ 0, 0, -0.9f }); // who touches them
+        std::vector<Simulation::Body> crates;
+        for (int n = 0; n < 4; ++n) crates.push_back(simulation.AddCube(1, { 0, n + 0.5f, 0 }));
+        auto hand = CreateKinematicJoint(crates.back()->GetPosition(), crates.back());
+        hand->SetMaxForce(50000);
+        hand->SetMaxTorque(50000);
+        hand->SetPose({ 0, 2, 0 }, Quat());
+        simulation.Pass(1);
+        hand.reset();
+        float fastest = 0;
+        for (int step = 0; step < rate / 2; ++step)
+        {
+            simulation.Step();
+            for (const Simulation::Body& crate : crates) fastest = std::max(fastest, crate->GetVelocity().Length());
+        }
+        EXPECT_LT(fastest, 0.5f) << rate;
+    }
+}
+
 TEST(Energy, HandsThatAreHeldInsideABarGainNone)
 {
     using Case = std::pair<float, bool>; // the speed, and whether the bar holds the hands, or the world

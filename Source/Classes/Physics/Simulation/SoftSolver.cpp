@@ -114,6 +114,23 @@ void SoftSolver::GoAhead()
     bodies.ApplyForces(0.5f);
 }
 
+/// What no weight, motor or spring presses any longer would be thrown by what it has borne until now, as by a strong
+/// hand that lets go of it. Only what scripts move presses without a limit.
+void SoftSolver::LetGo()
+{
+    const auto isled = [&](int n)
+    { return bodies[n].lightness == 0 && GetLength(bodies[n].linear) + GetLength(bodies[n].angular) > 0; };
+    if (std::ranges::any_of(touches, [&](const Touch& touch) { return std::ranges::any_of(touch.bodies, isled); }))
+        return;
+    const float most = (allweight + strength) * length;
+    for (Touch& touch : touches)
+    {
+        if (touch.impulse <= most) continue;
+        const float share = most / touch.impulse;
+        for (float* load : { &touch.impulse, &touch.pull, &touch.drag }) *load *= share;
+    }
+}
+
 void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
 {
     bodies.Show();
@@ -125,7 +142,11 @@ void SoftSolver::SolveSubstep(std::span<btBroadphasePair* const> encounters)
         if (bodies[touch.bodies[0]].HasNewInertia() || bodies[touch.bodies[1]].HasNewInertia()) Renew(touch);
     bodies.ApplyForces(0.5f); // what bounces has the speed of that moment, or it would gain energy
     Bounce();
-    if (time == 0) GoAhead();
+    if (time == 0)
+    {
+        GoAhead();
+        LetGo();
+    }
     bodies.ApplyForces(0.5f);
     joints.Rub();
     joints.WarmStart();

@@ -124,6 +124,7 @@ private:
     int Plan(const Island& island, float seconds);
     void StartTouches(const Island& island);
     void GoAhead();
+    void LetGo();
     void SolveSubstep(std::span<btBroadphasePair* const> encounters);
     int FindWhole(const btCollisionObject& object);
     std::vector<btPersistentManifold*> SortManifolds(std::span<btPersistentManifold* const> manifolds);
