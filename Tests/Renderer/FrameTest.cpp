@@ -271,7 +271,8 @@ TEST_F(Frames, AFigureIsInItsAnimationWhenItIsFirstSeen)
         figure->SetHidden(hidden);
         figure->Animate(0, 1, hidden ? blendtime : 0, mode);
         const uint64_t start = world->GetTime();
-        if (hidden) ASSERT_TRUE(RunUntil([&] { return world->GetTime() > start + 2 * blendtime; }));
+        const auto isover = [&] { return !hidden || world->GetTime() > start + 2 * blendtime; };
+        ASSERT_TRUE(RunUntil(isover));
 
         figure->SetHidden(false);
         const std::vector<Picture> frames = Watch([](const Picture& last) { return last.At(240, 120) == RED; });
@@ -292,7 +293,7 @@ TEST_F(Frames, WhatIsHiddenAndPutElsewhereNeverShowsThere)
     {
         int row; // of pixels
         std::function<void(Entity& entity, bool hidden)> hide;
-        std::shared_ptr<Entity> entity;
+        std::shared_ptr<Entity> entity{};
     } cases[] = { { 40, hide, CreatePivot(world) }, { 80, hide }, { 120, leave }, { 160, putaway }, { 200, change } };
     const auto rider = CreateCard(world, GREEN, { 0, 2, 3 });
     rider->SetParent(cases[0].entity);

@@ -17,16 +17,14 @@ namespace Corvane::Physics
 namespace
 {
 
-// In a 60th of a second. The most are for what bears a multiple of its own weight.
+// What bears a multiple of its own weight has more substeps, here in a 60th of a second, and stiffer contacts.
 constexpr float FEWEST_SUBSTEPS = 8, MOST_SUBSTEPS = 12, MOST_JOINED_SUBSTEPS = 16;
 constexpr float LOOK_TIME = 1 / (60 * FEWEST_SUBSTEPS); // that contacts hold of what gets past each other fast
 constexpr float USUAL_LOAD = 250;                       // of a body, as the acceleration that it would give it
 constexpr float USUAL_PRESSURE = 300;                   // the same, for what counts as heavier
 constexpr float GIVING_WAY = 7;                         // so much less of it counts as that for what speeds up
 
-// How stiff contacts are, in oscillations a second or in a substep, and how their motion dies away. Motors and springs
-// between joined things would gain energy by stiffer ones.
-constexpr float CONTACT_HERTZ = 60, CONTACT_SHARE = 0.14f, CONTACT_DAMPING = 10;
+constexpr float CONTACT_HERTZ = 70, LOADED_HERTZ = 100, CONTACT_DAMPING = 10; // hertz are oscillations a second
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
 
@@ -35,15 +33,6 @@ constexpr float SLOWEST_RETURN = 0.5f, FASTEST_RETURN = 4; // out of a deep over
 int GetOrder(const btCollisionObject* body)
 {
     return body->isStaticOrKinematicObject() ? 0 : body->getBroadphaseHandle()->getUid();
-}
-
-int CountSubsteps(std::span<btCollisionObject* const> objects, bool joined, float seconds, int least)
-{
-    const auto isloaded = [](const btCollisionObject* object)
-    { return static_cast<const Body*>(object)->load > USUAL_LOAD; };
-    const float most = joined ? MOST_JOINED_SUBSTEPS : MOST_SUBSTEPS;
-    const float count = std::ranges::any_of(objects, isloaded) ? most : FEWEST_SUBSTEPS;
-    return std::max({ static_cast<int>(std::ceil(seconds * 60 * count - 0.01f)), least, 1 });
 }
 
 /// Of all motors and springs together.
@@ -164,10 +153,14 @@ int SoftSolver::Plan(const Island& island, float seconds)
     strength = GetStrength(island.joints);
     const auto holds = [](const btTypedConstraint* joint) { return static_cast<const RowConstraint*>(joint)->holds; };
     joined = std::ranges::any_of(island.joints, holds);
-    const int substeps = CountSubsteps(island.objects, joined, seconds, leastsubsteps);
+    const auto isloaded = [](const btCollisionObject* object)
+    { return static_cast<const Body*>(object)->load > USUAL_LOAD; };
+    const bool loaded = std::ranges::any_of(island.objects, isloaded);
+    const float count = !loaded ? FEWEST_SUBSTEPS : joined ? MOST_JOINED_SUBSTEPS : MOST_SUBSTEPS;
+    const int substeps = std::max({ static_cast<int>(std::ceil(seconds * 60 * count - 0.01f)), leastsubsteps, 1 });
     length = seconds / substeps;
     stride = std::max(static_cast<int>(LOOK_TIME / length + 0.01f), 1);
-    contacthertz = joined && strength > 0 ? CONTACT_HERTZ : std::max(CONTACT_HERTZ, CONTACT_SHARE / length);
+    contacthertz = loaded ? LOADED_HERTZ : CONTACT_HERTZ;
     weight = allweight = 0;
     for (const btCollisionObject* object : island.objects)
     {
@@ -312,11 +305,12 @@ void SoftSolver::AddTouches(btPersistentManifold& manifold)
 }
 
 /// Many points are together no stiffer than the corners of a box, or light cans would tremble under something heavy.
-/// What joints pull into what holds it would gain energy, too.
+/// What joints pull into what holds it would gain energy by stiffer contacts, and so would what motors press by others.
 SoftSolver::Softness SoftSolver::GetSoftness(const Pair& pair, int points) const
 {
     constexpr int CORNERS = 4;
-    const bool held = bodies[pair[0]].anchored && bodies[pair[1]].anchored;
+    const SolverBodies::State &a = bodies[pair[0]], &b = bodies[pair[1]];
+    const bool held = (a.anchored && b.anchored) || (strength > 0 && (a.tied || b.tied));
     const float share = std::sqrt(float(CORNERS) / std::max(points, CORNERS));
     return { held ? CONTACT_HERTZ : std::max(CONTACT_HERTZ, contacthertz * share), CONTACT_DAMPING, length };
 }
