@@ -159,7 +159,7 @@ int SoftSolver::Plan(const Island& island, float seconds)
     const float count = !loaded ? FEWEST_SUBSTEPS : joined ? MOST_JOINED_SUBSTEPS : MOST_SUBSTEPS;
     const int substeps = std::max({ static_cast<int>(std::ceil(seconds * 60 * count - 0.01f)), leastsubsteps, 1 });
     length = seconds / substeps;
-    stride = std::max(static_cast<int>(LOOK_TIME / length + 0.01f), 1);
+    stride = std::max(static_cast<int>(std::lround(LOOK_TIME / length)), 1);
     contacthertz = loaded ? LOADED_HERTZ : CONTACT_HERTZ;
     weight = allweight = 0;
     for (const btCollisionObject* object : island.objects)
