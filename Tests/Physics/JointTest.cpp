@@ -1010,7 +1010,12 @@ TEST(KinematicJoints, LetLoadedTraysFallAsleep)
         hand->SetMaxForce(20000);
         hand->SetMaxTorque(20000);
         float time = 0;
-        simulation.Pass(2, [&] { hand->SetPose({ (time += 1.f / rate) * 0.3f, 1, 0 }, { 0, time * 20, 0 }); });
+        const auto carry = [&]
+        {
+            time += 1.f / rate;
+            hand->SetPose({ time * 0.3f, 1, 0 }, { 0, time * 20, 0 });
+        };
+        simulation.Pass(2, carry);
         EXPECT_TRUE(simulation.FallsAsleep(5)) << rate;
     }
 }
