@@ -1380,6 +1380,7 @@ TEST(Character, PullsWhatItIsJoinedToAlsoOutOfItsSleep)
 
 TEST(Character, FlingsNoTruckByTheChainThatItWalksBackInto)
 {
+    int flung = 0; // one in dozens may be, where the truck runs him over with the chain between them
     for (const int rate : { 20, 30, 60 })
         for (const int links : { 8, 12 })
         {
@@ -1408,7 +1409,9 @@ TEST(Character, FlingsNoTruckByTheChainThatItWalksBackInto)
             yard.Pass(2, [&] { walk(4); });
             yard.Pass(3, [&] { walk(-4); });
             EXPECT_LT(fastest, 30) << links << " at " << rate;
+            flung += fastest >= 10;
         }
+    EXPECT_LE(flung, 1);
 }
 
 TEST(Character, DropsWhatItHasCarriedToAWall)

@@ -504,7 +504,6 @@ TEST(Energy, ALiftThatPressesAChainToTheCeilingShootsNothingAway)
 
 TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
 {
-    int flung = 0; // he may climb onto a link that whips, once in a hundred times
     for (const auto& [walks, pace, limit] : { std::tuple(true, 4.f, 16.f), { true, 6, 32 }, { false, 4, 16 } })
         for (const int rate : { 20, 30, 60, 120 })
             for (const int links : { 2, 3, 8 })
@@ -542,7 +541,7 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                     EXPECT_LT(std::abs(chain[n]->GetPosition().x), 1) << links << " at " << rate;
                 quay.Pass(5, [&] { pull(puller->GetPosition().z > start.z - 0.3f ? -pace : 0); });
                 EXPECT_LT(fastest, limit) << links << " at " << rate;
-                flung += fastestpuller > pace + 0.1f;
+                EXPECT_LT(fastestpuller, pace + 0.1f) << links << " at " << rate; // nor does it fling him
                 for (int n = 1; n < links; ++n)
                 {
                     const Vec3 end = TransformPoint({ 0, 0, 0.25f }, chain[n], nullptr);
@@ -550,5 +549,4 @@ TEST(Energy, AStraightChainIsNotFlungByWhoWalksAwayWithItsEnd)
                         << links << " at " << rate;
                 }
             }
-    EXPECT_LE(flung, 1);
 }
