@@ -81,6 +81,14 @@ TEST_P(AtAnyRate, ForcesActForOneStep)
     EXPECT_TRUE(Near(hull->GetAngularVelocity(), { 0, 1, 0 }, 0.001f));
 }
 
+TEST_P(AtAnyRate, TheWeakestThrustMovesWhatFlies)
+{
+    world->SetGravity(0, 0, 0);
+    const Body ship = AddCube(100, {});
+    Pass(10, [&] { ship->AddForce(0.05f, 0, 0); });
+    EXPECT_NEAR(ship->GetPosition().x, 0.025f, 0.001f);
+}
+
 TEST_P(AtAnyRate, BothFrictionsHold)
 {
     AddFloor();

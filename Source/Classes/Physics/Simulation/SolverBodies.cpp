@@ -223,7 +223,7 @@ void SolverBodies::Stiffen()
 
 bool SolverBodies::Rest() const
 {
-    constexpr float SLOWEST = 1e-4f;
+    constexpr float SLOWEST = 2.5e-4f;
     const auto isslight = [](const Lanes& way, const Lanes& turn, float most)
     { return Sum(way * way + turn * turn) <= most * most; };
     const auto rests = [&](const State& state) // nor does anything push it out of where it should not be
