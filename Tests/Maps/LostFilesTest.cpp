@@ -8,6 +8,7 @@
 #include "Graphics/Materials/Material.h"
 #include "Graphics/Materials/Texture.h"
 #include "Graphics/Pixmap.h"
+#include "Tests/World/Dancer.h"
 
 using namespace Corvane;
 
@@ -227,6 +228,27 @@ TEST_F(LostFiles, WhatHungOnALimbThatIsGoneHangsOnTheModel)
         EXPECT_TRUE((moth->GetParent() == loaded) == !front && moth->GetPosition(true) == Vec3(1, 1, 0));
         EXPECT_EQ(loaded->FindChild(u"back")->GetPosition().x, 9);
         EXPECT_FALSE(loaded->FindChild(u"middle"));
+    }
+}
+
+TEST_F(LostFiles, ClothesMoveWithAFigureThatWasAwayWhenTheirMapWasSaved)
+{
+    ASSERT_TRUE(Dancer(world).model->Save(u"dancer.mdl") && Dancer(world).model->Save(u"coat.mdl"));
+    {
+        const auto figure = LoadModel(world, u"dancer.mdl"), coat = LoadModel(world, u"coat.mdl");
+        coat->SetParent(Hang(figure, u"shoulder"));
+        coat->SetSkeleton(figure->skeleton);
+        ASSERT_TRUE(MakeScene({ figure })->Save(u"a.map"));
+    }
+    Hide("dancer.mdl");
+    const auto bereft = LoadMap(CreateWorld(), u"a.map");
+    ASSERT_TRUE(bereft->Save(u"b.map") && MakeScene({ bereft->entities[0]->Copy(world) })->Save(u"c.map"));
+    GiveBack("dancer.mdl");
+    for (const char16_t* const path : { u"b.map", u"c.map" })
+    {
+        const auto dressed = LoadMap(CreateWorld(), path)->entities[0];
+        const auto loaded = std::dynamic_pointer_cast<Model>(dressed->kids[0]->kids[0]);
+        EXPECT_EQ(loaded->skeleton, dynamic_cast<Model&>(*dressed).skeleton);
     }
 }
 

@@ -172,6 +172,7 @@ private:
 
     std::vector<int> mergedlimbs; // which `Collapse` has put into its meshes
     bool borrowing = false;       // its meshes
+    int lostfigure = 0;           // as `FindFigure`, while a pivot stands in for the figure
     Vec3 loddistance{ 16, 32, 64 };
     // Of the first level's meshes. What changes those, the skeleton or a material's relief calls `DrawnShapeChanged`.
     std::optional<Aabb> posebounds;

@@ -1,3 +1,4 @@
+#include "Entities/Pivot.h"
 #include "Models/Animation/AnimSkeleton.h"
 #include "Models/Animation/PoseBounds.h"
 #include "Models/Animation/Skeleton.h"
@@ -24,16 +25,20 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> replacement)
 int Model::FindFigure() const
 {
     int steps = 1;
-    for (const Entity* above = skeleton ? parent : nullptr; above; above = above->parent, steps++)
-        if (const auto* const model = dynamic_cast<const Model*>(above); model && model->skeleton == skeleton)
-            return steps;
+    for (const Entity* above = skeleton || lostfigure ? parent : nullptr; above; above = above->parent, steps++)
+    {
+        if (steps == lostfigure && IsLost(*above)) return steps;
+        const auto* const model = dynamic_cast<const Model*>(above);
+        if (model && skeleton && model->skeleton == skeleton) return steps;
+    }
     return 0;
 }
 
 void Model::ShareSkeleton(int steps)
 {
     const Entity* figure = this;
-    while (figure && steps-- > 0) figure = figure->parent;
+    for (int i = 0; figure && i < steps; i++) figure = figure->parent;
+    lostfigure = figure && IsLost(*figure) ? steps : 0;
     if (const auto* const model = dynamic_cast<const Model*>(figure); model && model->skeleton)
         SetSkeleton(model->skeleton);
 }
