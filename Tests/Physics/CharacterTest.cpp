@@ -1753,22 +1753,24 @@ TEST(Character, DrivesNoWagonFromInside)
 
 TEST(Character, KicksItsWagonNoHarderThanACrateDoes)
 {
-    constexpr float LOAD = 50, MASS = 500, SPEED = 4;
+    constexpr float MASS = 500, SPEED = 4;
     for (const int frequency : { 20, 30, 60, 120 })
         for (const bool compound : { true, false })
-            for (const float start : { 0.6f, 1.f, 1.5f }) // where the crate is
-            {
-                WagonRide ride(frequency, compound, MASS);
-                ride.Add(CreateBoxCollider(Vec3(0.6f)), LOAD, { start, 1.4f, 0 });
-                float fastest = 0;
-                const auto push = [&]
+            for (const float load : { 5, 50 })
+                for (const float start : { 0.6f, 1.f, 1.5f }) // where the crate is
                 {
-                    ride.player->SetInput(90, SPEED);
-                    fastest = std::max(fastest, std::abs(ride.wagon->GetVelocity().x));
-                };
-                ride.Pass(2, push);
-                EXPECT_LT(fastest, 1.5f * SPEED * LOAD / (LOAD + MASS)) << frequency << " " << compound << " " << start;
-            }
+                    WagonRide ride(frequency, compound, MASS);
+                    ride.Add(CreateBoxCollider(Vec3(0.6f)), load, { start, 1.4f, 0 });
+                    float fastest = 0;
+                    const auto push = [&]
+                    {
+                        ride.player->SetInput(90, SPEED);
+                        fastest = std::max(fastest, std::abs(ride.wagon->GetVelocity().x));
+                    };
+                    ride.Pass(2, push);
+                    EXPECT_LT(fastest, 1.5f * SPEED * load / (load + MASS))
+                        << frequency << " " << compound << " " << load << " " << start;
+                }
 }
 
 TEST(Character, PushesABallNoFasterThanItRuns)

@@ -256,9 +256,8 @@ void Pushers::YieldToWhatTheySqueeze()
                 lightest =
                     std::min<float>(lightest, 1 / footing->computeImpulseDenominator(push.GetPoint(), push.GetWay()));
         }
-        const float weight = footing && node.IsCharacter() ? lightest : std::min(lightest, heaviest);
         const float burden = node.IsCharacter() ? 0 : GetBurden(pushes, pusher); // he would press on what he pulls
-        Lend(*node.body, std::max(weight, FIRMNESS * burden), footing, middle);
+        Lend(*node.body, std::max(std::min(lightest, heaviest), FIRMNESS * burden), footing, middle);
     }
 }
 
