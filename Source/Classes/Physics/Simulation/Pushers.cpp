@@ -153,15 +153,14 @@ void MarkFooting(std::span<const Push> pushes, btRigidBody* pusher)
     }
 }
 
-/// The mass of what hangs on a pusher and lies on it, unless it presses that to a ceiling.
+/// The mass of what hangs on a pusher and lies on it.
 float GetBurden(std::span<const Push> pushes, btRigidBody* pusher)
 {
-    const btVector3 up(0, 1, 0);
     const PhysicsNode& node = NodeOf(pusher);
     float mass = -node.mass;
     for (const PhysicsNode* hanging : node.FindJoined()) mass += hanging->mass;
-    if (Squeezes(pushes, pusher, up)) return mass;
-    for (const btRigidBody* load : FindPressed(pushes, pusher, up)) mass += load != pusher ? NodeOf(load).mass : 0;
+    for (const btRigidBody* load : FindPressed(pushes, pusher, { 0, 1, 0 }))
+        mass += load != pusher ? NodeOf(load).mass : 0;
     return mass;
 }
 
