@@ -256,9 +256,6 @@ private:
         return carrier = found != faces.end() ? &*found : FindOther(lowest + line, lowest - line, carries);
     }
 
-    /// Whether the shape needs no other face. On a low ridge, a ball has its lowest point for each side over the other.
-    bool Bears(const Face& face) const { return face.LiesUnder(GetLowest(face.normal), -SEAM_WIDTH / 10); }
-
     void Meet(const Face& face)
     {
         const btVector3 lowest = GetLowest(face.normal);
@@ -311,7 +308,7 @@ private:
         if (ground && std::abs(ground->GetHeight(GetLowest(face.normal)) - height) < lowstep && !IsBeside(face, height))
         {
             // By rounding, a point right on a border may lie over none of the faces there.
-            if (!AddUnderside(face, face.normal, height) && (ground == &face || !Bears(*ground)))
+            if (!AddUnderside(face, face.normal, height))
                 touches.push_back({ GetLowest(face.normal), face.normal, height, face.attribute });
             return;
         }
@@ -395,7 +392,6 @@ private:
             Measure(shape, btTransform::getIdentity(), static_cast<const btConvexShape&>(*part.shape), bearing.place);
         if (!nearest) return;
         const btVector3 normal = ToBullet(nearest->normal);
-        if (!touches.empty() && normal.dot(side->normal) > FACE_COSINE) return;
         touches.clear();
         if (-nearest->depth > reach) return;
         touches.push_back({ ToBullet(nearest->point) - normal * nearest->depth, normal, -nearest->depth, -1 });
