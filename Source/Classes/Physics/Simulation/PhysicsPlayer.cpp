@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 namespace Corvane::Physics
 {
@@ -617,8 +616,7 @@ void PhysicsPlayer::FindFooting(const Vec3& before, float timescale)
             }
             return Land(*floor, timescale);
         }
-        const auto& [point, normal, face] = std::tie(cliff->contact.point, cliff->contact.normal, cliff->contact.face);
-        const Vec3 away = FlatDirection(normal.Dot(face) > 0.99f ? face : position - point); // else it is on an edge
+        const Vec3 &point = cliff->contact.point, &face = cliff->contact.face, away = FlatDirection(face);
         const float depth = point.y - (floor ? floor->contact.point.y : position.y);
         ReportPush(*cliff, away);
         hold = std::min(point.y, before.y);
