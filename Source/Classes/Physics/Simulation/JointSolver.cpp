@@ -118,8 +118,7 @@ bool JointSolver::IsHeld(const Link& link, const Part& part) const
     const float speed = bodies.GetSpeed(link.bodies, row) + bodies.GetGain(link.bodies, row);
     const float missing = GetWantedSpeed<true>(part) - speed - part.give * part.impulse;
     const float needed = part.impulse + missing / (bodies.GetMobility(link.bodies, row) + part.give);
-    const auto isweak = [&](float impulse) { return impulse <= part.lower || impulse >= part.upper; };
-    return !isweak(part.impulse) && !isweak(needed);
+    return needed > part.lower && needed < part.upper;
 }
 
 /// By how much harder than for its two bodies alone a torn joint pulls: a crane's light chain lifts a truck.
