@@ -120,7 +120,7 @@ void BarrierFinder::FindGround(const btVector3& from, const btVector3& way, floa
     const btVector3 lift(0, radius / 4, 0); // what starts on the ground counts as above it
     for (const PhysicsNode* ground : world.GetGrounds())
     {
-        if (node.GetResponse(*ground) != COLLISION_COLLIDE) continue;
+        if (!node.CollidesWith(*ground)) continue;
         const btVector3 shift = GetShift(*ground, from, seconds), own = way - shift;
         if (own.isZero()) continue;
         const btVector3 to = from + own, start = from + lift, end = to + own.normalized() * radius + lift;
@@ -147,7 +147,7 @@ void BarrierFinder::FindObstacle(const Part& part, const btVector3& from, const 
     {
         const bool yields = other.IsDynamic() || other.IsCharacter();
         if (&other == &node || other.IsHeightField() || (yields && !node.sweptcollision)) return;
-        if (node.GetResponse(other) != COLLISION_COLLIDE || !node.body->checkCollideWith(other.body.get())) return;
+        if (!node.CollidesWith(other)) return;
         const btVector3 shift = GetShift(other, from, seconds), own = way - shift;
         const auto sweep = [&](const Placed& shape)
         { return Sweep(shape, { own }, other.GetPlacedSolid(), {}, SIZE_MAX); };

@@ -191,7 +191,7 @@ std::vector<std::pair<const Part*, btTransform>> DynamicsWorld::FindParts(const 
     };
     const auto addground = [&](const PhysicsNode& node)
     {
-        if (!node.IsDynamic() && !node.IsCharacter() && node.GetResponse(NodeOf(&body)) == COLLISION_COLLIDE) add(node);
+        if (!node.IsDynamic() && !node.IsCharacter() && node.CollidesWith(NodeOf(&body))) add(node);
     };
     if (other.isStaticOrKinematicObject())
         ForEachNodeIn(low, high, addground);
@@ -402,7 +402,7 @@ bool DynamicsWorld::IsEncounter(const btBroadphasePair& pair, float seconds)
     };
     if (getradius(b) < getradius(a)) std::swap(a, b);
     const PhysicsNode &node = NodeOf(a), &other = NodeOf(b);
-    if (node.GetResponse(other) != COLLISION_COLLIDE) return false;
+    if (!node.CollidesWith(other)) return false;
     const btVector3& place = a->getWorldTransform().getOrigin();
     const Vec3 speed = other.IsCharacter() ? other.GetRide() : other.GetPointVelocity(place);
     const btVector3 way = ToBullet(node.GetVelocity() - speed) * seconds;

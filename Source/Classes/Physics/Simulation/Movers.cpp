@@ -257,13 +257,7 @@ void Movers::ClearWay(PhysicsNode& mover)
     mover.solid->shape->getAabb(start, low, high);
     low.setMin(proxy->m_aabbMin);
     high.setMax(proxy->m_aabbMax);
-    const auto yields = [&](const PhysicsNode& node)
-    {
-        return &node != &mover && node.IsDynamic() && node.solid->core &&
-               mover.GetResponse(node) == COLLISION_COLLIDE && node.body->checkCollideWith(mover.body.get());
-    };
-    for (PhysicsNode* node : world.FindNodes(low, high))
-        if (yields(*node)) PushAhead(*node, mover, way);
+    for (PhysicsNode* node : world.FindNodes(low, high)) PushAhead(*node, mover, way);
 
     if (length < SHORT_WAY) return;
     world.getBroadphase()->setAabb(proxy, low, high, world.getDispatcher());
@@ -276,12 +270,12 @@ void Movers::StopRiders(const PhysicsNode& carrier)
     const btBroadphaseProxy* proxy = carrier.body->getBroadphaseProxy();
     const btTransform pose = carrier.GetPose();
     for (PhysicsNode* node : world.FindNodes(proxy->m_aabbMin, proxy->m_aabbMax))
-        if (node->IsDynamic() && node->solid->core && carrier.GetResponse(*node) == COLLISION_COLLIDE)
-            PushAhead(*node, carrier, { pose, pose });
+        PushAhead(*node, carrier, { pose, pose });
 }
 
 void Movers::PushAhead(PhysicsNode& node, const PhysicsNode& mover, const Way& thrust)
 {
+    if (&node == &mover || !node.IsDynamic() || !node.solid->core || !mover.CollidesWith(node)) return;
     // What scripts move goes its way before a step, and what rides on it has gone the same way in the last one.
     // A part of a body has only its own way here: that of the body is behind them all.
     const btTransform end = node.body->getWorldTransform();
@@ -352,10 +346,7 @@ btVector3 Movers::FindFreeWay(const PhysicsNode& node, const PhysicsNode& mover,
     std::vector<PhysicsNode*> walls =
         world.FindNodes(low - btVector3(reach, reach, reach), high + btVector3(reach, reach, reach));
     const auto yields = [&](const PhysicsNode* other)
-    {
-        return other == &mover || other->IsDynamic() || other->IsCharacter() ||
-               other->GetResponse(node) != COLLISION_COLLIDE;
-    };
+    { return other == &mover || other->IsDynamic() || other->IsCharacter() || !other->CollidesWith(node); };
     std::erase_if(walls, yields);
     const auto findwall = [&](const btVector3& gone, const btVector3& part)
     {

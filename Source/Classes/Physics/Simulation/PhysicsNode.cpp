@@ -671,6 +671,11 @@ int PhysicsNode::GetResponseTo(const PhysicsNode& other) const
     return *response == 0 || *response == COLLISION_DETECT ? *response : COLLISION_COLLIDE;
 }
 
+bool PhysicsNode::CollidesWith(const PhysicsNode& other) const
+{
+    return GetResponse(other) == COLLISION_COLLIDE && body->checkCollideWith(other.body.get());
+}
+
 void PhysicsNode::CollectObstacles(const Aabb&, const PhysicsNode& character, std::vector<Obstacle>& obstacles)
 {
     if (character.IsFastTo(*this)) return; // it would ride on what follows it

@@ -173,6 +173,7 @@ public:
     /// 0, COLLISION_COLLIDE or COLLISION_DETECT. Hidden nodes respond to nothing.
     int GetResponse(const PhysicsNode& other) const { return hidden ? 0 : GetResponseTo(other); }
     int GetResponseTo(const PhysicsNode& other) const; ///< as if this one were shown: a hidden character still walks
+    bool CollidesWith(const PhysicsNode& other) const; ///< and pushes it, unless a joint holds the two
 
     /// What a character meets of this node within a box: its own shape, unless it stands for many things.
     virtual void CollectObstacles(const Aabb& box, const PhysicsNode& character, std::vector<Obstacle>& obstacles);

@@ -198,8 +198,7 @@ void Pushers::Yield()
 void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 {
     const auto [character, thing] = PutCharacterFirst(a, b);
-    if (!character->GivesWay() || !thing->GetWhole().IsDynamic() || character->GetResponse(*thing) != COLLISION_COLLIDE)
-        return;
+    if (!character->GivesWay() || !thing->GetWhole().IsDynamic() || !character->CollidesWith(*thing)) return;
     const btVector3 velocity = ToBullet(thing->GetVelocity()), way = velocity - character->body->getLinearVelocity();
     if (Strikes(velocity, way.normalized(), *character)) Lend(*character->body, character->mass);
 }

@@ -169,7 +169,7 @@ bool GoesOn(const btCollisionObjectWrapper& box, const btCollisionObjectWrapper&
         if (!next || way.dot(joint->GetPoint(node) - middle) < way.dot(end - middle) / 2) return false;
         const btBroadphaseProxy *p = next->body->getBroadphaseHandle(), *q = above.body->getBroadphaseHandle();
         return p && TestAabbAgainstAabb2(p->m_aabbMin, p->m_aabbMax, q->m_aabbMin, q->m_aabbMax) &&
-               next->GetResponse(above) == COLLISION_COLLIDE;
+               next->CollidesWith(above);
     };
     return std::ranges::any_of(node.joints, leadson);
 }
