@@ -277,12 +277,12 @@ TEST_F(Grounds, WhatIsPutWithItsMiddleOnTheGroundComesUp)
     for (int n = 0; n < 100; ++n)
     {
         const Vec3 place(n % 10 * 4.1f - 18, 0, n / 10 * 4.3f - 18);
-        Add(shapes[std::array{ 0, 1, 3 }[n % 3]], 1, { place.x, terrain->GetElevation(place), place.z })
-            ->SetDamping(0.5f, 0.9f);
+        const float height = terrain->GetElevation(place) - n % 2 * 0.03f;
+        Add(shapes[std::array{ 0, 1, 3 }[n % 3]], 1, { place.x, height, place.z })->SetDamping(0.5f, 0.9f);
     }
     Pass(2);
     for (size_t n = 1; n < bodies.size(); ++n)
-        EXPECT_GT(bodies[n]->GetPosition().y, terrain->GetElevation(bodies[n]->GetPosition()) - 0.05f) << n;
+        EXPECT_GT(bodies[n]->GetPosition().y, terrain->GetElevation(bodies[n]->GetPosition()) + 0.05f) << n;
 }
 
 TEST_F(Grounds, NothingSmallFallsThroughAFloor)

@@ -2223,6 +2223,56 @@ TEST(Bodies, BeltsOnThemRunAtTheirOwnSpeed)
     }
 }
 
+TEST(Bodies, StopAtTheEndOfABelt)
+{
+    for (const int frequency : { 20, 60 })
+        for (const float speed : { 2, 10, 40 })
+            for (const auto& collider : { CreateSphereCollider(0.2f), CreateBoxCollider(Vec3(0.4f)) })
+            {
+                Simulation simulation(frequency);
+                simulation.AddFloor()->SetFriction(0, 0);
+                simulation.Add(CreateBoxCollider(20, 1, 4), 0, { 10, 0.5f, 0 })->SetVelocity(speed, 0, 0);
+                const Body body = simulation.Add(collider, 2, { -1, 0.2f, 0 });
+                body->SetVelocity(speed / 2, 0, 0);
+                simulation.Pass(3);
+                EXPECT_NEAR(body->GetPosition().x, -0.1f, 0.1f) << speed << " at " << frequency;
+            }
+}
+
+TEST(Bodies, CansStandOnAFixedOneAsFarAsTheirMiddleIsOverIt)
+{
+    for (const float beside : { 0.f, 0.3f, 0.45f })
+    {
+        Simulation simulation;
+        simulation.Add(CreateCylinderCollider(0.5f, 1), 0, {});
+        const Body can = simulation.Add(CreateCylinderCollider(0.3f, 1), 3, { beside, 1.2f, 0.1f });
+        simulation.Pass(3);
+        EXPECT_NEAR(can->GetPosition().y, 1, 0.01f) << beside;
+    }
+}
+
+TEST(Bodies, ALightShipIsNotDrivenByADoorThatClosesOnItsLoad)
+{
+    for (const int frequency : { 20, 60, 120 })
+        for (int place = 0; place < 5; ++place)
+        {
+            Simulation simulation(frequency);
+            simulation.AddFloor()->SetFriction(0.1f, 0.1f);
+            const Body ship = simulation.Add(CreateBoxCollider(6, 0.2f, 3), 20, { 0, 0.1f, 0 });
+            const Body wall = simulation.Add(CreateBoxCollider(0.2f, 2, 3), 0, { 2.9f, 1.2f, 0 });
+            const Body door = simulation.Add(CreateBoxCollider(0.2f, 1.5f, 2), 0, { -2, 1, 0 });
+            for (const Body& kid : { wall, door }) kid->SetParent(ship);
+            simulation.Add(CreateBoxCollider(Vec3(0.8f)), 150, { 1.5f, 0.6f, 0.1f * place - 0.2f });
+            simulation.Pass(0.5f);
+            const auto close = [&]
+            {
+                if (door->GetPosition().x < 2.3f) door->Translate(1.f / frequency, 0, 0);
+                ASSERT_LT(ship->GetVelocity().Length(), 2) << place << " at " << frequency;
+            };
+            simulation.Pass(5, close);
+        }
+}
+
 TEST(Bodies, TheirKidsMeetWhatRests)
 {
     for (const int frequency : { 20, 60 })

@@ -1670,6 +1670,20 @@ TEST(Character, PushesCratesThatAreAsLowAsAStep)
         }
 }
 
+TEST(Character, StaysOnItsFeetWhereALowCrateSlidesIntoThem)
+{
+    for (const int frequency : RATES)
+        for (const float mass : { 1.f, 20.f })
+        {
+            Course course(BOXES, frequency);
+            const auto crate = course.Add(CreateBoxCollider(0.8f, 0.4f, 0.8f), mass, { 2, 0.2f, 0.1f });
+            crate->SetFriction(0.05f, 0.05f);
+            crate->SetVelocity(-4, 0, 0);
+            course.Pass(2, [&] { EXPECT_LT(course.Where().y, 0.05f) << mass << " at " << frequency; });
+            EXPECT_GT(crate->GetPosition().x, course.Where().x + 0.7f) << mass << " at " << frequency;
+        }
+}
+
 TEST(Character, PushesALightSledgeWithAHeavyLoad)
 {
     for (const int frequency : RATES)
