@@ -173,7 +173,7 @@ void HoldBack(DynamicsWorld& world, const PhysicsNode& node, float seconds)
 const PhysicsNode* FindBarrier(DynamicsWorld& world, const PhysicsNode& node, float seconds)
 {
     if (!node.IsDynamic() || !node.solid->core) return nullptr;
-    const btTransform& start = node.body->stepend;
+    const btTransform& start = node.body->partstart;
     btTransform end = node.body->getWorldTransform();
     end.getOrigin() += node.body->getLinearVelocity() * seconds;
     if (end.getOrigin().distance(start.getOrigin()) < node.solid->core->innerradius) return nullptr;

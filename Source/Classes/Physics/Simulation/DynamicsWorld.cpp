@@ -518,13 +518,12 @@ void DynamicsWorld::DescribeBodies()
 
 void DynamicsWorld::Meet(btBroadphasePair& pair, const btDispatcherInfo& info)
 {
-    if (!AreNear(pair)) return ForgetContacts(pair); // what is put far above would pull up what stood on it
     PhysicsNode &a = NodeOf(&BodyOf(pair.m_pProxy0)), &b = NodeOf(&BodyOf(pair.m_pProxy1));
     const TestedNode tested(a.solid->hastriangles ? &b : &a);
-    if (contacts.Collides(a, b, info.m_timeStep))
+    if (AreNear(pair) && contacts.Collides(a, b, info.m_timeStep))
         btCollisionDispatcher::defaultNearCallback(pair, dispatcher, info);
     else
-        ForgetContacts(pair); // those from before the pair was refused would go on holding
+        ForgetContacts(pair); // or those from before would go on holding
 }
 
 }

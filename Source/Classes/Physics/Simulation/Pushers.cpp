@@ -261,10 +261,9 @@ void Pushers::YieldToWhatTheySqueeze()
 
 void Pushers::Lend(Body& body, float weight, Body* footing, const btVector3& grip)
 {
-    if (body.getInvMass() > 0) return;                                  // it has one already
-    const btTransform& place = body.stepend = body.getWorldTransform(); // where it stays if all falls asleep now
-    borrowers.push_back(
-        { &body, body.getCollisionFlags(), place, body.getLinearVelocity(), body.getAngularVelocity(), footing, grip });
+    if (body.getInvMass() > 0) return; // it has one already
+    borrowers.push_back({ &body, body.getCollisionFlags(), body.getWorldTransform(), body.getLinearVelocity(),
+                          body.getAngularVelocity(), footing, grip });
     body.setMassProps(weight, { 0, 0, 0 });
 }
 
