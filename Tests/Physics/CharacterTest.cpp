@@ -1380,7 +1380,6 @@ TEST(Character, PullsWhatItIsJoinedToAlsoOutOfItsSleep)
 
 TEST(Character, FlingsNoTruckByTheChainThatItWalksBackInto)
 {
-    int flung = 0; // one in dozens may be, where the truck runs him over with the chain between them
     for (const int rate : { 20, 30, 60 })
         for (const int links : { 8, 12 })
         {
@@ -1408,10 +1407,22 @@ TEST(Character, FlingsNoTruckByTheChainThatItWalksBackInto)
             yard.Pass(0.5f);
             yard.Pass(2, [&] { walk(4); });
             yard.Pass(3, [&] { walk(-4); });
-            EXPECT_LT(fastest, 30) << links << " at " << rate;
-            flung += fastest >= 10;
+            EXPECT_LT(fastest, 10) << links << " at " << rate;
         }
-    EXPECT_LE(flung, 1);
+}
+
+TEST(Character, StaysWhereSomethingLightIsPulledFromUnderIt)
+{
+    for (const int frequency : RATES)
+    {
+        Course course(BOXES, frequency);
+        const auto board = course.Add(CreateBoxCollider(4, 0.1f, 1), 5, { 0, 0.05f, 0.3f });
+        course.player->SetPosition(0, 0.1f, 0.3f);
+        course.Pass(0.5f);
+        board->SetVelocity(30, 0, 0);
+        course.Pass(1);
+        EXPECT_LT(std::abs(course.Where().x), 0.5f) << frequency;
+    }
 }
 
 TEST(Character, DropsWhatItHasCarriedToAWall)

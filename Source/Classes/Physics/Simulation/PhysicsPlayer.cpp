@@ -25,6 +25,7 @@ constexpr int MOST_STRIDES = 20, MOST_SHOVES = 100, MOST_TURNS = 4;
 
 constexpr float FEET_SHARE = 0.9f;   // of its radius
 constexpr float FIRMEST_HOLD = 10;   // of its feet, as an acceleration
+constexpr float FAR_HEAVIER = 4;     // than what gives it hardly any speed, such as the links of a chain
 constexpr float AIR_CONTROL = 0.05f; // the share of the wanted speed that it gets in a sixtieth of a second
 constexpr float RISE_SHARE = 0.75f;  // of a step up that is taken at once
 constexpr float FLATNESS = 2;        // length for height of what it walks over, when that could be pushed as well
@@ -540,8 +541,6 @@ void PhysicsPlayer::Move(float timescale)
         FindFooting(before, timescale);
         ResolveContacts();
     }
-    if (footing) // on a disc that turns, half a step's turn keeps it on its circle
-        platformvelocity += footing->GetOmega().Cross(platformvelocity - footing->GetVelocity()) * (timescale / 60 / 2);
     const Vec3 reached = position;
     if (footing && footing == ridden) // where that speeds up, its own speed follows in the next step
         Walk(Flat(platformvelocity - riddenvelocity) * (timescale / 60));
@@ -732,13 +731,16 @@ bool PhysicsPlayer::FindFace(const Obstacle& obstacle, Contact& contact, float t
     return true;
 }
 
-/// A crate that tumbles under the feet takes them round no faster than they can hold on.
-Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point)
+/// On a disc that turns, half a step's turn keeps it on its circle.
+Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point, float seconds)
 {
     const Vec3 velocity = platform.GetPointVelocity(point), turning = velocity - platform.GetVelocity();
-    const float pull = platform.GetOmega().Length() * turning.Length();
-    if (!platform.IsDynamic() || pull <= FIRMEST_HOLD) return velocity;
-    return platform.GetVelocity() + turning * std::sqrt(FIRMEST_HOLD / pull);
+    return velocity + platform.GetOmega().Cross(turning) * (seconds / 2);
+}
+
+bool PhysicsPlayer::Outweighs(const PhysicsNode& whole) const
+{
+    return whole.IsDynamic() && whole.mass < mass / FAR_HEAVIER;
 }
 
 void PhysicsPlayer::Land(const Hit& floor, float timescale)
@@ -747,7 +749,7 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     const Contact& contact = floor.contact;
     const Vec3 middle(startposition.x, contact.point.y, startposition.z); // it may touch at its rim
     const auto bearer = node.FindBearer();
-    const Vec3 ride = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle)));
+    const Vec3 ride = LeaveFree(bearer ? *bearer : node, GetCarryingVelocity(node, GetGlobal(middle), timescale / 60));
     const Vec3 leap = velocity - ride;
     position.y = contact.point.y;
     if (!follows && leap.y > 0 && leap.Dot(contact.face) > 0) return; // a jump goes on from a kerb in its way
@@ -758,10 +760,12 @@ void PhysicsPlayer::Land(const Hit& floor, float timescale)
     node.carries = true;
     groundnormal = contact.face;
     platformvelocity = ride;
-    ascent = platformvelocity.y;
-    if (whole.IsDynamic()) // what is light takes it up little by little: as it hops below the feet, it throws nobody
-        platformvelocity.y =
-            std::min(ascent, Mix(std::max(riddenvelocity.y, 0.f), ascent, std::min(whole.mass / mass, 1.f)));
+    ascent = ride.y;
+    if (Outweighs(whole)) // no faster than its feet can hold, or a chain that whips below them would throw it
+    {
+        const float change = ride.DistanceToPoint(riddenvelocity), most = FIRMEST_HOLD * timescale / 60;
+        platformvelocity = Mix(riddenvelocity, ride, std::min(most / change, 1.f));
+    }
 
     const float fall = std::exchange(velocity.y, platformvelocity.y) - platformvelocity.y;
     if (whole.IsDynamic() && fall < 0) whole.PushAt(UP * (mass * fall / 60 / timescale), GetGlobal(contact.point));
@@ -846,7 +850,7 @@ void PhysicsPlayer::ResolveContact(const Obstacle& obstacle, const Contact& cont
 
     const Vec3 away = FlatDirection(contact.normal); // nowhere from what comes straight down
     push.ways.push_back(Flat(contact.normal) * (depth * (yields ? YIELDING_SHARE : 1)));
-    topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(away));
+    if (!Outweighs(whole)) topspeed = std::max(topspeed, node.GetPointVelocity(GetGlobal(point)).Dot(away));
     ReportPush({ &obstacle, contact }, away == Vec3() ? contact.normal : away);
 }
 

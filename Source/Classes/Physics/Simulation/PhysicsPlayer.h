@@ -109,7 +109,8 @@ private:
     void FindPress();
     Ground FindGround() const;
     bool FindFace(const Obstacle& obstacle, Contact& contact, float top) const;
-    static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point);
+    static Vec3 GetCarryingVelocity(const PhysicsNode& platform, const btVector3& point, float seconds);
+    bool Outweighs(const PhysicsNode& whole) const;
     void Land(const Hit& floor, float timescale);
     void ResolveContacts();
     void ResolveContact(const Obstacle& obstacle, const Contact& contact, PushOut& push);
