@@ -435,24 +435,29 @@ TEST(Bodies, HousesOfCardsStand)
 }
 
 /// Each board has dozens of them below it, and as many on it.
-TEST(Bodies, PilesOfCratesWithLightBoardsBetweenThemRest)
+TEST(Bodies, PilesOfCratesOrCansWithLightBoardsBetweenThemRest)
 {
-    for (const float mass : { 1, 8 })
+    const std::tuple<std::shared_ptr<Collider>, int, float> piles[] = {
+        { CreateBoxCollider(0.24f, 0.35f, 0.24f), 6, 1.f },
+        { CreateBoxCollider(0.24f, 0.35f, 0.24f), 6, 8.f },
+        { CreateCylinderCollider(0.12f, 0.35f), 8, 8.f },
+    };
+    for (const auto& [shape, layers, mass] : piles)
     {
         Simulation simulation;
         simulation.world->SetGravity(CreateWorld()->GetGravity());
         simulation.AddFloor();
-        for (int layer = 0; layer < 6; ++layer)
+        for (int layer = 0; layer < layers; ++layer)
         {
             const float height = layer * 0.4f;
             for (int n = 0; n < 49; ++n)
-                simulation.Add(CreateBoxCollider(0.24f, 0.35f, 0.24f), 1,
-                               { (n % 7 - 3) * 0.4f, height + 0.175f, (n / 7 - 3) * 0.4f });
+                simulation.Add(shape, 1, { (n % 7 - 3) * 0.4f, height + 0.175f, (n / 7 - 3) * 0.4f });
             simulation.Add(CreateBoxCollider(3, 0.05f, 3), mass, { 0, height + 0.375f, 0 });
         }
         for (const Body& body : simulation.bodies) body->SetDamping(0.1f, 0.1f);
-        EXPECT_TRUE(simulation.FallsAsleep(4)) << mass;
-        EXPECT_TRUE(Near(simulation.bodies.back()->GetPosition(), { 0, 2.375f, 0 }, 0.01f)) << mass;
+        EXPECT_TRUE(simulation.FallsAsleep(4)) << layers << " with " << mass;
+        const Vec3 top(0, layers * 0.4f - 0.025f, 0);
+        EXPECT_TRUE(Near(simulation.bodies.back()->GetPosition(), top, 0.01f)) << layers << " with " << mass;
     }
 }
 

@@ -24,7 +24,7 @@ constexpr float USUAL_LOAD = 250;                       // of a body, as the acc
 constexpr float USUAL_PRESSURE = 300;                   // the same, for what counts as heavier
 constexpr float GIVING_WAY = 7;                         // so much less of it counts as that for what speeds up
 
-constexpr float CONTACT_HERTZ = 70, LOADED_HERTZ = 100, CONTACT_DAMPING = 10; // hertz are oscillations a second
+constexpr float CONTACT_HERTZ = 70, LOADED_HERTZ = 80, CONTACT_DAMPING = 10; // hertz are oscillations a second
 
 constexpr float HALFWAY_LOAD = 2.5f; // that presses something soft half as deep as it gives, as an acceleration
 
