@@ -178,6 +178,23 @@ TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
     EXPECT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), Vec3(1, 0, 1) }, { Vec3(0.5f, -2.5f, 4), Vec3(1, 0, 1) } }));
 }
 
+TEST_F(Surroundings, ALakeMirrorsItsFarShore)
+{
+    paint->SetTexture(MakeQuarters(), SLOT_EMISSION);
+    wall->SetPosition(0, 0, 400);
+    wall->SetScale(50);
+    camera->SetClearColor(0, 0, 1);
+    camera->SetSsr(true);
+    const auto water = CreateMaterial();
+    water->SetMetalness(1);
+    water->SetRoughness(0);
+    AddSquare(Vec3(0, -1, 500), 1000, water)->SetRotation(90, 0, 0);
+    EXPECT_TRUE(Sees({ { Vec3(-50, -10, 400), RED, 0.15f },
+                       { Vec3(50, -90, 400), GREEN, 0.15f },
+                       { Vec3(50, -120, 400), BLACK },
+                       { Vec3(150, -50, 400), BLACK } }));
+}
+
 TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
 {
     world->SetAmbientLight(WHITE);

@@ -10,7 +10,7 @@ layout(binding = 8) uniform sampler2D LastColors;
 layout(binding = 9) uniform sampler2D LastDepths;
 
 const int RAY_STEPS = 32, RAY_REFINEMENTS = 6;
-const float RAY_LENGTH = 64.0;
+const float RAY_LENGTH = 10000.0; // all the way through the view
 const float THICKEST = 0.08; // that a thing is taken to be, as a share of its distance
 const float ROUGHEST_MIRROR = 0.7;
 
@@ -39,8 +39,8 @@ bool FindCrossing(vec3 start, vec3 span, out vec2 crossing)
         vec3 point = start + span * crossing.y;
         float depth = ReadLastDepth(point) * 2.0 - 1.0;
         bool passesBehind = start.z + span.z * crossing.x > mix(depth, 1.0, THICKEST);
-        met = point.z > depth && !passesBehind;
-        if (point.z <= depth && point.z > seen && start.z + span.z * crossing.x <= seen)
+        met = depth < 1.0 && point.z > depth && !passesBehind;
+        if (skipped.y == 0.0 && point.z <= depth && point.z > seen && start.z + span.z * crossing.x <= seen)
             skipped = vec2(crossing.x, mix((seen - start.z) / span.z, crossing.y, 0.1));
         seen = depth;
     }
@@ -61,8 +61,8 @@ vec4 TraceReflection(vec3 position, vec3 normal, vec3 direction, float roughness
     vec4 way = projection * vec4(direction * RAY_LENGTH, 0.0);
     vec4 last = first + way * (way.w < 0.0 ? min(-0.9 * first.w / way.w, 1.0) : 1.0);
     vec3 start = first.xyz / first.w, span = last.xyz / last.w - start;
-    vec2 room = (sign(span.xy) - start.xy) / span.xy;
-    span *= clamp(min(span.x == 0.0 ? 1.0 : room.x, span.y == 0.0 ? 1.0 : room.y), 0.0, 1.0);
+    vec3 room = mix((sign(span) - start) / span, vec3(1.0), equal(span, vec3(0.0)));
+    span *= clamp(min(min(room.x, room.y), room.z), 0.0, 1.0);
 
     vec2 crossing;
     if (!FindCrossing(start, span, crossing)) return vec4(0.0);
@@ -80,7 +80,7 @@ vec4 TraceReflection(vec3 position, vec3 normal, vec3 direction, float roughness
     vec3 hit = start + span * behind;
     float depth = GetViewDepth(ReadLastDepth(hit)), gap = GetViewDepth(hit.z * 0.5 + 0.5) - depth;
     float trust = 1.0 - smoothstep(0.02, THICKEST, gap / depth);
-    trust *= 1.0 - smoothstep(0.8, 1.0, max(max(abs(hit.x), abs(hit.y)), behind));
+    trust *= 1.0 - smoothstep(0.8, 1.0, max(abs(hit.x), abs(hit.y)));
     trust *= 1.0 - smoothstep(ROUGHEST_MIRROR - 0.25, ROUGHEST_MIRROR, roughness);
 
     float blur = roughness * roughness * length(span.xy * behind * vec2(DrawViewport.zw)); // in pixels
