@@ -1317,21 +1317,22 @@ TEST(Character, DoesNotDriveTheCrateThatItStepsOn)
 TEST(Character, RidesWithItsLuggageWhereAScriptLeadsAPlatformByItsMotor)
 {
     for (const int rate : RATES)
-    {
-        Simulation simulation(rate);
-        simulation.world->SetGravity(CreateWorld()->GetGravity());
-        const auto platform = simulation.Add(CreateBoxCollider(3, 0.1f, 3), 100, {});
-        const auto crate = simulation.Add(CreateBoxCollider(Vec3(0.4f)), 10, { 0, 0.25f, 1 });
-        const auto player = simulation.AddPlayer({ 0, 0.05f, 0 });
-        const auto slider = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, platform);
-        slider->SetMaxForce(1e6f);
-        slider->SetMotorSpeed(20);
-        simulation.Pass(0.5f);
-        float way = 0;
-        simulation.Pass(4, [&] { slider->SetPose(way += 2.f / rate); });
-        EXPECT_NEAR(player->GetPosition().x, platform->GetPosition().x, 0.1f) << rate;
-        EXPECT_NEAR(crate->GetPosition().x, platform->GetPosition().x, 0.2f) << rate; // it slips as that starts
-    }
+        for (const float mass : { 1, 100 })
+        {
+            Simulation simulation(rate);
+            simulation.world->SetGravity(CreateWorld()->GetGravity());
+            const auto platform = simulation.Add(CreateBoxCollider(3, 0.1f, 3), mass, {});
+            const auto crate = simulation.Add(CreateBoxCollider(Vec3(0.4f)), 10, { 0, 0.25f, 1 });
+            const auto player = simulation.AddPlayer({ 0, 0.05f, 0 });
+            const auto slider = CreateSliderJoint({}, { 1, 0, 0 }, nullptr, platform);
+            slider->SetMaxForce(1e6f);
+            slider->SetMotorSpeed(20);
+            simulation.Pass(0.5f);
+            float way = 0;
+            simulation.Pass(4, [&] { slider->SetPose(way += 2.f / rate); });
+            EXPECT_NEAR(player->GetPosition().x, platform->GetPosition().x, 0.1f) << mass << " at " << rate;
+            EXPECT_NEAR(crate->GetPosition().x, platform->GetPosition().x, 0.2f) << rate; // it slips as that starts
+        }
 }
 
 TEST(Character, DoesNotDriveWhatItIsJoinedTo)

@@ -2,6 +2,7 @@
 
 #include "Math/Math.h"
 #include "Physics/Simulation/DynamicsWorld.h"
+#include "Physics/Simulation/PhysicsJoint.h"
 #include "Physics/Simulation/PhysicsWorld.h"
 #include "Physics/Simulation/ShapeGeometry.h"
 #include "Physics/Simulation/SolidQueries.h"
@@ -738,9 +739,12 @@ Vec3 PhysicsPlayer::GetCarryingVelocity(const PhysicsNode& platform, const btVec
     return velocity + platform.GetOmega().Cross(turning) * (seconds / 2);
 }
 
+/// But for what a joint holds to the world, such as a lift: that takes it along however light it is.
 bool PhysicsPlayer::Outweighs(const PhysicsNode& whole) const
 {
-    return whole.IsDynamic() && whole.mass < mass / FAR_HEAVIER;
+    const auto isfirm = [](const PhysicsNode* node) { return !node || node->GetMass() == 0; };
+    const auto isfixed = [&](const PhysicsJoint* joint) { return std::ranges::any_of(joint->GetNodes(), isfirm); };
+    return whole.IsDynamic() && whole.mass < mass / FAR_HEAVIER && std::ranges::none_of(whole.joints, isfixed);
 }
 
 void PhysicsPlayer::Land(const Hit& floor, float timescale)
