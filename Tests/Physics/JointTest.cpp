@@ -1259,14 +1259,30 @@ TEST(Hinges, ComeToRestWhereTheyOnlySwing)
     }
 }
 
+TEST(Hinges, TurnOnAnUprightPinUntilTheirDampingStopsThem)
+{
+    for (const float side : { 0.f, 0.5f }) // a roundabout, and a door
+    {
+        Simulation simulation;
+        const Simulation::Body board = simulation.Add(CreateBoxCollider(1, 2, 0.1f), 20, { side, 1.1f, 0 });
+        board->SetDamping(0.1f, 0.1f);
+        const auto pin = CreateHingeJoint({ 0, 1.1f, 0 }, UP, nullptr, board);
+        board->SetAngularVelocity(0, 0.5f, 0);
+        board->SetVelocity(0, 0, -0.5f * side);
+        simulation.Pass(10);
+        const float way = 0.5f * (1 - std::pow(0.9f, 10.f)) / -std::log(0.9f);
+        EXPECT_NEAR(pin->GetOffset(), way / RADIANS, 3) << side;
+    }
+}
+
 /// Its speed would only halve in every seven seconds.
 TEST(Hinges, LetAWheelInTheAirComeToRest)
 {
     Simulation simulation;
-    const Simulation::Body wheel = simulation.Add(CreateCylinderCollider(0.4f, 0.3f), 20, { 0, 1, 0 });
+    const auto wheel = simulation.Add(CreateCylinderCollider(0.4f, 0.3f), 20, { 0, 1, 0 }, { 0, 0, 90 });
     wheel->SetDamping(0.1f, 0.1f);
-    const auto axle = CreateHingeJoint({ 0, 1, 0 }, UP, nullptr, wheel);
-    wheel->SetAngularVelocity(0, 5, 0);
+    const auto axle = CreateHingeJoint({ 0, 1, 0 }, { 1, 0, 0 }, nullptr, wheel);
+    wheel->SetAngularVelocity(5, 0, 0);
     EXPECT_FALSE(simulation.FallsAsleep(8));
     EXPECT_TRUE(simulation.FallsAsleep(22));
 }

@@ -674,6 +674,7 @@ void JointSolver::Rub()
         const float radius = std::sqrt(lightness / mobility); // of gyration
         const float damping =
             (a.lightness * a.body->getAngularDamping() + b.lightness * b.body->getAngularDamping()) / lightness;
+        if (bars) pull -= axis * Sum(axis * pull); // doors and roundabouts turn on the tip of a pin
         const float friction = bars ? HINGE_FRICTION : SOCKET_FRICTION;
         const float strongest = damping * (friction * radius * GetLength(pull) + LIMIT_FRICTION * pressure);
         const float impulse = std::min(speed / mobility, strongest);
