@@ -19,6 +19,18 @@ struct Joints : testing::Test, Simulation
 {
 };
 
+/// 12 rows of three, each across the one below.
+void AddTowerOfBoards(Simulation& simulation)
+{
+    for (int n = 0; n < 36; ++n)
+    {
+        const float height = 0.3f + n / 3 * 0.6f, offset = n % 3 - 1;
+        const bool turned = n / 3 % 2 == 1;
+        simulation.Add(CreateBoxCollider(3, 0.6f, 0.98f), 3, turned ? Vec3(offset, height, 0) : Vec3(0, height, offset),
+                       { 0, turned ? 90.f : 0, 0 });
+    }
+}
+
 }
 
 TEST_F(Joints, AHingeGoesToItsTargetAndKeepsItsLimits)
@@ -979,13 +991,7 @@ TEST(KinematicJoints, PullABoardOutOfATower)
         {
             Simulation simulation(rate);
             simulation.AddFloor();
-            for (int n = 0; n < 36; ++n)
-            {
-                const float height = 0.3f + n / 3 * 0.6f, offset = n % 3 - 1;
-                const bool turned = n / 3 % 2 == 1;
-                simulation.Add(CreateBoxCollider(3, 0.6f, 0.98f), 3,
-                               turned ? Vec3(offset, height, 0) : Vec3(0, height, offset), { 0, turned ? 90.f : 0, 0 });
-            }
+            AddTowerOfBoards(simulation);
             simulation.Pass(3);
             const Simulation::Body board = simulation.bodies[row * 3 + 1], top = simulation.bodies.back();
             const Vec3 start = board->GetPosition(), topstart = top->GetPosition();
@@ -996,6 +1002,29 @@ TEST(KinematicJoints, PullABoardOutOfATower)
             EXPECT_GT(board->GetPosition().x, 2.2f) << speed << " at " << rate << ", row " << row;
             EXPECT_TRUE(Near(top->GetPosition(), topstart, 0.1f)) << speed << " at " << rate << ", row " << row;
         }
+}
+
+TEST(KinematicJoints, ShakeNoTowerAsTheyPullABoardSlowly)
+{
+    for (const float speed : { 0.07f, 0.1f, 0.15f })
+    {
+        Simulation simulation;
+        simulation.AddFloor();
+        AddTowerOfBoards(simulation);
+        simulation.Pass(3);
+        const Simulation::Body board = simulation.bodies[14], top = simulation.bodies[35];
+        const Vec3 start = board->GetPosition(), topstart = top->GetPosition();
+        const auto hand = CreateKinematicJoint(start, board);
+        hand->SetMaxForce(3000);
+        float way = 0, sway = 0;
+        const auto pull = [&]
+        {
+            hand->SetPose(start + Vec3(way += speed / 60, 0, 0), Vec3());
+            sway = std::max(sway, top->GetPosition().DistanceToPoint(topstart));
+        };
+        simulation.Pass(3, pull);
+        EXPECT_LT(sway, 0.014f) << speed;
+    }
 }
 
 TEST(KinematicJoints, LetLoadedTraysFallAsleep)

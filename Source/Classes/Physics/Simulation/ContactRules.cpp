@@ -19,7 +19,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float SLIDING_SPEED = 0.1f, GENTLE_LANDING = 0.4f;
+constexpr float CREEPING_SPEED = 0.03f, SLIDING_SPEED = 0.2f, GENTLE_LANDING = 0.4f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
@@ -79,11 +79,13 @@ void SetMaterial(btManifoldPoint& contact, const PhysicsNode& a, const PhysicsNo
 {
     const float approach = -velocity.dot(contact.m_normalWorldOnB);
     const float staticfriction = std::min(a.staticfriction, b.staticfriction);
+    const float kineticfriction = std::min(a.kineticfriction, b.kineticfriction);
     // What is set down on a slope stays there if friction can stop it as it lands and bounces back.
-    const float slowest = SLIDING_SPEED + 2 * staticfriction * std::clamp(approach, 0.f, GENTLE_LANDING);
-    const bool slides = velocity.length2() - approach * approach > slowest * slowest;
-    const float friction = slides ? std::min(a.kineticfriction, b.kineticfriction) : staticfriction;
-    contact.m_combinedFriction = std::max(friction, 0.f);
+    const float stopped = 2 * staticfriction * std::clamp(approach, 0.f, GENTLE_LANDING);
+    const float slip = float((velocity + contact.m_normalWorldOnB * approach).length()) - stopped;
+    // Static friction fades. If it ended at one speed, it would shake what is pulled at that.
+    const float slide = std::clamp((slip - CREEPING_SPEED) / (SLIDING_SPEED - CREEPING_SPEED), 0.f, 1.f);
+    contact.m_combinedFriction = std::max(std::lerp(staticfriction, kineticfriction, slide), 0.f);
 
     contact.m_combinedRestitution = std::max(a.elasticity, b.elasticity);
 }
