@@ -131,15 +131,21 @@ TEST_F(Surroundings, FogGrowsWithTheDistanceAndCoversTheSkyNearTheHorizon)
     ASSERT_TRUE(Sees({ { MIDDLE, BLACK } }));
 }
 
+static std::shared_ptr<Material> CreateMirror()
+{
+    const auto mirror = CreateMaterial();
+    mirror->SetMetalness(1);
+    mirror->SetRoughness(0);
+    return mirror;
+}
+
 TEST_F(Surroundings, ASmoothFloorMirrorsWhatStandsOnIt)
 {
     paint->SetTexture(MakeQuarters(), SLOT_EMISSION);
     wall->SetPosition(0, 0, 4);
     wall->SetScale(0.5f);
     world->SetEnvironmentMap(MakeCube(Vec3(0.5f)), ENVIRONMENTMAP_SPECULAR);
-    const auto mirror = CreateMaterial();
-    mirror->SetMetalness(1);
-    mirror->SetRoughness(0);
+    const auto mirror = CreateMirror();
     AddSquare(Vec3(0, -1, 4), 16, mirror)->SetRotation(90, 0, 0);
     const Sample empty = { Vec3(2.5f, -1.5f, 4), Decode(Vec3(0.5f)) };
     ASSERT_TRUE(Sees({ { Vec3(-0.5f, -1.5f, 4), empty.light }, empty }));
@@ -185,14 +191,24 @@ TEST_F(Surroundings, ALakeMirrorsItsFarShore)
     wall->SetScale(50);
     camera->SetClearColor(0, 0, 1);
     camera->SetSsr(true);
-    const auto water = CreateMaterial();
-    water->SetMetalness(1);
-    water->SetRoughness(0);
-    AddSquare(Vec3(0, -1, 500), 1000, water)->SetRotation(90, 0, 0);
+    AddSquare(Vec3(0, -1, 500), 1000, CreateMirror())->SetRotation(90, 0, 0);
     EXPECT_TRUE(Sees({ { Vec3(-50, -10, 400), RED, 0.15f },
                        { Vec3(50, -90, 400), GREEN, 0.15f },
                        { Vec3(50, -120, 400), BLACK },
                        { Vec3(150, -50, 400), BLACK } }));
+}
+
+TEST_F(Surroundings, AFloorMirrorsItsCeilingWithoutStripes)
+{
+    paint->SetTexture(MakeTexture({ Opaque(GREEN) }), SLOT_EMISSION);
+    wall->SetHidden(true);
+    AddSquare(Vec3(0, 1, 20), 40, paint)->SetRotation(-90, 0, 0);
+    AddSquare(Vec3(0, -1, 20), 40, CreateMirror())->SetRotation(90, 0, 0);
+    ASSERT_TRUE(Sees({ { Vec3(0, 1, 4), GREEN }, { Vec3(0, -1, 4), BLACK } }));
+    camera->SetSsr(true);
+    ASSERT_TRUE(Sees({ { Vec3(0, -1, 10), GREEN, 0.15f } }));
+    for (int i = 0; i < 5; ++i) Capture(); // a reflection is a frame old
+    for (float z = 1.1f; z < 7; z *= 1.01f) EXPECT_TRUE(IsNear(GetColorAt({ 0, -1, z }), GREEN, 0.15f)) << z;
 }
 
 TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)

@@ -29,7 +29,8 @@ bool IsHidden(vec3 projected)
 bool FindCrossing(vec3 start, vec3 span, out vec2 crossing)
 {
     // One step can go into a thing and out of its outline. Then the ray has passed the depth that the last step saw.
-    vec2 skipped = vec2(0.0);
+    // A ceiling comes nearer at each step and may be entered far behind its surface: that counts if nothing else does.
+    vec2 skipped = vec2(0.0), entered = vec2(0.0);
     float seen = 2.0;
     bool met = false;
     crossing = vec2(0.0);
@@ -37,16 +38,19 @@ bool FindCrossing(vec3 start, vec3 span, out vec2 crossing)
     {
         crossing = vec2(crossing.y, pow(float(i) / float(RAY_STEPS), 1.5));
         vec3 point = start + span * crossing.y;
-        float depth = ReadLastDepth(point) * 2.0 - 1.0;
-        bool passesBehind = start.z + span.z * crossing.x > mix(depth, 1.0, THICKEST);
-        met = depth < 1.0 && point.z > depth && !passesBehind;
-        if (skipped.y == 0.0 && point.z <= depth && point.z > seen && start.z + span.z * crossing.x <= seen)
+        float depth = ReadLastDepth(point) * 2.0 - 1.0, last = start.z + span.z * crossing.x;
+        bool within = depth < 1.0 && point.z > depth;
+        met = within && last <= mix(depth, 1.0, THICKEST);
+        if (skipped.y == 0.0 && point.z <= depth && point.z > seen && last <= seen)
             skipped = vec2(crossing.x, mix((seen - start.z) / span.z, crossing.y, 0.1));
+        if (entered.y == 0.0 && within && last <= seen) entered = crossing;
         seen = depth;
     }
-    if (skipped.y == 0.0 || !IsHidden(start + span * skipped.y)) return met;
-    crossing = skipped;
-    return true;
+    if (skipped.y != 0.0 && IsHidden(start + span * skipped.y))
+        crossing = skipped;
+    else if (!met)
+        crossing = entered;
+    return crossing.y != 0.0;
 }
 
 // The linear colour of what the ray meets; alpha says how far it can be trusted.
@@ -76,10 +80,13 @@ vec4 TraceReflection(vec3 position, vec3 normal, vec3 direction, float roughness
             before = middle;
     }
 
-    // A ray that only passes behind something has not met it.
+    // A ray that only passes behind something has not met it. What leans away is deeper than its pixel says.
     vec3 hit = start + span * behind;
     float depth = GetViewDepth(ReadLastDepth(hit)), gap = GetViewDepth(hit.z * 0.5 + 0.5) - depth;
-    float trust = 1.0 - smoothstep(0.02, THICKEST, gap / depth);
+    vec3 pixel = span / max(length(span.xy * vec2(DrawViewport.zw) * 0.5), 1.0);
+    float lean = min(abs(GetViewDepth(ReadLastDepth(hit + pixel)) - depth),
+                     abs(GetViewDepth(ReadLastDepth(hit - pixel)) - depth));
+    float trust = 1.0 - smoothstep(0.02, THICKEST, gap / depth - min(lean / depth, THICKEST));
     trust *= 1.0 - smoothstep(0.8, 1.0, max(abs(hit.x), abs(hit.y)));
     trust *= 1.0 - smoothstep(ROUGHEST_MIRROR - 0.25, ROUGHEST_MIRROR, roughness);
 
