@@ -19,7 +19,7 @@ namespace Corvane::Physics
 namespace
 {
 
-constexpr float CREEPING_SPEED = 0.03f, SLIDING_SPEED = 0.2f, GENTLE_LANDING = 0.4f;
+constexpr float CREEPING_SPEED = 0.03f, SLIDING_SPEED = 0.15f, GENTLE_LANDING = 0.4f;
 constexpr float ROLLING_FRICTION = 0.02f; // of the sliding one
 constexpr float SLOWEST_WAKER = 0.01f;
 constexpr float SOFTEST_SHARE = 0.1f;   // of its radius, by which something can be pressed in
