@@ -87,14 +87,41 @@ TEST_F(Garbage, OfOneClassAloneIsFreed)
     }
 }
 
-/// Each takes time in every step until it goes.
-TEST_F(Garbage, OfAgentsIsFreedSoon)
+/// Each takes time in every step or frame until it goes.
+TEST_F(Garbage, OfAgentsCamerasAndTilesIsFreedSoon)
 {
-    EXPECT_TRUE(RunLua(R"(
-        local navmesh, agents, count = CreateNavMesh(CreateWorld(), 4, 1, 1), setmetatable({}, { __mode = "k" }), 0
-        for i = 1, 5000 do agents[CreateNavAgent(navmesh)] = true end
-        for _ in pairs(agents) do count = count + 1 end
-        assert(count < 1000, count))"));
+    ASSERT_TRUE(RunLua(R"(
+        world = CreateWorld()
+        navmesh, camera = CreateNavMesh(world, 4, 1, 1), CreateCamera(world)
+        function CountLeft(create, ...)
+            local made, count = setmetatable({}, { __mode = "k" }), 0
+            for i = 1, 5000 do made[create(...)] = true end
+            for _ in pairs(made) do count = count + 1 end
+            return count
+        end)"));
+    EXPECT_TRUE(RunLua("assert(CountLeft(CreateNavAgent, navmesh) < 1000)"));
+    EXPECT_TRUE(RunLua("assert(CountLeft(CreateTile, camera, 9, 9) < 1000)"));
+    EXPECT_TRUE(RunLua("assert(CountLeft(CreateCamera, world) < 100)")); // each draws all that there is
+}
+
+/// In a world of many things, beside which one camera more takes little time.
+TEST_F(Garbage, OfCamerasIsFreedWithTheirPictures)
+{
+    ASSERT_TRUE(RunLua(R"(
+        world, things = CreateWorld(), {}
+        for i = 1, 9000 do things[i] = CreatePivot(world) end
+        framebuffer = CreateFramebuffer(CreateWindow("", 0, 0, 640, 480, GetDisplays()[1]))
+        function Show(count)
+            for i = 1, 5 * count do
+                if i % 5 == 1 then CreateCamera(world):SetMsaa(4) end
+                world:Update()
+                world:Render(framebuffer, false)
+            end
+        end
+        Show(5))"));
+    const size_t before = GetMegabytes();
+    EXPECT_TRUE(RunLua("Show(40)")); // of 9 MB each
+    EXPECT_LT(GetMegabytes(), before + 120);
 }
 
 TEST_F(Garbage, OfAllClassesStaysLevel)

@@ -13,7 +13,7 @@ enum class Resource
     MEMORY,  // bytes, also on the graphics card
     VOICES,  // of the sound device
     HANDLES, // of the system: open files, threads
-    CALLS,   // in each step of a world
+    CALLS,   // in each step or frame of a world
     COUNT,
 };
 

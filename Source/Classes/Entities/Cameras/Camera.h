@@ -230,6 +230,7 @@ private:
     void SwitchPostEffect(int index, bool enabled);
     void PostUniform(int index, const WString& name, Render::UniformValue value);
 
+    Core::Weight frame{ Core::Resource::CALLS, 100 }; // it draws all that it sees
     CameraProjectionMode projectionmode = PROJECTION_PERSPECTIVE;
     Vec2 range = Vec2(0.1f, 1000);
     float zoom = 1;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Object.h"
+#include "Core/Weight.h"
 #include "Entities/Sprites/TextLayout.h"
 #include "Rendering/RenderRect.h"
 
@@ -80,6 +81,7 @@ private:
 
     void UpdateMatrix();
 
+    Core::Weight drawing{ Core::Resource::CALLS, 10 };
     bool hidden = false;
     bool outline = false;
     int order = 0;

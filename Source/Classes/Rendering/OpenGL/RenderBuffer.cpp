@@ -43,6 +43,7 @@ std::shared_ptr<RenderTexture> CreateImage(TextureFormat format, const iVec2& si
     auto image = std::make_shared<RenderTexture>();
     image->Initialize(TEXTURE_2D, format, size.x, size.y, 1, samples, levels != 1, 0, filter, levels);
     image->SetClampMode(TEXTURECLAMP_UV);
+    image->weight.Set(TextureMemorySize(size.x, size.y, 1, format) * std::max(samples, 1));
     return image;
 }
 

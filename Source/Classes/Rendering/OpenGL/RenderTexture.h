@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/WeakSet.h"
+#include "Core/Weight.h"
 #include "Graphics/TextureFormat.h"
 #include "Math/Vectors/iVec3.h"
 #include "Rendering/Mirror.h"
@@ -86,6 +87,7 @@ public:
     iVec3 size;      // z counts slices, layers or faces
     int samples = 0; // 0 or more than 1
     Core::WeakSet<RenderMaterial> materials;
+    Core::Weight weight{ Core::Resource::MEMORY }; // of one that no `Texture` stands for
 
 private:
     SamplerState GetSamplerState() const;
