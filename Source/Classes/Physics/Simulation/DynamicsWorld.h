@@ -112,7 +112,7 @@ private:
     void ReachAhead(Body& body, float seconds);
     std::vector<btBroadphasePair*> FindAwakePairs(); ///< what is near each other, but for those that both sleep
     void FindContacts(std::span<btBroadphasePair* const> pairs, float seconds);
-    void WakeTouched();
+    static void WakeTouched(std::span<btBroadphasePair* const> pairs);
     std::vector<btBroadphasePair*> FindEncounters(std::span<btBroadphasePair* const> pairs, float seconds);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
     void FindIslands(std::span<btBroadphasePair* const> encounters);
