@@ -384,17 +384,23 @@ TEST_F(Lights, TheSunsShadowHasNoGapsInANarrowViewOrAWideViewport)
     EXPECT_TRUE(isshaded(BLUE));
 }
 
-TEST_F(Lights, TheSunShinesAndCastsShadowsForADistantOrthographicCamera)
+TEST_F(Lights, TheSunShinesAndCastsShadowsWhereverAnOrthographicCameraStands)
 {
     camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
     camera->SetZoom(20);
-    camera->SetPosition(0, 0, -100);
+    camera->SetRange(-200, 200);
     Keep(CreateDirectionalLight(world), Vec3())->SetRotation(0, 45, 0);
     Keep(CreateBox(world), Vec3(-1, 0, 0));
-    EXPECT_TRUE(Shows(
-        [&](const Picture&) {
-            return GetColorAt({ 1, 1.5f, 2 }).x > 0.7f && GetColorAt({ 1, 0, 2 }) == BLACK;
-        }));
+    for (const float z : { -100, 0, 22 }) // the last sees all behind it
+    {
+        camera->SetPosition(0, 0, z);
+        for (int i = 0; i < 5; ++i) Capture(); // the last place shows for a frame or two
+        EXPECT_TRUE(Shows(
+            [&](const Picture&) {
+                return GetColorAt({ 1, 1.5f, 2 }).x > 0.7f && GetColorAt({ 1, 0, 2 }) == BLACK;
+            }))
+            << z;
+    }
 }
 
 /// As at the bevelled edge of a brush, whose normals lean away from its faces.

@@ -127,16 +127,20 @@ void DirectionalLight::UpdateCascades(const std::shared_ptr<Camera>& camera, con
     if (cascadeview == view) return; // they are told of what moves in them, as any lamp is
     cascadeview = view;
 
-    // An orthographic view is as wide at every depth: slices that are thinner than that would be no finer.
-    const float least = mode == PROJECTION_ORTHOGRAPHIC ? 2 * camera->ScreenToView(Vec3(), area).Length() : 0;
+    // An orthographic view is as wide at every depth: slices that are thinner than that would be no finer. It also sees
+    // what lies behind the camera, which the first slice holds as well.
+    const bool parallel = mode == PROJECTION_ORTHOGRAPHIC;
+    const float least = parallel ? 2 * camera->ScreenToView(Vec3(), area).Length() : 0;
     float near = std::max(descriptor.cascadeDistance, least), far = near;
     for (const auto& box : cascades)
     {
         // Measured in the camera's space, the box keeps its size wherever the camera goes. Moving it by whole texels
         // then keeps the edges of shadows from crawling.
-        const Vec3 middle(0, 0, (near + far) * 0.5f), corner = camera->ScreenToView(Vec3(0, 0, far), area);
+        const bool first = box == cascades.front();
+        const Vec3 middle(0, 0, first && parallel ? 0 : (near + far) * 0.5f);
+        const Vec3 corner = camera->ScreenToView(Vec3(0, 0, far), area);
         const Vec3 scale = camera->GetScale(true);
-        const float halfdepth = box == cascades.front() ? middle.z : far - middle.z; // decides in a narrow view
+        const float halfdepth = first ? near : far - middle.z; // decides in a narrow view
         const float diameter =
             2 * std::max(((corner - middle) * scale).Length(), halfdepth * std::abs(scale.z) * CASCADE_MARGIN);
         const Vec3 centre = Snap(camera->matrix * middle, matrix, 2 * diameter / static_cast<float>(shadowmapsize));
