@@ -233,6 +233,18 @@ TEST_F(ButtonTest, OneRadioButtonOfAParentIsSelected)
     a->SetState(true); // by the program: nothing is told
     EXPECT_EQ(Log(), Lines());
     EXPECT_EQ(states(), std::vector<int>({ 1, 0, 0, 1 }));
+
+    // Also when another one comes to them.
+    const auto panel = CreatePanel(10, 100, 200, 50, gui->background);
+    b->SetParent(panel);
+    b->SetState(true);
+    b->SetParent(gui->background);
+    EXPECT_EQ(states(), std::vector<int>({ 0, 1, 0, 1 }));
+    a->SetParent(panel);
+    a->SetState(true);
+    a->SetParent(gui->background, 0);
+    EXPECT_EQ(states(), std::vector<int>({ 1, 0, 0, 1 }));
+    EXPECT_EQ(Log(), Lines());
 }
 
 TEST_F(ButtonTest, EnterAndEscapePressTheFirstOnesThatCanBePressed)

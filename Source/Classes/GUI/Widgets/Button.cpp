@@ -60,6 +60,20 @@ void Button::SetState(WidgetState state)
     Widget::SetState(state);
 }
 
+void Button::SetParent(const std::shared_ptr<Widget>& parent)
+{
+    const auto self = Self(); // the old parent may be the last owner
+    Widget::SetParent(parent);
+    SetState(state);
+}
+
+void Button::SetParent(const std::shared_ptr<Widget>& parent, int index)
+{
+    const auto self = Self();
+    Widget::SetParent(parent, index);
+    SetState(state);
+}
+
 void Button::SelectRadioButton()
 {
     if (state == WIDGETSTATE_SELECTED) return;

@@ -28,6 +28,10 @@ class Button : public Widget
 public:
     Button();
 
+    /// A selected radio button clears those that it joins.
+    void SetParent(const std::shared_ptr<Widget>& parent) override;
+    void SetParent(const std::shared_ptr<Widget>& parent, int index) override;
+
     using Widget::SetState;
     void SetState(WidgetState state) override; ///< silent, also for the radio buttons that it clears
     void Draw(int x, int y, int width, int height) override;
