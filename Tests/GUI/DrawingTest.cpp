@@ -9,6 +9,7 @@
 #include "Graphics/Font.h"
 #include "Graphics/Icon.h"
 #include "Graphics/Pixmap.h"
+#include "Graphics/TextOrder.h"
 
 using namespace Corvane;
 
@@ -217,6 +218,9 @@ TEST_F(DrawingTest, LabelsCutTheirText)
     EXPECT_EQ(shown(), label->text);
     label->SetShape(0, 0, 5, 20);
     EXPECT_EQ(shown(), u"-");
+    label->SetShape(0, 0, 80, 20);
+    label->SetText(u"أدا لوفلايس كونتيسة لوفلايس");
+    EXPECT_EQ(ArrangeLine(shown()).front().code, U'.') << "an Arabic text ends at its left";
 
     constexpr std::u16string_view signs[] = {
         u"\U0001F600",
@@ -235,7 +239,7 @@ TEST_F(DrawingTest, LabelsCutTheirText)
         for (int width = 100; width < 140; ++width)
         {
             label->SetShape(0, 0, width, 20);
-            EXPECT_EQ((shown().size() - 3) % sign.size(), 0u) << text.Left(9).ToUtf8() << ' ' << width;
+            EXPECT_EQ(shown().find(u"...") % sign.size(), 0u) << text.Left(9).ToUtf8() << ' ' << width;
         }
     }
 

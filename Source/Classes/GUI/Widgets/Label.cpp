@@ -2,6 +2,7 @@
 
 #include "GUI/Interface.h"
 #include "GUI/Widgets/TextLine.h"
+#include "Graphics/TextOrder.h"
 
 #include <algorithm>
 
@@ -67,7 +68,10 @@ WString TruncateText(const WString& text, int width, const Widget& widget)
     line.Replace(0, 0, text.Left(high));
     low = GetCharacterStart(text, low);
     while (line.IsAccent(low)) low = GetCharacterStart(text, low - 1); // it stays with its letter
-    return low > 0 ? text.Left(low) + u"..." : WString();
+    if (low == 0) return WString();
+    const WString cut = text.Left(low) + u"...";
+    const bool hasleftward = std::ranges::any_of(ArrangeLine(cut), &DrawnCharacter::leftward);
+    return hasleftward ? cut + u"\u200F" : cut; // or the dots would stand where an Arabic text begins
 }
 
 }
