@@ -388,18 +388,12 @@ Row JointSolver::SumSteps(const Link& link)
     return push;
 }
 
-void JointSolver::PushSteps(std::span<const Link> group)
-{
-    for (const Link& link : group)
-        if (!link.IsHub()) bodies.Push(link.bodies, SumSteps(link), 1); // the joints push that
-}
-
 void JointSolver::TakeSteps(std::span<const Link> group, float Part::*sum)
 {
-    PushSteps(group);
     for (const Link& link : group)
     {
-        if (link.IsHub()) continue;
+        if (link.IsHub()) continue; // the joints push that
+        bodies.Push(link.bodies, SumSteps(link), 1);
         for (size_t n = 0; n < link.count; ++n) parts[link.first + n].*sum += GetStep(link, n);
     }
 }
@@ -459,16 +453,22 @@ void JointSolver::SolveSteps(std::span<const Link> group)
     const std::span<const Column> those = GetColumns(group);
     for (const Column& column : those)
     {
-        Lanes& step = steps[&column - columns.data()];
-        step = MultiplyAcross(factor[column.first].numbers, step) * column.sign;
+        Lanes& place = steps[&column - columns.data()];
+        const Lanes step = MultiplyAcross(factor[column.first].numbers, place) * column.sign;
+        place = step;
         for (const Tile& later : GetLater(column)) steps[later.line] -= Multiply(later.numbers, step);
     }
     for (const Column& column : those | std::views::reverse)
     {
-        Lanes& step = steps[&column - columns.data()];
+        MatrixTile back{};
         for (const Tile& later : GetLater(column))
-            step -= MultiplyAcross(later.numbers, steps[later.line]) * column.sign;
-        step = Multiply(factor[column.first].numbers, step);
+        {
+            const Lanes step = steps[later.line];
+            for (int n = 0; n < 4; ++n) back[n] += later.numbers[n] * step;
+        }
+        Lanes& place = steps[&column - columns.data()];
+        const Lanes step = place - SumEach(back[0], back[1], back[2], back[3]) * column.sign;
+        place = Multiply(factor[column.first].numbers, step);
     }
 }
 

@@ -142,7 +142,6 @@ private:
     void FindSteps(std::span<const Link> group);
     void SolveSteps(std::span<const Link> group);
     Row SumSteps(const Link& link);
-    void PushSteps(std::span<const Link> group);
     void TakeSteps(std::span<const Link> group, float Part::*sum); ///< also adds them to what each part has pushed
     bool DropWeak(std::span<Link> group, JointRow::Kind kind);     ///< motors or limits; whether there are any
 
