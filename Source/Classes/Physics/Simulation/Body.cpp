@@ -15,9 +15,9 @@ void Body::SetSpeeds(const btVector3& velocity, const btVector3& spin)
     setCollisionFlags(carries ? getCollisionFlags() | CF_KINEMATIC_OBJECT : getCollisionFlags() & ~CF_KINEMATIC_OBJECT);
 }
 
-bool Body::IsAwake() const
+bool Body::IsWholeAwake() const
 {
-    return isActive() || (isStaticOrKinematicObject() && NodeOf(this).GetWhole().body->isActive());
+    return NodeOf(this).GetWhole().body->isActive();
 }
 
 /// What stays where it is may sleep, whatever its speed: in a heap or a rag doll something always trembles, and the

@@ -18,7 +18,9 @@ struct Body : btRigidBody
     /// A static one with a speed takes along what it touches. Bullet asks only kinematic ones for theirs.
     void SetSpeeds(const btVector3& velocity, const btVector3& spin);
 
-    bool IsAwake() const; ///< as the body that it is a part of, if there is one
+    /// As the body that it is a part of, if there is one. Thousands that sleep are asked often, and need no call.
+    bool IsAwake() const { return isActive() || (isStaticOrKinematicObject() && IsWholeAwake()); }
+    bool IsWholeAwake() const;
 
     void WatchForRest(); ///< tells Bullet at what speed it may fall asleep
 
