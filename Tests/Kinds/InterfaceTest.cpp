@@ -226,6 +226,22 @@ TEST_F(OnCamera, PanelsHaveRoundCorners)
     }
 }
 
+TEST_F(OnCamera, GroupsHaveTheirWholeCaption)
+{
+    const auto label = CreateLabel(u"gjpq", 10, 10, 100, 40, gui->background);
+    const auto group = CreatePanel(200, 10, 100, 60, gui->background, PANEL_GROUP);
+    group->SetText(label->text);
+    label->SetColor(1, 0, 0, 1, WIDGETCOLOR_FOREGROUND);
+    group->SetColor(1, 0, 0, 1, WIDGETCOLOR_FOREGROUND);
+    const auto alike = [](const Picture& picture)
+    {
+        int counts[2] = {};
+        for (int i = 0; i < 400 * 60; ++i) counts[i % 400 >= 200] += IsRed(picture.At(i % 400, i / 400));
+        return counts[0] > 0 && counts[0] == counts[1];
+    };
+    EXPECT_TRUE(Shows(alike));
+}
+
 TEST_F(OnCamera, TilesFollowTheAncestorsOfTheirWidget)
 {
     const auto outer = CreatePanel(20, 30, 100, 100, gui->background), inner = CreatePanel(0, 0, 200, 200, outer);

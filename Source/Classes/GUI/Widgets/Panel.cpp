@@ -108,7 +108,7 @@ void Panel::DrawCaption(const iVec2& position, const iVec2& size, int alignment)
 void Panel::DrawGroupCaption(int inset)
 {
     const iVec2 captionsize(GetTextWidth(text), GetFontHeight()), position(inset * 2, inset - captionsize.y / 2);
-    DrawCaption(position, captionsize, TEXT_LEFT);
+    DrawCaption(position, captionsize, TEXT_MIDDLE);
     WidgetBlock& back = blocks[CAPTIONBACK];
     back.hidden = false;
     back.color = color[WIDGETCOLOR_BACKGROUND];
