@@ -77,13 +77,13 @@ void LinkPage::AddTile(const Tile& link, int x, int y)
     panel->SetColor(0.2f, 0.2f, 0.2f, 1);
     panel->SetCursor(CURSOR_HAND);
 
-    const auto area = CreatePanel(0, 0, panel->size.x, panel->size.y - 40, panel, PANEL_BORDER);
+    const auto area = CreatePanel(0, 0, panel->ClientSize().x, panel->size.y - 40, panel, PANEL_BORDER);
     area->SetColor(link.color);
     area->SetLayout(1, 1, 1, 1);
     area->SetCursor(CURSOR_HAND);
     area->SetInteractive(false);
 
-    const auto overlay = CreatePanel(0, 0, area->size.x, area->size.y, area);
+    const auto overlay = CreatePanel(0, 0, area->ClientSize().x, area->ClientSize().y, area);
     overlay->SetIcon(LoadClientIcon(WString(u"UI/Icons/Client/") + link.icon + u".svg"), PIXMAP_CENTER);
     overlay->SetLayout(1, 1, 1, 1);
     overlay->SetInteractive(false);

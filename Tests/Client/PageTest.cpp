@@ -96,6 +96,19 @@ TEST_F(PageTest, TilesOpenTheWebSite)
     }
 }
 
+TEST_F(PageTest, TilesHaveEvenFrames)
+{
+    Click(Pages.side->entries[1]);
+    Wait(150); // fades and paints
+    for (const auto& tile : Pages.community->tiles)
+    {
+        const iVec2 middle = GetMiddle(tile.panel), size = tile.panel->GetSize();
+        const int left = middle.x - size.x / 2, right = left + size.x - 1;
+        for (int i = 0; i < 4; ++i)
+            EXPECT_EQ(Input::GetPixel(left + i, middle.y), Input::GetPixel(right - i, middle.y)) << i;
+    }
+}
+
 TEST_F(PageTest, ATileIsLeftAlsoWhileAnotherWindowIsActive)
 {
     Click(Pages.side->entries[1]);
