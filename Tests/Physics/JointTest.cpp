@@ -894,6 +894,13 @@ TEST_F(Joints, AMotorGetsThereHoweverSlowly)
     slider->SetPose(0.05f);
     Pass(8);
     EXPECT_NEAR(door->GetPosition().x, 0.05f, 0.002f);
+
+    const auto minutes = CreateHingeJoint(UP * 5, { 0, 0, 1 }, nullptr, AddCube(1, UP * 5));
+    minutes->SetMaxTorque(100);
+    minutes->SetMotorSpeed(0.1f);
+    minutes->SetPose(1e7f); // it never gets there
+    Pass(20);
+    EXPECT_NEAR(minutes->GetOffset(), 2, 0.05f);
 }
 
 TEST(WeakMotors, BrakeInTimeForTheirTarget)

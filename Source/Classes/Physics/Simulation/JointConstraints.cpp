@@ -66,12 +66,13 @@ void RowConstraint::Start(float seconds)
     approaches = {};
 }
 
-float RowConstraint::Approach(int slot, const Push& push, float gap, float strength)
+float RowConstraint::Approach(int slot, const Push& push, float offset, float target, float strength)
 {
     if (approaches[slot]) return *approaches[slot];
-    if (strength > 0 && std::abs(gap) > ARRIVAL_GAP && std::abs(gap - gaps[slot]) > SLIGHT_PROGRESS)
+    const float gap = target - offset; // of wheels it is so large that a little less of it would be the same
+    if (strength > 0 && std::abs(gap) > ARRIVAL_GAP && std::abs(offset - offsets[slot]) > SLIGHT_PROGRESS)
     {
-        gaps[slot] = gap;
+        offsets[slot] = offset;
         m_rbB.setDeactivationTime(0); // however slowly it gets there
     }
     const float stoppable = std::sqrt(strength * GetMobility(push) * std::abs(gap));
@@ -172,7 +173,7 @@ void AxisDrive::FindRows(std::vector<JointRow>& rows, float seconds)
     if (settings.motor && settings.speed > 0) // without speed it is a brake, and may sleep
     {
         const float target = settings.limited ? std::clamp(settings.target, lower, upper) : settings.target;
-        speed = std::clamp(Approach(1, push, target - offset, settings.strength), -settings.speed, settings.speed);
+        speed = std::clamp(Approach(1, push, offset, target, settings.strength), -settings.speed, settings.speed);
     }
     const float impulse = (settings.motor ? settings.strength : settings.friction) * seconds;
     if (impulse > 0) AddDrive(rows, 1, push, speed, impulse);
@@ -224,7 +225,7 @@ void Lead::FindRows(std::vector<JointRow>& rows, float seconds)
     const auto lead = [&](int slot, const Push& push, float gap, float strength, float play)
     {
         const float mobility = GetMobility(push), load = std::abs(forces[slot]) * mobility;
-        JointRow& row = AddDrive(rows, slot, push, Approach(slot, push, gap, strength), strength * seconds);
+        JointRow& row = AddDrive(rows, slot, push, Approach(slot, push, -gap, 0, strength), strength * seconds);
         row.give = play * haste * mobility / ((HALFWAY_LOAD + load) * seconds);
     };
     for (int n = 0; n < 3; ++n)
