@@ -1013,7 +1013,7 @@ TEST(KinematicJoints, PullABoardOutOfATower)
 
 TEST(KinematicJoints, ShakeNoTowerAsTheyPullABoardSlowly)
 {
-    for (const float speed : { 0.07f, 0.1f, 0.15f })
+    for (const float speed : { 0.1f, 0.11f, 0.12f })
     {
         Simulation simulation;
         simulation.AddFloor();
@@ -1030,7 +1030,7 @@ TEST(KinematicJoints, ShakeNoTowerAsTheyPullABoardSlowly)
             sway = std::max(sway, top->GetPosition().DistanceToPoint(topstart));
         };
         simulation.Pass(3, pull);
-        EXPECT_LT(sway, 0.014f) << speed;
+        EXPECT_LT(sway, 0.012f) << speed;
     }
 }
 
