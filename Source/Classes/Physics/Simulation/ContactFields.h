@@ -31,17 +31,4 @@ inline constexpr auto ATTRIBUTE = &btManifoldPoint::m_index1; // of the surface'
 
 inline constexpr auto SERIAL = &btPersistentManifold::m_companionIdA; // the solver needs an order
 
-/// Visits the contacts of each two that touch and do not both sleep.
-template<class Visit>
-void ForEachManifold(btDispatcher& dispatcher, Visit visit)
-{
-    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
-    {
-        btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
-        const Body& a = static_cast<const Body&>(*manifold.getBody0());
-        const Body& b = static_cast<const Body&>(*manifold.getBody1());
-        if (manifold.getNumContacts() > 0 && (a.IsAwake() || b.IsAwake())) visit(manifold, NodeOf(&a), NodeOf(&b));
-    }
-}
-
 }

@@ -132,12 +132,6 @@ void ContactRules::Wake(PhysicsNode& character, const PhysicsNode& other)
     if (moves && character.GetResponseTo(other) != 0) character.Wake();
 }
 
-void ContactRules::Prepare(float seconds)
-{
-    ForEachManifold(dispatcher, [&](btPersistentManifold& manifold, const PhysicsNode&, const PhysicsNode&)
-                    { Prepare(manifold, seconds); });
-}
-
 void ContactRules::Prepare(btPersistentManifold& manifold, float seconds)
 {
     PhysicsNode &a = NodeOf(manifold.getBody0()), &b = NodeOf(manifold.getBody1());
@@ -208,15 +202,15 @@ void ContactRules::ReportHits(const btPersistentManifold& manifold)
             reports.Tell(a, b, contact, contact.*HIT_SPEED);
 }
 
-void ContactRules::Finish(float seconds)
+void ContactRules::Finish(std::span<btPersistentManifold* const> touching, float seconds)
 {
     reports.BeginPass();
-    const auto finish = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    for (const btPersistentManifold* manifold : touching)
     {
-        if (a.IsRound() || b.IsRound()) ResistRolling(manifold, seconds); // a crate on a ball would rock for ever
-        ReportHits(manifold);
-    };
-    ForEachManifold(dispatcher, finish);
+        const bool rolls = NodeOf(manifold->getBody0()).IsRound() || NodeOf(manifold->getBody1()).IsRound();
+        if (rolls) ResistRolling(*manifold, seconds); // a crate on a ball would rock for ever
+        ReportHits(*manifold);
+    }
 }
 
 }

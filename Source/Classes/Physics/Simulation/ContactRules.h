@@ -2,6 +2,8 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <span>
+
 namespace Corvane::Physics
 {
 
@@ -12,21 +14,19 @@ class PhysicsNode;
 class ContactRules
 {
 public:
-    ContactRules(btDispatcher& dispatcher, CollisionReports& reports) : dispatcher(dispatcher), reports(reports) {}
+    explicit ContactRules(CollisionReports& reports) : reports(reports) {}
 
     bool Collides(PhysicsNode& a, PhysicsNode& b, float seconds);
     static void Wake(PhysicsNode& character, const PhysicsNode& other); ///< where that comes at it
 
-    void Prepare(float seconds);                                 ///< all contacts, for the solver
-    void Prepare(btPersistentManifold& manifold, float seconds); ///< those of two bodies
+    void Prepare(btPersistentManifold& manifold, float seconds); ///< the contacts of two bodies, for the solver
     void ReportHits(const btPersistentManifold& manifold);       ///< that the solver has found
-    void Finish(float seconds);                                  ///< with what the solver has found
+    void Finish(std::span<btPersistentManifold* const> touching, float seconds); ///< with what the solver has found
 
 private:
     void Report(const PhysicsNode& a, const PhysicsNode& b, const btManifoldPoint& contact, float approach);
     static void ResistRolling(const btPersistentManifold& manifold, float seconds);
 
-    btDispatcher& dispatcher;
     CollisionReports& reports;
 };
 

@@ -68,8 +68,8 @@ bool GetsInto(const PhysicsNode& node, const PhysicsNode& ground, const btVector
 }
 
 DynamicsWorld::DynamicsWorld(PhysicsWorld& owner)
-    : btDiscreteDynamicsWorld(&dispatcher, &broadphase, nullptr, &configuration), reports(owner),
-      contacts(dispatcher, reports), pushers(dispatcher), movers(*this), owner(owner)
+    : btDiscreteDynamicsWorld(&dispatcher, &broadphase, nullptr, &configuration), reports(owner), contacts(reports),
+      movers(*this), owner(owner)
 {
     dispatcher.world = this;
     UseSurfaceContacts(dispatcher);
@@ -252,10 +252,11 @@ void DynamicsWorld::Step(float seconds, int substeps, int iterations)
             FindContacts(pairs, length);
             const std::vector<btBroadphasePair*> encounters = FindEncounters(pairs, length);
             FindIslands(encounters);
-            contacts.Prepare(length);
-            pushers.Yield();
+            const std::vector<btPersistentManifold*> touching = FindTouching();
+            for (btPersistentManifold* manifold : touching) contacts.Prepare(*manifold, length);
+            pushers.Yield(touching);
             SolveIslands(encounters, length, seconds, iterations);
-            contacts.Finish(length);
+            contacts.Finish(FindTouching(), length); // also of what the solver has woken
             pushers.TakeBack();
             ForEachAwakeBody([&](Body& body) { HoldBack(*this, NodeOf(&body), length); });
             reports.DetectPassers();
@@ -443,6 +444,19 @@ void DynamicsWorld::MeetAgain(std::span<btBroadphasePair* const> pairs, float se
     }
     reports.BeginPass();
     for (int n = 0; n < manifolds.size(); ++n) contacts.Prepare(*manifolds[n], seconds);
+}
+
+std::vector<btPersistentManifold*> DynamicsWorld::FindTouching()
+{
+    std::vector<btPersistentManifold*> touching;
+    for (int n = 0; n < dispatcher.getNumManifolds(); ++n)
+    {
+        btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(n);
+        const Body& a = static_cast<const Body&>(*manifold.getBody0());
+        const Body& b = static_cast<const Body&>(*manifold.getBody1());
+        if (manifold.getNumContacts() > 0 && (a.IsAwake() || b.IsAwake())) touching.push_back(&manifold);
+    }
+    return touching;
 }
 
 /// Each by itself, with its joints. Bullet would look through those of the whole world for every island. What sleeps in

@@ -116,6 +116,7 @@ private:
     std::vector<btBroadphasePair*> FindEncounters(std::span<btBroadphasePair* const> pairs, float seconds);
     static bool IsEncounter(const btBroadphasePair& pair, float seconds);
     void FindIslands(std::span<btBroadphasePair* const> encounters);
+    std::vector<btPersistentManifold*> FindTouching(); ///< the contacts of each two that do not both sleep
     void SolveIslands(std::span<btBroadphasePair* const> encounters, float seconds, float wholestep, int iterations);
     void MeetAgain(std::span<btBroadphasePair* const> pairs, float seconds, btManifoldArray& manifolds);
     void MoveBodies();

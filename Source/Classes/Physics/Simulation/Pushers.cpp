@@ -181,18 +181,19 @@ bool Strikes(const btPersistentManifold& manifold, const PhysicsNode& thing, con
 
 /// A character is moved by its own rules, and pushes heavy things as well as light ones. What strikes it meets its true
 /// weight, though, and takes it along.
-void Pushers::Yield()
+void Pushers::Yield(Manifolds touching)
 {
     bool meetspushers = false;
-    const auto meet = [&](const btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    for (const btPersistentManifold* manifold : touching)
     {
+        if (manifold->getNumContacts() == 0) continue; // they were underfoot
+        const PhysicsNode &a = NodeOf(manifold->getBody0()), &b = NodeOf(manifold->getBody1());
         meetspushers |= IsPusher(a) || IsPusher(b);
         const auto [character, thing] = PutCharacterFirst(a, b);
-        if (character->GivesWay() && thing->GetWhole().IsDynamic() && Strikes(manifold, *thing, *character))
+        if (character->GivesWay() && thing->GetWhole().IsDynamic() && Strikes(*manifold, *thing, *character))
             Lend(*character->body, character->mass);
-    };
-    ForEachManifold(dispatcher, meet);
-    if (meetspushers) YieldToWhatTheySqueeze();
+    }
+    if (meetspushers) YieldToWhatTheySqueeze(touching);
 }
 
 void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
@@ -207,27 +208,27 @@ void Pushers::Yield(const PhysicsNode& a, const PhysicsNode& b)
 /// than what it presses, and so does a character. It goes on all the same, and gets into that for a while. A character
 /// who presses something against his own wagon hands the push on to that, and so does a door of a ship: nobody drives
 /// what takes him along. What hangs on a crane or stands on a lift must not fall meanwhile.
-void Pushers::YieldToWhatTheySqueeze()
+void Pushers::YieldToWhatTheySqueeze(Manifolds touching)
 {
     std::vector<Push> pushes;
     std::vector<btRigidBody*> pushers;
-    const auto note = [&](btPersistentManifold& manifold, const PhysicsNode& a, const PhysicsNode& b)
+    for (btPersistentManifold* manifold : touching)
     {
+        const PhysicsNode &a = NodeOf(manifold->getBody0()), &b = NodeOf(manifold->getBody1());
         for (const auto& [by, on, side] : { std::tuple(&a, &b, -1.0), { &b, &a, 1 } })
         {
             btRigidBody *const body = by->body.get(), *const whole = by->GetWhole().body.get();
             btRigidBody* const other = on->GetWhole().body.get();
             const bool ispusher = IsPusher(*by);
-            for (int n = 0; n < manifold.getNumContacts(); ++n)
+            for (int n = 0; n < manifold->getNumContacts(); ++n)
             {
-                btManifoldPoint* const contact = &manifold.getContactPoint(n);
+                btManifoldPoint* const contact = &manifold->getContactPoint(n);
                 pushes.push_back({ whole, other, contact, side });
                 if (ispusher && body != whole) pushes.push_back({ body, other, contact, side });
             }
             if (ispusher && std::ranges::find(pushers, body) == pushers.end()) pushers.push_back(body);
         }
-    };
-    ForEachManifold(dispatcher, note);
+    }
     std::ranges::stable_sort(pushes, {}, &Push::by);
     std::vector<std::pair<btRigidBody*, Body*>> yielding; // with what gets their push back
     for (btRigidBody* pusher : pushers)

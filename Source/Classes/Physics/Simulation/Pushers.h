@@ -2,6 +2,7 @@
 
 #include "Physics/Simulation/Bullet.h"
 
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -16,9 +17,9 @@ struct Body;
 class Pushers
 {
 public:
-    explicit Pushers(btDispatcher& dispatcher) : dispatcher(dispatcher) {}
+    using Manifolds = std::span<btPersistentManifold* const>;
 
-    void Yield();                                           ///< where contacts have been found
+    void Yield(Manifolds touching);                         ///< where contacts have been found
     void Yield(const PhysicsNode& a, const PhysicsNode& b); ///< a character, to what the solver has it meet
     void TakeBack();                                        ///< the weights
 
@@ -33,11 +34,10 @@ private:
         btVector3 grip; // where it does
     };
 
-    void YieldToWhatTheySqueeze();
+    void YieldToWhatTheySqueeze(Manifolds touching);
     void Lend(Body& body, float weight, Body* footing = nullptr, const btVector3& grip = { 0, 0, 0 });
     static void TakeBack(const Borrower& borrower);
 
-    btDispatcher& dispatcher;
     std::vector<Borrower> borrowers;
 };
 
