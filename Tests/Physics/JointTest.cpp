@@ -895,12 +895,15 @@ TEST_F(Joints, AMotorGetsThereHoweverSlowly)
     Pass(8);
     EXPECT_NEAR(door->GetPosition().x, 0.05f, 0.002f);
 
-    const auto minutes = CreateHingeJoint(UP * 5, { 0, 0, 1 }, nullptr, AddCube(1, UP * 5));
-    minutes->SetMaxTorque(100);
-    minutes->SetMotorSpeed(0.1f);
-    minutes->SetPose(1e7f); // it never gets there
-    Pass(20);
-    EXPECT_NEAR(minutes->GetOffset(), 2, 0.05f);
+    for (const float speed : { 0.1f, 0.008f }) // as the hands of a clock, which never get there
+    {
+        const auto hand = CreateHingeJoint(UP * 5, { 0, 0, 1 }, nullptr, AddCube(1, UP * 5));
+        hand->SetMaxTorque(100);
+        hand->SetMotorSpeed(speed);
+        hand->SetPose(1e7f);
+        Pass(20);
+        EXPECT_NEAR(hand->GetOffset(), 20 * speed, speed);
+    }
 }
 
 TEST(WeakMotors, BrakeInTimeForTheirTarget)

@@ -67,14 +67,15 @@ void SoftSolver::Solve(const Island& island, float seconds)
     for (const btCollisionObject* object : island.objects) bodies.Find(object);
     joints.Start(island.joints, length);
     StartTouches(island);
-    const bool flies = touches.empty() && island.joints.empty(); // however slow, by some thrust
+    // However slow, by motors or some thrust.
+    const bool moves = strength > 0 || (touches.empty() && island.joints.empty());
     bool rests = bodies.Rest();
     for (int left = substeps; left > 0;)
     {
         const bool looks = (substeps - left) % stride == 0;
         SolveSubstep(looks ? island.encounters : std::span<btBroadphasePair* const>());
         const bool rested = std::exchange(rests, bodies.Rest());
-        left = rested && rests && !flies ? 0 : left - 1; // it rests through the others, too
+        left = rested && rests && !moves ? 0 : left - 1; // it rests through the others, too
         joints.Remember(left == 0);
         bodies.TurnFreely();
     }
