@@ -198,6 +198,30 @@ TEST_F(Surroundings, ALakeMirrorsItsFarShore)
                        { Vec3(150, -50, 400), BLACK } }));
 }
 
+TEST_F(Surroundings, AMirrorIsWholeInAParallelViewAndThroughATelescope)
+{
+    paint->SetTexture(MakeQuarters(), SLOT_EMISSION);
+    wall->SetPosition(0, 0, 4);
+    wall->SetScale(0.5f);
+    camera->SetSsr(true);
+    AddSquare(Vec3(0, -1, 4), 16, CreateMirror())->SetRotation(90, 0, 0);
+    for (const auto& [mode, zoom, near, away] :
+         { std::tuple(PROJECTION_ORTHOGRAPHIC, 50.0f, -50.0f, 0.0f), { PROJECTION_PERSPECTIVE, 19.0f, 1.0f, 60.0f } })
+    {
+        camera->SetProjectionMode(mode);
+        camera->SetZoom(zoom);
+        camera->SetRange(near, 100);
+        camera->SetPosition(0, -1, 4);
+        camera->SetRotation(30, 0, 0);
+        camera->Move(0, 0, -away);
+        EXPECT_TRUE(Sees({ { Vec3(-0.5f, -1.2f, 4), BLUE, 0.15f },
+                           { Vec3(-0.5f, -2.2f, 4), RED, 0.15f },
+                           { Vec3(0.5f, -2.85f, 4), GREEN, 0.15f },
+                           { Vec3(0.5f, -3.1f, 4), BLACK } }))
+            << mode;
+    }
+}
+
 TEST_F(Surroundings, AFloorMirrorsItsCeilingWithoutStripes)
 {
     paint->SetTexture(MakeTexture({ Opaque(GREEN) }), SLOT_EMISSION);
