@@ -248,8 +248,16 @@ TEST_F(Surroundings, GlassShiftsWhatLiesBehindItAndNothingBeforeIt)
     ASSERT_TRUE(Sees({ { left, Decode(RED * 0.95f) } }));
     camera->SetRefraction(true);
     ASSERT_TRUE(Sees({ { left, Decode(GREEN * 0.95f) }, { Vec3(-1.8f, 1.8f, 2), RED } }));
-    AddSquare(Vec3(0.1f, 0.05f, 0.4f), 0.19f, CreateMaterial());
+    const auto before = AddSquare(Vec3(0.1f, 0.05f, 0.4f), 0.19f, CreateMaterial());
     ASSERT_TRUE(Sees({ { left, Decode(RED * 0.95f) }, { Vec3(0.1f, 0.05f, 0.4f), WHITE } }));
+
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    camera->SetZoom(60);
+    camera->SetRange(-5, 5);
+    before->SetPosition(0.15f, 0.3f, 0.4f);
+    EXPECT_TRUE(Sees({ { left, Decode(RED * 0.95f) },
+                       { Vec3(0.15f, 0.3f, 0.4f), WHITE },
+                       { Vec3(-0.1f, -0.3f, 2), Decode(YELLOW * 0.95f) } }));
 }
 
 TEST_F(Surroundings, WhatGrowsClearTowardsItsRimIsNoLens)

@@ -166,6 +166,7 @@ void PostEffectPass::BindSamplers(const RenderPostEffect& effect, const PostEffe
 void PostEffectPass::SetUniforms(RenderShader& shader, const Link& link, const iVec2& size) const
 {
     shader.SetUniform("CameraID", camera.id);
+    shader.SetUniform("CameraProjectionMode", static_cast<int32_t>(camera.projectionMode));
     shader.SetUniform("DrawViewport", iVec4(0, 0, size.x, size.y));
     shader.SetUniform("BufferSize", size);
     shader.SetUniform("GammaLevel", camera.gamma);
