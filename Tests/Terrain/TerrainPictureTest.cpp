@@ -207,6 +207,20 @@ TEST_F(Land, AHillIsLitOnOneSideAndCastsItsShadowOnRequest)
     picture.Save("terrain-shadow");
 }
 
+TEST_F(Land, SmoothGroundIsLitWithoutSteps)
+{
+    world->SetAmbientLight(0, 0, 0);
+    camera->SetZoom(4);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(3, 90, 0); // low and strong: every step shows
+    sun->SetColor(10, 10, 10);
+    Sculpt(*terrain, [](float x, float) { return (x - 64) * (x - 64) / 1600; });
+    const auto islit = [](const Picture& picture)
+    { return picture.Brightness(0, 180) > 0.2f && picture.Brightness(479, 180) > picture.Brightness(0, 180) + 0.4f; };
+    ASSERT_TRUE(Shows(islit));
+    for (int x = 1; x < 480; ++x) EXPECT_NEAR(picture.Brightness(x, 180), picture.Brightness(x - 1, 180), 0.02f) << x;
+}
+
 TEST_F(Land, LampsAndFogMeetItAsTheyMeetAModelOfItsShape)
 {
     world->SetAmbientLight(0.1f, 0.1f, 0.1f);

@@ -43,11 +43,21 @@ float GetGroundHeight(vec2 grid)
     return first + (side - first) * max(within.x, within.y) + (last - side) * min(within.x, within.y);
 }
 
-// With the scale that the map was made for, and without any rotation.
+vec2 GetPointLean(ivec2 point)
+{
+    return texelFetch(TerrainNormals, ClampToGrid(point), 0).xy * 2.0 - 1.0;
+}
+
+// With the scale that the map was made for, and without any rotation. A driver may filter no finer than the map is
+// stored, and smooth ground would show that as steps.
 vec3 GetGroundNormal(vec2 grid)
 {
-    vec2 stored = textureLod(TerrainNormals, (grid + 0.5) / vec2(TerrainResolution), 0.0).xy;
-    vec2 lean = HasTerrainMap(TERRAIN_NORMALS) ? stored * 2.0 - 1.0 : vec2(0.0);
+    if (!HasTerrainMap(TERRAIN_NORMALS)) return vec3(0.0, 1.0, 0.0);
+    ivec2 cell = ivec2(floor(grid));
+    vec2 within = grid - vec2(cell);
+    vec2 back = mix(GetPointLean(cell), GetPointLean(cell + ivec2(1, 0)), within.x);
+    vec2 front = mix(GetPointLean(cell + ivec2(0, 1)), GetPointLean(cell + 1), within.x);
+    vec2 lean = mix(back, front, within.y);
     return vec3(lean.x, sqrt(max(1.0 - dot(lean, lean), 0.0)), lean.y);
 }
 
