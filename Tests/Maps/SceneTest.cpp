@@ -595,6 +595,7 @@ TEST_F(Maps, OfAMapThatWasLoadedTwiceTheWorldFindsWhatLives)
 {
     constexpr const char* MAP = R"({ "uuid": "1", "kids": [ { "uuid": "2" } ] })";
     auto first = LoadEntities(MAP), second = LoadEntities(MAP);
+    EXPECT_EQ(first->GetEntity("2")->GetUuid(), "2"); // which changes nothing
     EXPECT_EQ(world->GetEntity("2"), second->GetEntity("2"));
     second = nullptr;
     EXPECT_TRUE(first->GetEntity("2"));

@@ -48,7 +48,8 @@ void Entity::AddToWorld(const std::shared_ptr<World>& home, bool listed)
 String Entity::GetUuid()
 {
     if (uuid.empty()) uuid = Uuid();
-    if (const auto home = GetWorld()) home->uuids.Insert(uuid, GetSelf());
+    const auto isself = [this](const Entity& entity) { return &entity == this; };
+    if (const auto home = GetWorld(); home && !home->uuids.Find(uuid, isself)) home->uuids.Insert(uuid, GetSelf());
     return uuid;
 }
 
