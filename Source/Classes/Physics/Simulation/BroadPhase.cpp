@@ -59,7 +59,8 @@ struct PairCache : btHashedOverlappingPairCache
     {
         const int before = getNumOverlappingPairs();
         const auto result = change();
-        for (const btBroadphaseProxy* proxy : { a, b }) BodyOf(proxy).pairs += getNumOverlappingPairs() - before;
+        if (const int more = getNumOverlappingPairs() - before; more != 0) // most pairs of what stays are refused
+            for (const btBroadphaseProxy* proxy : { a, b }) BodyOf(proxy).pairs += more;
         return result;
     }
 
