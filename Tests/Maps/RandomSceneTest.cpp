@@ -802,6 +802,8 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
     {
         String uuid;
         int carrier = -1; // an earlier one
+        Vec3 place;       // on that, or in the world once it was moved without it
+        bool moved = false;
         Vec4 color{ 1, 1, 1, 1 };
         bool gone = false;
     };
@@ -813,6 +815,7 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
         world = CreateWorld();
         std::vector<Thing> now(THINGS), saved;
         std::vector<std::shared_ptr<Scene>> maps(MAPS);
+        std::array<bool, MAPS> issaved{};
         for (auto& map : maps) map = CreateScene();
         const auto find = [&](int i) { return world->GetEntity(now[i].uuid); };
         const auto name = [](int map) { return WString(std::to_string(map) + ".map"); };
@@ -828,6 +831,7 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
         {
             ASSERT_TRUE(maps[map]->Save(name(map)));
             for (int i = map; i < THINGS; i += MAPS) saved[i] = now[i];
+            issaved[map] = true;
             maps[map] = nullptr;
         };
         const auto come = [&](int map)
@@ -855,19 +859,31 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
                 EXPECT_EQ(find(i)->color, now[i].color) << i;
                 const int carrier = now[i].carrier;
                 if (carrier >= 0 && !maps[carrier % MAPS]) continue;
-                EXPECT_EQ(find(i)->GetParent(), carrier < 0 || now[carrier].gone ? nullptr : find(carrier))
-                    << i << " on " << carrier;
+                const auto parent = carrier < 0 || now[carrier].gone ? nullptr : find(carrier);
+                EXPECT_EQ(find(i)->GetParent(), parent) << i << " on " << carrier;
+                if (carrier >= 0 && !parent) continue;
+                EXPECT_EQ(find(i)->GetPosition(now[i].moved), now[i].place) << i << " on " << carrier;
+                now[i].place = find(i)->GetPosition();
+                now[i].moved = false;
             }
         };
         for (int step = 0; step < 30 && !HasFailure(); step++)
         {
             const int map = dice.Throw(MAPS), i = dice.Throw(THINGS), carrier = i > 0 ? dice.Throw(i) : -1;
-            const int what = dice.Throw(6);
+            const int what = dice.Throw(8);
             std::string text = std::to_string(step) + ": ";
             if (what < 2)
             {
                 text += (maps[map] ? "go " : "come ") + std::to_string(map);
                 maps[map] ? go(map) : come(map);
+            }
+            else if (what == 7)
+            {
+                if (!maps[map] || !issaved[map]) continue;
+                text += "reload " + std::to_string(map);
+                ASSERT_TRUE(maps[map]->Reload(name(map)));
+                for (int own = map; own < THINGS; own += MAPS)
+                    if (!now[own].gone) now[own] = saved[own];
             }
             else if (now[i].gone || !maps[i % MAPS] || (carrier >= 0 && now[carrier].gone))
                 continue;
@@ -884,6 +900,12 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
                 text += "paint " + std::to_string(i);
                 find(i)->SetColor(now[i].color = Vec4(dice.Between(0, 1), 0, 0, 1));
             }
+            else if (what == 6)
+            {
+                text += "move " + std::to_string(i);
+                find(i)->SetPosition(now[i].place = Vec3(step + 1, i, 0));
+                now[i].moved = !find(i)->GetParent();
+            }
             else if (carrier < 0 || maps[carrier % MAPS])
             {
                 const bool waits = now[i].carrier >= 0 && !maps[now[i].carrier % MAPS];
@@ -891,6 +913,8 @@ TEST_F(RandomScenes, OfSeveralMapsCarryEachOthersThingsAndGoAndComeInAnyOrder)
                 text += "hang " + std::to_string(i) + " on " + std::to_string(off ? -1 : carrier);
                 now[i].carrier = off ? -1 : carrier;
                 find(i)->SetParent(now[i].carrier < 0 ? nullptr : find(carrier));
+                now[i].place = find(i)->GetPosition();
+                now[i].moved = false;
             }
             check(text);
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Asset.h"
+#include "Core/WeakSet.h"
 #include "Math/Vectors/Vec2.h"
 #include "Math/Vectors/Vec3.h"
 #include "Math/Vectors/Vec4.h"
@@ -50,6 +51,9 @@ struct SceneGroup
 ///
 /// A load makes all things anew but for what a scene that has gone has left in somebody's hand: that gets the state
 /// that was saved. A guest whose owner is there stays as it is.
+///
+/// What was saved on another map's thing comes to hang there, at the same place, as soon as both are there. Only what
+/// moves by itself, is static or was moved meanwhile stays where it is in the world.
 class Scene : public Object
 {
 public:
@@ -58,14 +62,17 @@ public:
     Scene();
     ~Scene() override;
 
-    int AddEntity(std::shared_ptr<Entity> entity); ///< its position in `entities`; -1 for none
-    void RemoveEntity(std::shared_ptr<Entity> entity);
+    int AddEntity(std::shared_ptr<Entity> entity);     ///< its position in `entities`; -1 for none
+    void RemoveEntity(std::shared_ptr<Entity> entity); ///< with what hangs on it, but for things of other maps
     std::shared_ptr<Entity> GetEntity(const String& uuid) const { return uuids.Find(uuid); }
     std::vector<std::shared_ptr<Entity>> CollectEntities() const; ///< of every depth, parents first
     int AddNavMesh(std::shared_ptr<NavMesh> navmesh);             ///< its position in `navmeshes`
 
     /// For what hung on a thing of another map, which has gone: it hangs there again when that map is back.
     static void AwaitCarrier(const std::shared_ptr<Entity>& entity, const Entity& carrier);
+
+    /// For what was loaded without a parent: on what it was saved on, now or when that is there.
+    void HangUp(const std::shared_ptr<Entity>& entity);
 
     /// Gives the entity this uuid, by which the scene and its world find it from now on.
     void Register(const std::shared_ptr<Entity>& entity, const String& uuid);
@@ -182,6 +189,7 @@ private:
     void Restore(const std::shared_ptr<Entity>& entity);
     void DropCopies() const;
     static void DropRemoved(const World& world);
+    void Await(const std::shared_ptr<Entity>& entity);
     void HangWaiting();
 
     // SceneLoad.cpp
@@ -225,7 +233,7 @@ private:
     std::unordered_set<const Entity*> listed; // spares `AddEntity` the search
     size_t listedcount = 0;                   // of `entities` when that was true
 
-    std::vector<std::weak_ptr<Entity>> waiting; // for what they hung on, which is in another map
+    Core::WeakSet<Entity> waiting; // for what they hung on, which is in another map
 
     /// What it has owned, and other maps may hold copies of, by uuid, with its world. No copy brings it back.
     std::map<std::string, std::weak_ptr<World>> removed;

@@ -217,13 +217,14 @@ std::shared_ptr<Entity> CreateEntityFromJson(std::shared_ptr<World> world, Json&
     if (existing && !isload && entity->owner == Scene::NO_SCENE) entity->owner = owner;
 
     // The parent first: bodies are then made where they belong, and no subtree is moved once for each ancestor.
-    if (parent || existing) entity->SetParent(parent, !parent);
+    const auto carrier = parent || !scene || scene->isprefab ? parent : FindSavedParent(*entity, object);
+    if (carrier || existing) entity->SetParent(carrier, !carrier);
     if (const Json& part = Member(object, "prefabuuid"); existing && part.is_string())
         PrefabParts::Return(*entity, part.get<std::string>());
     Rewind(stream, start);
     if (entity->Load(object, stream, scene, flags, extra))
     {
-        if (!parent && scene && !scene->isprefab && !HangOnCarrier(*entity)) scene->waiting.push_back(entity);
+        if (!parent && scene && !scene->isprefab) scene->HangUp(entity);
         if (parent && isload && scene && entity->owner == scene->number && parent->owner != scene->number)
             scene->carried.push_back(entity);
         return entity;

@@ -116,16 +116,12 @@ public:
     bool ApplyRoot(Json& object)
     {
         const auto entity = scene->uuids.Find(Member(object, "uuid").get_ref<const std::string&>());
-        if (!listed.contains(entity.get()) || !RestoresStandards(object, LOAD_EXISTING_ENTITIES)) return Apply(object);
-        const Json& uuid = Member(object, "parent");
-        const Json place = Member(object, "place");
-        const auto home = entity->GetWorld();
-        const auto parent = home && uuid.is_string() ? home->GetEntity(uuid.get<std::string>()) : nullptr;
-        const bool follows = parent && place.is_object() && !IsBelow(parent.get(), *entity);
-        if (follows) object.update(place); // on the parent, which may be elsewhere by now
-        entity->SetParent(follows ? parent : nullptr);
+        const bool isown = entity && (listed.contains(entity.get()) || entity->owner == scene->number);
+        if (!isown || !RestoresStandards(object, LOAD_EXISTING_ENTITIES)) return Apply(object);
+        if (listed.insert(entity.get()).second) scene->AddEntity(entity); // before it leaves what it has come with
+        entity->SetParent(FindSavedParent(*entity, object));
         if (!Apply(object)) return false;
-        if (!IsBelow(parent.get(), *entity)) entity->SetParent(parent);
+        scene->HangUp(entity);
         return true;
     }
 

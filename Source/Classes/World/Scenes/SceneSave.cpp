@@ -350,7 +350,10 @@ bool Scene::SaveJson(Json& document, std::shared_ptr<Stream> binary, int flags, 
         if (roots[i]->parent)
             WritePlaceInWorld(*roots[i], object);
         else if (awaited && world && !world->GetEntity(awaited->text))
+        {
             object["parent"] = awaited->text;
+            if (const table* const place = FindAwaitedPlace(*roots[i])) object["place"] = FromTable(*place);
+        }
         if (object.contains("parent")) object["guest"] = false; // older files do not tell
     }
     if (world && !isprefab) WriteEnvironment(*world, content["environment"]);
