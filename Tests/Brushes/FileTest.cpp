@@ -307,7 +307,8 @@ TEST_F(Files, TheExportIsTheRightWayOut)
     ASSERT_TRUE(source->SaveGltf(Path("süd 楔.gltf")));
 
     const json document = json::parse(std::ifstream(folder / "süd 楔.gltf"));
-    std::ifstream file(folder / document["buffers"][0]["uri"].get<std::string>());
+    EXPECT_EQ(document["buffers"][0]["uri"], "süd%20楔.bin");
+    std::ifstream file(folder / "süd 楔.bin");
     const std::string block(std::istreambuf_iterator<char>(file), {});
     const auto read = [&]<class T>(const json& accessor, T, size_t index)
     {

@@ -159,6 +159,34 @@ TEST_F(Export, NoPictureTakesThePlaceOfAnother)
     EXPECT_THAT(Get("gltf/model.gltf"), testing::AllOf(HasSubstr("\"below/b.png\""), HasSubstr("\"below/b.dds\"")));
 }
 
+/// To other programs "#" begins a fragment, and "%25" is a percent sign.
+TEST_F(Export, NamesOfFilesAreEscaped)
+{
+    const auto load = [&](const char* path)
+    {
+        const auto model = Load(path);
+        std::vector<unsigned> colors;
+        for (const auto& mesh : model->lods[0]->meshes) colors.push_back(GetColor(mesh->GetMaterial()->GetTexture()));
+        return colors;
+    };
+    const std::string names[] = { "Wall 50%.png", "Wall 50%25.png", "below/ä?.dds" };
+    auto model = MakeGallery({ MakeTexture(RED, names[0]), MakeTexture(GREEN, names[1]), MakeTexture(BLUE, names[2]) });
+    ASSERT_TRUE(model->Save(u"Crate #1.gltf"));
+    const json document = json::parse(Get("Crate #1.gltf"));
+    std::vector<std::string> uris = { document["buffers"][0]["uri"] };
+    for (const json& image : document["images"]) uris.push_back(image["uri"]);
+    EXPECT_THAT(uris, ElementsAre("Crate%20%231.bin", "Wall%2050%25.png", "Wall%2050%2525.png", "below/ä%3F.png",
+                                  "below/ä%3F.dds"));
+    model = nullptr;
+    EXPECT_THAT(load("Crate #1.gltf"), ElementsAre(RED, GREEN, BLUE));
+
+    for (const std::string& name : names) std::filesystem::rename(name, name + ".away");
+    ASSERT_TRUE(Load("Crate #1.gltf")->Save(u"again.gltf"));
+    for (const std::string& name : names) std::filesystem::rename(name + ".away", name);
+    EXPECT_THAT(load("again.gltf"), ElementsAre(RED, GREEN, BLUE));
+    TakeErrors();
+}
+
 TEST_F(Export, ALinkBesideTheModelIsNotFollowed)
 {
     Put("Game.lua", "mine");

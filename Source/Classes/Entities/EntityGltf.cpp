@@ -74,12 +74,12 @@ bool CommitPair(Core::ExportFiles& files, const WString& path, json& document, G
     const WString data = stream.path, copy = data + u".new~", folder = ExtractDir(RealPath(path)) + u"/";
     const auto commit = [&](const WString& name)
     {
-        if (document.contains("buffers")) document["buffers"][0]["uri"] = std::string(name.ToUtf8());
+        if (document.contains("buffers")) document["buffers"][0]["uri"] = Gltf::ToUri(name);
         return files.Add(name, { Core::GetBytes(*stream.data) }) && files.Add(StripDir(path), { ToText(document) }) &&
                files.Commit();
     };
     const auto old = FileType(path, 0) == 1 && FileType(folder + data, 0) == 1 ? LoadBuffer(path) : nullptr;
-    const bool used = old && Core::GetBytes(*old).find(copy.ToUtf8()) == std::string_view::npos;
+    const bool used = old && Core::GetBytes(*old).find(Gltf::ToUri(copy)) == std::string_view::npos;
     if (used && !commit(copy)) return false;
     if (!commit(data)) return used;
     if (FileType(folder + copy, 0) == 1) DeleteFile(folder + copy);

@@ -67,6 +67,7 @@ public:
 
     void SetFocus(const std::shared_ptr<Widget>& widget); ///< empty: nobody has it
     std::shared_ptr<Widget> GetFocus();
+    void FinishTyping(); ///< a text field that has the focus tells what was typed, and keeps it
     std::shared_ptr<Widget> GetHover() const { return hover.lock(); }
     std::shared_ptr<Widget> GetWidgetAtPoint(int x, int y) const;
     iVec3 GetMousePosition() const { return iVec3(mouseposition.x, mouseposition.y, 0); }

@@ -7,6 +7,7 @@
 #include "GUI/Widgets/Label.h"
 #include "GUI/Widgets/Panel.h"
 #include "GUI/Widgets/Tabber.h"
+#include "GUI/Widgets/TextField.h"
 #include "GUI/Window.h"
 #include "Math/Math.h"
 
@@ -47,7 +48,8 @@ void Interface::ProcessEvent(int id, const std::shared_ptr<Object>& source, int 
             background->SetShape(iVec2(0, 0), owner->ClientSize());
         return;
     case EVENT_WINDOWDESELECT:
-        SetFocus(nullptr);
+        FinishTyping();
+        if (!std::dynamic_pointer_cast<TextField>(GetFocus())) SetFocus(nullptr); // typing goes on once it is back
         keys.reset();
         return;
     case EVENT_WINDOWFRAMEACTION:
@@ -233,6 +235,11 @@ std::shared_ptr<Widget> Interface::GetFocus()
     focus.reset();
     widget->LoseFocus();
     return nullptr;
+}
+
+void Interface::FinishTyping()
+{
+    if (const auto field = std::dynamic_pointer_cast<TextField>(GetFocus())) field->FinishTyping();
 }
 
 void Interface::SetHotKey(int key, int modifiers, const Event& event)

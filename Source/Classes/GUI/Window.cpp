@@ -4,6 +4,7 @@
 #include "Files/System.h"
 #include "GUI/Display.h"
 #include "GUI/Interface.h"
+#include "GUI/Widgets/TextField.h"
 #include "Graphics/Materials/Framebuffer.h"
 #include "Platform/WindowSystem.h"
 
@@ -300,6 +301,10 @@ void Window::SetHidden(bool hide)
         FlushKeys();
         mousedown = mousehit = {};
         kept.clear();
+        // A text field that waits for the keyboard would go on the next time that the window is used.
+        for (const std::weak_ptr<Interface>& weak : std::vector(interfaces))
+            if (const auto gui = weak.lock(); gui && std::dynamic_pointer_cast<TextField>(gui->GetFocus()))
+                gui->SetFocus(nullptr);
         return;
     }
     Paint(0, 0, clientsize.x, clientsize.y); // into the back buffer, so that it appears with its content

@@ -52,6 +52,7 @@ public:
 
     void GainFocus() override; ///< selects all
     void LoseFocus() override;
+    void FinishTyping(); ///< the user turns to something else
     void MouseMove(int x, int y) override;
     void MouseDown(int button, int x, int y) override;
     void MouseUp(int button, int x, int y) override;
@@ -64,7 +65,7 @@ public:
     bool WantsTabFocus() const override { return !IsReadOnly(); }
 
     std::weak_ptr<Widget> owner; // an editable combo box, which has the same text and shows the focus too
-    bool modified = false;       // by the user, since the field has the focus
+    bool modified = false;       // by the user, and not told of yet
     int caret = 0;
     int selectionlength = 0; // from the caret to the other end of the selection; negative when that lies left
     int scrolloffset = 0;    // pixels that the text is moved by; 0 or negative

@@ -151,8 +151,9 @@ const json& File::GetEntry(const json& object, const char* key, const char* list
 WString File::FindName(const std::string& uri) const
 {
     const WString given = uri, decoded = DecodePercents(uri);
+    if (given == decoded || IsUrl(path)) return given; // on the web the server decodes it
     const auto exists = [this](const WString& name) { return Exists(Core::ResolveModelFile(path, name)); };
-    return given != decoded && !exists(given) && exists(decoded) ? decoded : given;
+    return exists(given) && !exists(decoded) ? given : decoded;
 }
 
 std::shared_ptr<Buffer> File::LoadUri(const std::string& uri) const

@@ -35,7 +35,7 @@ public:
     /// bytes: naming the same data again and again costs it next to nothing.
     void Charge(uint64_t elements);
 
-    /// The name under which the file of a "uri" exists; the name as it stands when there is none.
+    /// The name of a "uri"'s file. Some programs write it as it is: that counts when only such a file exists.
     WString FindName(const std::string& uri) const;
 
     void Omit(const std::string& feature) { omissions.insert(feature); }

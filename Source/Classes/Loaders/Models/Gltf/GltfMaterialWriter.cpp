@@ -167,9 +167,9 @@ json MaterialWriter::NameImages(const Texture& texture, int slot)
     const WString original = extension ? files.AddOriginal(texture) : WString();
     if (extension && original.empty()) return {};
 
-    json object = { { "source", Append(document, "images", { { "uri", ToText(image) } }) } };
+    json object = { { "source", Append(document, "images", { { "uri", ToUri(image) } }) } };
     if (!extension) return object;
-    object["extensions"][extension]["source"] = Append(document, "images", { { "uri", ToText(original) } });
+    object["extensions"][extension]["source"] = Append(document, "images", { { "uri", ToUri(original) } });
     extensions.insert(extension);
     return object;
 }
@@ -177,7 +177,7 @@ json MaterialWriter::NameImages(const Texture& texture, int slot)
 /// The texture object of an image that is not there at the moment.
 size_t MaterialWriter::NameLost(const WString& path)
 {
-    const json source = { { "source", Append(document, "images", { { "uri", ToText(files.GetName(path)) } }) } };
+    const json source = { { "source", Append(document, "images", { { "uri", ToUri(files.GetName(path)) } }) } };
     const char* const extension = GetImageExtension(path);
     if (!extension) return Append(document, "textures", source);
     extensions.insert(extension);

@@ -12,6 +12,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <cctype>
 
 namespace Corvane::Gltf
 {
@@ -134,6 +135,22 @@ size_t ExportStream::GetTag(const std::shared_ptr<Material>& material)
     return entry->second;
 }
 
+std::string ToUri(const WString& name)
+{
+    constexpr std::string_view digits = "0123456789ABCDEF", marks = "-._~/";
+    if (IsUrl(name)) return name.ToUtf8();
+    std::string uri;
+    for (const char character : std::string(name.ToUtf8()))
+    {
+        const auto byte = static_cast<uint8_t>(character);
+        if (byte >= 0x80 || std::isalnum(byte) || marks.find(character) != marks.npos)
+            uri += character;
+        else
+            uri += { '%', digits[byte >> 4], digits[byte & 15] };
+    }
+    return uri;
+}
+
 size_t Append(json& document, const char* list, json entry)
 {
     json& entries = document[list];
@@ -143,8 +160,7 @@ size_t Append(json& document, const char* list, json entry)
 
 size_t WriteView(json& document, Stream& stream, std::string_view bytes)
 {
-    if (!document.contains("buffers"))
-        Append(document, "buffers", { { "uri", std::string(StripDir(stream.path).ToUtf8()) } });
+    if (!document.contains("buffers")) Append(document, "buffers", { { "uri", ToUri(StripDir(stream.path)) } });
     stream.Align(4);
     const uint64_t offset = stream.GetSize();
     if (stream.Write(bytes.data(), bytes.size()) != bytes.size()) throw std::bad_alloc();

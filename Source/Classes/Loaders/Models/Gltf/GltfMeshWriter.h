@@ -42,6 +42,9 @@ enum class Kids
 bool WriteNodes(Entity& entity, std::span<const std::shared_ptr<Mesh>> meshes, nlohmann::json& document, int flags,
                 const std::shared_ptr<Stream>& stream, nlohmann::json& data, Kids kids = Kids::ALL);
 
+/// A file's name as the "uri" of a buffer or an image. Letters beyond ASCII stay, as in any other address of today.
+std::string ToUri(const WString& name);
+
 /// Appends the bytes to the stream, at a multiple of 4, and gives the number of their buffer view.
 size_t WriteView(nlohmann::json& document, Stream& stream, std::string_view bytes);
 
