@@ -180,7 +180,7 @@ bool Movers::Drive(PhysicsNode& node, float seconds)
     if (node.IsDynamic() && motion.MovesAgain() && !moved.sped) DropLostWay(*node.body, way / seconds, turn / seconds);
     const bool moves = motion.Advance(ToVec3(way), ToVec3(turn), seconds);
     const btVector3 velocity = ToBullet(motion.GetVelocity()), spin = ToBullet(motion.GetOmega());
-    if (!node.IsDynamic() && motion.Carries()) // its riders are still where it was
+    if (!node.IsDynamic() && motion.Carries()) // players are still where it was
         node.body->SetSpeeds(velocity + spin.cross(way), spin);
     else if (!node.IsDynamic())
         node.ResumeSpeeds();
@@ -213,22 +213,25 @@ void Movers::FindLeaders()
 {
     leaders.clear();
     for (const PhysicsNode* node : nodes)
-        if (!node->GetWhole().IsDynamic() && !node->IsCharacter() && node->moved->motion->Carries())
-            leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity() });
+    {
+        if (!node->IsLed() || node->GetWhole().IsDynamic() || node->IsCharacter()) continue;
+        node->body->setLinearVelocity(ToBullet(node->moved->motion->GetVelocity())); // all its riders are with it now
+        leaders.push_back({ node->body.get(), node->body->getWorldTransform(), node->body->getLinearVelocity() });
+    }
     for (btRigidBody* walker : world.FindWalkers())
         leaders.push_back({ walker, walker->getWorldTransform(), walker->getLinearVelocity() });
 }
 
-/// It gains its speed little by little: in a short time, friction can't give its riders that of the whole step. A lift
-/// is that much faster by its next place. Else its riders would fall behind, and land on it again in each step.
+/// It gains its speed little by little: in a short time, friction can't give its riders that of the whole step. By its
+/// next place, where it is seen with them, it is that much faster. Else they would fall behind, and land on a lift
+/// again in each step.
 void Movers::Lead(float time, float length, float seconds)
 {
     for (const Leader& leader : leaders)
     {
         Body& body = static_cast<Body&>(*leader.body);
         btTransform place = leader.place;
-        const btVector3 &gain = body.acceleration,
-                        start = leader.velocity + btVector3(0, gain.y() * seconds, 0) - gain * (seconds / 2);
+        const btVector3 &gain = body.acceleration, start = leader.velocity + gain * (seconds / 2);
         if (time > 0)
             btTransformUtil::integrateTransform(leader.place, start + gain * (time / 2), body.getAngularVelocity(),
                                                 time, place);

@@ -143,7 +143,7 @@ btTransform PhysicsJoint::GetPivot(int n) const
     const PhysicsNode* const node = nodes[n];
     const btTransform& frame = (*frames)[n];
     if (!node) return ToBullet(places[n]) * frame;
-    return node->IsCharacter() ? node->GetPose().inverseTimes(node->GetPlace()) * frame : frame; // it stands upright
+    return node->IsCharacter() ? btTransform(node->GetPlace().getBasis()) * frame : frame; // it stands upright
 }
 
 void PhysicsJoint::AddConstraints()

@@ -1,6 +1,7 @@
 #include "Physics/Simulation/SolverBodies.h"
 
 #include "Physics/Simulation/Body.h"
+#include "Physics/Simulation/PhysicsNode.h"
 
 #include <algorithm>
 #include <utility>
@@ -80,6 +81,11 @@ int SolverBodies::Find(const btCollisionObject* object)
         state.anchored = true;
         state.gain = ToLanes(body.acceleration * length);
         state.linear -= ToLanes(body.acceleration * ((seconds + length) / 2)); // its speed is that in the middle
+        if (body.isKinematicObject() && NodeOf(&body).IsBelt())
+        {
+            state.linear = state.angular = Lanes{}; // only what it touches gets its speed
+            state.moves = false;
+        }
         return body.state;
     }
     state.laststrain = body.strain;
