@@ -6,6 +6,7 @@
 #include "Client/LoginPanel.h"
 #include "Client/RunAside.h"
 #include "Client/Settings.h"
+#include "Client/SidePanel.h"
 #include "Client/WebApi.h"
 #include "Core/Event.h"
 #include "Files/Dialogs.h"
@@ -104,6 +105,7 @@ void Logout()
     EndSession();
     if (!GetStoredToken().empty()) ClearToken();
 
+    Pages.side->UpdateProfile(nullptr);
     Pages.login->passwordfield->SetText(u"");
     Pages.login->loginbutton->Disable();
     ShowSignedIn(false);

@@ -22,7 +22,7 @@ public:
     /// For the next page of the content. Its icon has the caption as its name.
     void AddEntry(const WString& caption);
 
-    /// Shows a profile as the web service gives it; null removes the photo only. The photo follows once it is there.
+    /// Shows a profile as the web service gives it; null when nobody is signed in. The photo follows later.
     virtual void UpdateProfile(const nlohmann::json& user);
 
     int selected = 0;

@@ -25,7 +25,7 @@ static json Entry(const json& name, uint64_t time = 1000, const json& size = 1, 
 
 TEST(FileListTest, OnlyFilesForThisMachineAreTaken)
 {
-    const json list = { Entry("common/Editor.exe", 5, 7),
+    const json list = { Entry("common/editor.exe", 5, 7),
                         Entry("win32/Scripts/a b.lua"),
                         Entry("linux/notes.txt"),
                         Entry("linux/../../notes.txt"), // is not installed, so it does no harm
@@ -276,6 +276,21 @@ TEST_F(ScriptTest, AFailureLeavesTheOldBuildAndTheDownloads)
     EXPECT_FALSE(fs::exists(downloads / "a.zip") || fs::exists(downloads / "e.zip")) << "would fail for ever";
     EXPECT_TRUE(fs::exists(downloads / "b.zip"));
     EXPECT_TRUE(fs::is_empty("outside")) << "one archive's link was another one's folder";
+}
+
+TEST_F(ScriptTest, WhatAnArchiveSpellsOtherwiseLeavesNoFolderBehind)
+{
+    Put("archived/a/b/'1'\n", "1");
+    Put("archived/a/2", "2");
+    Put("archived/a/own", "own");
+    fs::create_directories("archived/a/empty");
+    DownloadArchive("a.zip", "archived");
+    plan.files[0].respelt = { "a//A/", "a/2//A/2", "a/b//A/B/", "a/b/'1'\n//A/B/'1'\n", "a/empty//A/Empty/" };
+    plan.files[0].respelt.insert(plan.files[0].respelt.end(), 2, "a/own//A/own"); // some archives name a file twice
+    EXPECT_EQ(Run(plan.WriteScript()), 0);
+    EXPECT_EQ(GetTree(), Tree({ { "A/2", "2" }, { "A/B/'1'\n", "1" }, { "A/own", "own" } }));
+    EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre("A"));
+    EXPECT_TRUE(fs::is_empty((plan.installpath + "/A/Empty").c_str()));
 }
 
 /// Else a power failure soon afterwards would leave empty files.

@@ -115,6 +115,9 @@ TEST_F(InstallTest, AFailedDownloadIsToldAndTheNextTryFinishes)
         { "listfiles", Fault{ 200, R"({"error": "No such <b>version</b>."})" }, "No such <b>version</b>." },
         { "listfiles", Fault{ 200, R"({"error": 5, "results": {}})" }, "5" },
         { "listfiles", Fault{ 500, "Oops" }, "Failed to retrieve file info." },
+        { "listfiles", Fault{ 200, R"({"results": []})" }, "Failed to retrieve file info." },
+        { "listfiles", Fault{ 200, R"({"results": [{"name": "common/a", "type": 1, "time": 1, "size": "1"}]})" },
+          "Failed to retrieve file info." },
         { "download", Fault{ 500, "editor", -1, 0, 4 }, "Failed to download file \"Editor.exe\"" },
         { "download", Fault{ 200, "a login page", -1, 0, 4 }, "Failed to download file \"Editor.exe\"" },
         { "download", Fault{ 200, "", 100000, 0, 9 }, "Failed to download file \"large\"" },
@@ -222,6 +225,32 @@ TEST_F(InstallTest, ADoubleClickPressesOneButton)
     doubleclick(page()->uninstallbutton);
     EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
     EXPECT_EQ(GetStatus(), "Install");
+}
+
+/// The mouse is on its way to Cancel when the job ends.
+TEST_F(InstallTest, UninstallAsksFirstWhereCancelWasAMomentAgo)
+{
+    SetBuild(2000, { { "common/a", Text("a"), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    const struct
+    {
+        int age; // milliseconds since the job's end
+        const char* answer;
+        Lines boxes;
+        const char* status;
+    } cases[] = { { 1000, "1", { "Uninstall the application?" }, "Application is up to date" },
+                  { 1000, "0", { "Uninstall the application?" }, "Install" },
+                  { 2000, "1", {}, "Install" } };
+    for (const auto& one : cases)
+    {
+        EXPECT_TRUE(page()->IsInstalled() || Install().empty());
+        AnswerBoxes(one.answer);
+        page()->changetime = Millisecs() - one.age;
+        page()->ProcessEvent(Event(EVENT_WIDGETACTION, page()->uninstallbutton)); // at once, on a busy machine too
+        EXPECT_TRUE(Until([] { return !page()->progresstimer; }));
+        EXPECT_EQ(TakeBoxes(), one.boxes);
+        EXPECT_EQ(GetStatus(), one.status);
+    }
 }
 
 TEST_F(InstallTest, SignOutStopsTheJob)
@@ -369,6 +398,69 @@ TEST_F(InstallTest, WhatMakesPlaceIsKeptWhenItIsTheUsers)
     }
     EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "later.saved", "mine" }, { "listed.saved", "mine" }, { "packed.saved", "mine" } }));
+}
+
+/// The engine finds names whatever their case, but of two spellings only one.
+TEST_F(InstallTest, AFileHasOnePlaceHoweverItIsSpelt)
+{
+    const auto packed = Archive({ { "materials/stone", "old" }, { "MATERIALS/Ore/tin", "old" } });
+    SetBuild(2000, { { "common/Materials/wood", Text("old"), 1500 },
+                     { "common/Scripts/Main.lua", Text("old"), 1500 },
+                     { "common/Scripts/Mine.lua", Text("old"), 1500 },
+                     { "common/A.zip", packed, 1500 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    Tree expected = { { "Materials/Ore/tin", "old" },
+                      { "Materials/stone", "old" },
+                      { "Materials/wood", "old" },
+                      { "Scripts/Main.lua", "old" },
+                      { "Scripts/Mine.lua", "old" } };
+    EXPECT_EQ(GetTree(), expected);
+
+    Put("notes", "mine"); // newer than the build's, and no version of it
+    Put("Scripts/Mine.lua", "mine");
+    SetFileTime(folder + "/Scripts/Mine.lua", 1);
+    const auto repacked = Archive({ { "materials/Stone", "new" }, { "materials/ore/Tin", "new" } });
+    SetBuild(3000, { { "common/Notes", Text("new"), 2500 },
+                     { "common/scripts/main.lua", Text("new"), 2500 },
+                     { "common/scripts/mine.lua", Text("new"), 2500 },
+                     { "common/scripts/More.lua", Text("new"), 2500 },
+                     { "common/A.zip", repacked, 2500 } });
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    expected = { { "Materials/Ore/tin", "new" },
+                 { "Materials/stone", "new" },
+                 { "Materials/wood", "old" },
+                 { "Notes", "new" },
+                 { "Scripts/Main.lua", "new" },
+                 { "Scripts/Mine.lua", "new" },
+                 { "Scripts/More.lua", "new" },
+                 { "Scripts/Mine.lua.saved", "mine" },
+                 { "notes", "mine" } };
+    EXPECT_EQ(GetTree(), expected);
+
+    for (const char* name : { "Materials/stone", "Scripts/Main.lua" }) std::filesystem::remove(folder + "/" + name);
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree(), expected);
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Scripts/Mine.lua.saved", "mine" }, { "notes", "mine" } }));
+}
+
+TEST_F(InstallTest, LinksOfAnArchiveLeadWhereTheyDid)
+{
+    namespace fs = std::filesystem;
+    const std::string source = folder + "/../linked", archive = source + ".zip";
+    fs::remove_all(source);
+    Put("../linked/lib/b", "b");
+    fs::create_symlink("lib/b", source + "/tool");
+    ASSERT_EQ(RunProgram({ u"bsdtar", u"-C", source, u"-acf", archive, u"lib", u"tool" }), 0);
+    SetBuild(2000, { { "common/Lib/a", Text("a"), 1000 }, { "common/A.zip", Text(LoadString(archive)), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(GetTree(), Tree({ { "Lib/a", "a" }, { "lib/b", "b" }, { "tool", "b" } }));
+    EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
+    EXPECT_THAT(GetTree(), IsEmpty());
 }
 
 TEST_F(InstallTest, FilesThatAreGoneComeBackAndNothingElseChanges)

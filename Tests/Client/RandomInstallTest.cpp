@@ -232,13 +232,16 @@ protected:
         EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
     }
 
-    /// Whether all of a build is there. The user may have newer versions of his own.
+    /// Whether all of a build is there. The user may have newer versions of his own, or a folder in a file's place.
     bool IsWhole(const Tree& build, const Tree& present) const
     {
         const auto isthere = [&](const auto& file)
         {
             const auto found = present.find(file.first);
+            const auto isbelow = [&](const auto& other) { return other.first.starts_with(file.first + "/"); };
+            const bool isfolder = fs::is_directory(fs::symlink_status(fs::path(folder) / file.first));
             return mine.contains(file.first) || missing.contains(file.first) ||
+                   (isfolder && std::ranges::none_of(present, isbelow)) ||
                    (found != present.end() && found->second == file.second);
         };
         return !build.empty() && std::ranges::all_of(build, isthere);
@@ -249,7 +252,7 @@ protected:
         Tree present, places; // by text
         for (const std::string& top : { folder, folder + "/../beside" })
             for (const auto& entry : fs::recursive_directory_iterator(top))
-                if (!entry.is_directory() || entry.is_symlink())
+                if (entry.is_symlink() || !entry.is_directory()) // a link may lead to itself
                     places[Describe(entry.path())] = entry.path().lexically_relative(folder);
         for (const auto& [name, text] : std::exchange(mine, {}))
         {

@@ -79,6 +79,7 @@ TEST_F(SignInTest, FailureIsToldAndTheFormComesBack)
         { "core/me", { .status = 500, .body = "{\"id\": 7, \"na" }, "Failed to retrieve user info." },
         { "core/me", { .body = R"({"errorMessage": "INVALID_API_KEY", "id": 7})" }, "Failed to retrieve user info." },
         { "core/me", { .body = "[7]" }, "Failed to retrieve user info." },
+        { "core/me", { .status = 503, .body = R"({"message": "Busy"})" }, "Failed to retrieve user info." },
     };
     Start();
     for (const auto& one : cases)
@@ -187,6 +188,8 @@ TEST_F(SignInTest, SignOutEndsTheSession)
     EXPECT_TRUE(IsFormShown());
     EXPECT_TRUE(Until([&] { return getsessions().empty(); }));
     EXPECT_FALSE(IsSignedIn());
+    for (const auto& label : { Pages.side->namelabel, Pages.side->accountlabel }) EXPECT_EQ(label->GetText(), "");
+    EXPECT_EQ(Pages.side->profileurl, u"") << "the next account may tell less of itself";
     EXPECT_EQ(Pages.login->passwordfield->GetText(), "");
     EXPECT_TRUE(Pages.login->loginbutton->GetDisabled());
     EXPECT_EQ(GetFocus(), Pages.login->passwordfield); // the address is still there

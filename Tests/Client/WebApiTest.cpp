@@ -116,9 +116,13 @@ TEST_F(WebApiTest, RepliesAreJsonWithoutAnError)
     EXPECT_EQ(WebApiGet("/x", "T"), nullptr);
     EXPECT_EQ(AskBuildsService("listfiles", {}), nullptr);
     Take();
-    status = 302; // would carry the token along
-    EXPECT_EQ(WebApiGet("/x", "T"), nullptr);
-    EXPECT_THAT(Take(), testing::SizeIs(1));
+    reply = R"({"error": "of a form of its own"})";
+    for (const int refusal : { 302, 401, 503 }) // following the first one would carry the token along
+    {
+        status = refusal;
+        EXPECT_EQ(WebApiGet("/x", "T"), nullptr) << refusal;
+        EXPECT_THAT(Take(), testing::SizeIs(1));
+    }
 }
 
 TEST_F(WebApiTest, UploadsTellWhetherTheyWorked)
