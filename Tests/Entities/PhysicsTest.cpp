@@ -253,6 +253,44 @@ TEST_F(Queries, ASphereKeepsItsRadiusAgainstAScaledCollider)
     }
 }
 
+TEST_F(Queries, ASphereStopsItsRadiusBeforeRoundThingsOfUnevenScale)
+{
+    const auto disc = CreateCylinderCollider(0.5f, 1), ball = CreateSphereCollider(0.5f);
+    const auto pair = CreateCompoundCollider({ ball, CreateBoxCollider(0.1f, 0.1f, 0.1f) });
+    const float miss = NAN;
+    const struct
+    {
+        const char* name;
+        std::shared_ptr<Collider> collider;
+        Vec3 scale, from, to;
+        float distance;
+        Vec3 normal;
+    } cases[] = {
+        { "platform", disc, { 4, 1, 4 }, { 10, 0, 0 }, {}, 7.5f, { 1, 0, 0 } },
+        { "boulder", ball, { 6, 2, 6 }, { 0, 0, 10 }, {}, 6.5f, { 0, 0, 1 } },
+        { "boulder from above", ball, { 6, 2, -6 }, { 0, 10, 0 }, {}, 8.5f, { 0, 1, 0 } },
+        { "boulder with a box", pair, { 6, 2, 6 }, { 0, 10, 0 }, {}, 8.5f, { 0, 1, 0 } },
+        { "trunk from above", disc, { 1, 8, 1 }, { 0, 10, 0 }, {}, 5.5f, { 0, 1, 0 } },
+        { "over a trunk", disc, { 1, 8, 1 }, { -10, 4.6f, 0 }, { 10, 4.6f, 0 }, miss, {} },
+        { "beside a boulder", ball, { 6, 2, 6 }, { -10, 0, 3.6f }, { 10, 0, 3.6f }, miss, {} },
+        { "in a wide floor", disc, { 100, 1, 100 }, { 10, 0.2f, 0 }, { 20, 0.2f, 0 }, 0, { 0, 1, 0 } },
+    };
+    for (const auto& test : cases)
+    {
+        const auto thing = MakeSolid(Vec3());
+        thing->SetCollider(test.collider);
+        thing->SetScale(test.scale);
+        thing->SetRotation(20, 30, 40);
+        const Mat4 space(Vec3(), thing->quaternion, Vec3(1));
+        PickInfo pick;
+        const bool hit = thing->Pick(space * test.from, space * test.to, pick, 0.5f);
+        ASSERT_EQ(hit, !std::isnan(test.distance)) << test.name;
+        if (!hit) continue;
+        EXPECT_NEAR(pick.position.DistanceToPoint(space * test.from), test.distance, 0.01f) << test.name;
+        EXPECT_GT(pick.normal.Dot(space * test.normal), 0.99f) << test.name;
+    }
+}
+
 TEST_F(Queries, AFilterMayTearTheHierarchyDown)
 {
     const auto root = Make();

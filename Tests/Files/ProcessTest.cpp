@@ -265,6 +265,26 @@ TEST_F(WatcherTest, AFolderIsFollowedIntoANewOne)
     EXPECT_EQ(Collect(1), std::vector<std::string>{ "delete new/old/sub/one" });
 }
 
+TEST_F(WatcherTest, WhatGoesIntoANewFolderIsToldOnce)
+{
+    constexpr int COUNT = 300; // so that some come while the folder is listed
+    std::vector<std::string> expected{ "create new" };
+    for (int n = 0; n < COUNT; n++)
+    {
+        const std::string name = std::to_string(n);
+        Put(name, "");
+        expected.insert(expected.end(), { "create new/" + name, "delete " + name });
+    }
+    FlushEvents();
+    const auto watcher = CreateFileSystemWatcher(u".");
+    fs::create_directory("new");
+    for (int n = 0; n < COUNT; n++) fs::rename(std::to_string(n), "new/" + std::to_string(n));
+    std::vector<std::string> lines = Collect(expected.size());
+    std::sort(lines.begin(), lines.end());
+    std::sort(expected.begin(), expected.end());
+    EXPECT_EQ(lines, expected);
+}
+
 TEST_F(WatcherTest, ListenersRunOnTheMainThread)
 {
     FlushEvents();

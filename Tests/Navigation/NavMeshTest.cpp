@@ -409,6 +409,13 @@ TEST(NavMesh, CoversTerrainAndAvoidsItsMeshLayers)
     navmesh->Build();
     for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
     EXPECT_FALSE(navmesh->IntersectsPoint(trunk));
+    const auto crate = CreateBox(world);
+    for (const float height : { 0, 100 }) // it comes and goes
+    {
+        crate->SetPosition(trunk + Vec3(0, height, 0));
+        for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+    }
+    EXPECT_FALSE(navmesh->IntersectsPoint(trunk)) << "the tree is still there";
 
     const Vec3 south(-6, 1, -12), north(-6, 1, 12);
     EXPECT_FALSE(navmesh->PlotPath(south, north).empty());
@@ -466,6 +473,45 @@ TEST(NavMesh, TheShorterWayRoundAWallIsTakenInEveryDirection)
                 const auto path = yard.navmesh->PlotPath(scene * Vec3(0, 0, -5), scene * Vec3(0, 0, 5));
                 EXPECT_NEAR(Length(path), onpaper, 0.7f) << angle << " " << mirror << turned;
             }
+        }
+    }
+}
+
+TEST(NavMesh, AWayLeadsThroughAWholeTown)
+{
+    const auto world = CreateWorld();
+    const auto navmesh = CreateNavMesh(world, 10, 40, 40);
+    std::vector<std::shared_ptr<Model>> things;
+    const auto add = [&](const Vec3& place, const Vec3& size)
+    {
+        const auto& thing = things.emplace_back(CreateBox(world, size.x, size.y, size.z));
+        thing->SetPosition(place);
+        return thing;
+    };
+    add({ 0, -0.5f, 0 }, { 320, 1, 320 });
+    for (float x = -156; x < 160; x += 8)
+        for (float z = -156; z < 160; z += 8) add({ x, 1, z }, { 2, 2, 2 });
+    add({ -8, 1.5f, 0 }, { 304, 3, 1 }); // a river, open at one end
+    for (const float z : { 117, 123 }) add({ -120, 1.5f, z }, { 7, 3, 1 });
+    for (const float x : { -123, -117 }) add({ x, 1.5f, 120 }, { 1, 3, 7 }); // a locked yard
+    navmesh->Build();
+
+    const Vec3 south(-120, 0, -120), north(-128, 0, 120), yard(-120, 0, 121.5f), wall(-123.4f, 0, 118.5f);
+    const auto finds = [&](const Vec3& from, const Vec3& to) { return !navmesh->PlotPath(from, to, 2000).empty(); };
+    EXPECT_TRUE(finds(south, north) && finds(north, south));
+    EXPECT_TRUE(finds(south, wall)) << "on the outer side";
+    EXPECT_FALSE(finds(south, yard) || finds(yard, south));
+
+    const auto gate = add({ 152, 1.5f, 0 }, { 16, 3, 1 });
+    for (const bool open : { false, true, false })
+    {
+        gate->SetPosition(152, open ? 50 : 1.5f, 0);
+        for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
+        for (int search = 0; search < 2; search++)
+        {
+            EXPECT_EQ(finds(south, north), open);
+            EXPECT_EQ(finds(north, south), open);
+            EXPECT_TRUE(finds(south, Vec3(120, 0, -120))) << "on one bank";
         }
     }
 }
@@ -564,6 +610,7 @@ TEST(NavMesh, SculptingRebuildsTheTilesOverTheEditAndNoOthers)
     const Vec3 trunk = layer->GetFrame() * layer->GetInstancePosition(11, 11);
     const auto navmesh = CreateNavMesh(world, 20, 4, 4);
     navmesh->Build();
+    layer->SetInstanceVisible(11, 11, false); // which only its tile's next build notices
 
     const Vec3 spot = terrain->matrix * Vec3(-8, 0, -6);
     for (const float height : { 5.0f, 0.0f, 3.0f }) // only the first one makes the terrain's box grow
@@ -571,11 +618,12 @@ TEST(NavMesh, SculptingRebuildsTheTilesOverTheEditAndNoOthers)
         terrain->SetHeight(24, 26, height);
         for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
         EXPECT_EQ(navmesh->IntersectsPoint(spot), height == 0);
-        EXPECT_FALSE(navmesh->IntersectsPoint(trunk)) << "only a full build knows of the mesh layers";
+        EXPECT_FALSE(navmesh->IntersectsPoint(trunk)) << "its tile was built again";
     }
     terrain->ClearHeightmap();
     for (world->Update(); navmesh->IsRebuilding(); world->Update()) Sleep(1);
     EXPECT_TRUE(navmesh->IntersectsPoint(spot));
+    EXPECT_TRUE(navmesh->IntersectsPoint(trunk));
 }
 
 TEST(NavMesh, AvoidsBrushesAndBearsAbsurdObstaclesAndAgents)

@@ -229,6 +229,20 @@ TEST_F(Frames, ACutShowsNoPictureWithHoles)
     camera->SetHidden(false);
     EXPECT_TRUE(cutsto(GREEN));
 
+    {
+        // What is close before the new picture was in the old one, but not what lies behind that.
+        const auto ahead = CreateCard(world, YELLOW, { 50, 0, 60 }, 30);
+        const auto behind = CreateCard(world, BLUE, { 50, 0, -60 }, 30);
+        for (const bool reversed : { false, true, false, true })
+        {
+            rest();
+            camera->SetPosition(50, 0, reversed ? 11 : -11);
+            camera->SetRotation(0, reversed ? 180 : 0, 0);
+            EXPECT_TRUE(cutsto(reversed ? BLUE : YELLOW));
+        }
+        camera->SetRotation(0, 0, 0);
+    }
+
     const auto maze = AddMaze(*world);
     for (const bool away : { false, true, false, true })
     {

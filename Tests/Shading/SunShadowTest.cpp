@@ -348,6 +348,31 @@ TEST_F(SunShadows, KeepUpWithWhatDrivesAheadOfTheCamera)
         }
 }
 
+TEST_F(SunShadows, LeaveTheLitFaceOfWhatTurnsAboutItsMiddle)
+{
+    const auto board = Keep(CreateBox(world, 10, 4, 0.3f), Vec3(0, 7, 5));
+    board->SetColor(1, 0, 0);
+    camera->SetRotation(0, 0, 0);
+    camera->SetViewport(SMALL_VIEW);
+    sun->SetShadowCascadeDistance(3); // it lies in one that is not the finest
+    world->SetAmbientLight(0.1f, 0.1f, 0.1f);
+    const auto isboard = [](const Vec3& color) { return color.x > color.z + 0.1f; };
+    const auto isshaded = [&](const Vec3& color) { return isboard(color) && color.x < 0.6f; };
+    Settle();
+    int step = 0;
+    const std::vector<Picture> frames = Watch(
+        [&](const Picture&)
+        {
+            board->SetRotation(0, 30 * std::sin(step * 0.15f), 0);
+            return ++step == 60;
+        });
+    for (const Picture& frame : frames)
+    {
+        ASSERT_GT(frame.Count(isboard), 500);
+        EXPECT_LT(frame.Count(isshaded), 0.05f * frame.Count(isboard)) << &frame - frames.data();
+    }
+}
+
 /// The vertices of its meshes sway to and fro.
 static std::shared_ptr<ShaderFamily> MakeSwayingFamily()
 {

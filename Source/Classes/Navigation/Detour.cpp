@@ -4,6 +4,7 @@
 #include "Math/Math.h"
 #include "Navigation/NavMesh.h"
 
+#include <algorithm>
 #include <bit>
 #include <span>
 
@@ -109,7 +110,8 @@ bool Detour::Initialize(const NavSettings& settings, int bits)
         PrintFailure(status, "Could not initialize navmesh");
         return false;
     }
-    if (dtStatusFailed(query.init(&mesh, MAX_NODES))) RuntimeError(u"Could not init Detour navmesh query");
+    if (dtStatusFailed(query.init(&mesh, MAX_NODES)) || dtStatusFailed(farquery.init(&mesh, MAX_FAR_NODES)))
+        RuntimeError(u"Could not init Detour navmesh query");
 
     // The crowd divides by this radius, and looks that far for the ground under an agent.
     const float radius = std::max(settings.agentradius, settings.voxelsize);
@@ -143,7 +145,35 @@ std::optional<Detour::Place> Detour::FindNearest(const Vec3& point, const Vec3& 
     return place;
 }
 
-std::optional<Detour::Place> Detour::FindReached(const Vec3& point, float distance) const
+/// First from the start, as most ways are near, and whoever is locked in has soon seen all. Then from the end, as what
+/// nobody reaches is mostly small. Where it is large, the next search need not find that out again.
+int Detour::FindWay(const Place& from, const Place& to, int most)
+{
+    const auto search = [&](const Place& a, const Place& b, int& length)
+    {
+        const dtStatus status =
+            searched->findPath(a.polygon, b.polygon, &a.point.x, &b.point.x, &filter, polygons.data(), &length, most);
+        if (dtStatusFailed(status) || length == 0 || polygons[length - 1] != b.polygon) length = 0;
+        return status;
+    };
+    int length = 0;
+    searched = &farquery;
+    if (isflooded && !HangTogether(from.polygon, to.polygon)) return 0;
+    searched = &query;
+    if (!dtStatusDetail(search(from, to, length), DT_OUT_OF_NODES) || length > 0) return length;
+    searched = &farquery;
+    const dtStatus status = search(to, from, length);
+    isflooded = dtStatusDetail(status, DT_PARTIAL_RESULT) && !dtStatusDetail(status, DT_OUT_OF_NODES);
+    std::reverse(polygons.begin(), polygons.begin() + length);
+    return length;
+}
+
+bool Detour::HangTogether(dtPolyRef a, dtPolyRef b) const
+{
+    return searched->isInClosedList(a) == searched->isInClosedList(b);
+}
+
+std::optional<Detour::Place> Detour::FindReached(dtPolyRef start, const Vec3& point, float distance) const
 {
     constexpr int MOST = 64;
     std::array<dtPolyRef, MOST> polygons;
@@ -154,7 +184,7 @@ std::optional<Detour::Place> Detour::FindReached(const Vec3& point, float distan
     for (const dtPolyRef polygon : std::span(polygons).first(count))
     {
         Place place{ polygon, {} };
-        if (!query.isInClosedList(polygon)) continue;
+        if (!HangTogether(start, polygon)) continue;
         if (dtStatusFailed(query.closestPointOnPoly(polygon, &point.x, &place.point.x, nullptr))) continue;
         if (place.point.DistanceToPoint(point) > distance) continue;
         distance = place.point.DistanceToPoint(point);

@@ -25,7 +25,8 @@ int GetTileBits(const NavSettings& settings, std::span<const int> polygoncounts)
 /// Detour's objects for one navigation mesh. Points are in the mesh's space.
 struct Detour
 {
-    static constexpr int MAX_NODES = 2048; // of a search, and so the most polygons of a path
+    static constexpr int MAX_NODES = 2048;        // of a search nearby, and the most polygons of a path
+    static constexpr int MAX_FAR_NODES = 1 << 15; // enough for some kilometres of town
 
     struct Place
     {
@@ -38,8 +39,14 @@ struct Detour
     /// Among the polygons that reach into a box, given by half its size. Its time is bounded whatever the arguments.
     std::optional<Place> FindNearest(const Vec3& point, const Vec3& extents) const;
 
-    /// Around a point, the nearest ground that the last search for a way has come to.
-    std::optional<Place> FindReached(const Vec3& point, float distance) const;
+    /// How many polygons a way crosses, which are in `polygons`. 0 where there is none, or none of `most` polygons.
+    int FindWay(const Place& from, const Place& to, int most);
+
+    /// Whether the last search for a way has come to both of two polygons, or to none of them.
+    bool HangTogether(dtPolyRef a, dtPolyRef b) const;
+
+    /// The nearest ground around a point that the last search found to hang together with a polygon.
+    std::optional<Place> FindReached(dtPolyRef start, const Vec3& point, float distance) const;
 
     /// The ground for one of a height who stood at a point until his own went away. It lies straight above or below.
     std::optional<Place> FindNewGround(const Vec3& point, float height) const;
@@ -54,7 +61,9 @@ struct Detour
     int tilebits = 0;
     float cellwidth = 0;
     dtNavMesh mesh;
-    dtNavMeshQuery query;
+    dtNavMeshQuery query, farquery;
+    const dtNavMeshQuery* searched = &query; // by the last search for a way
+    bool isflooded = false;                  // the last far search knows all that hangs together with where it began
     dtCrowd crowd;
     dtQueryFilter filter;
     Aabb searchable; // the region and its wide surroundings

@@ -21,21 +21,13 @@ std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end, int maxp
     if (!last) return {};
 
     const int most = std::min(maxpoints, Detour::MAX_NODES);
-    const auto findway = [&]
-    {
-        dtPolyRef* const polygons = detour->polygons.data();
-        int length = 0;
-        const dtStatus status = detour->query.findPath(first->polygon, last->polygon, &from.x, &to.x, &detour->filter,
-                                                       polygons, &length, most);
-        return dtStatusSucceed(status) && length > 0 && polygons[length - 1] == last->polygon ? length : 0;
-    };
-    int length = findway();
-    if (length == 0)
+    int length = detour->FindWay({ first->polygon, from }, { last->polygon, to }, most);
+    if (length == 0 && !detour->HangTogether(first->polygon, last->polygon))
     {
         // At the foot of a wall there is ground on both sides, as near. Only one of them may be within reach.
         const float cell = settings.voxelsize, distance = last->point.DistanceToPoint(to) + 2 * cell;
-        last = detour->FindReached(to, std::min(distance, settings.agentradius + 3 * cell));
-        length = last ? findway() : 0;
+        last = detour->FindReached(first->polygon, to, std::min(distance, settings.agentradius + 3 * cell));
+        length = last ? detour->FindWay({ first->polygon, from }, { last->polygon, to }, most) : 0;
     }
     if (length == 0) return {};
 

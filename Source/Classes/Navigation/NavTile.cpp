@@ -71,6 +71,7 @@ bool NavTile::AddTile(std::vector<uint8_t> newdata, std::vector<DebugShape> news
 {
     const auto mesh = navmesh.lock();
     if (!mesh) return false;
+    mesh->detour->isflooded = false;
     if (reference) mesh->detour->mesh.removeTile(std::exchange(reference, 0), nullptr, nullptr);
     data = std::move(newdata);
     shapes = std::move(newshapes);

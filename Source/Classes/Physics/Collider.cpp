@@ -91,6 +91,16 @@ std::optional<Contact> CastSphere(const Placed& target, const Vec3& from, const 
     return contacts.empty() ? std::nullopt : std::optional(contacts[0]);
 }
 
+bool TakeHit(const std::optional<Contact>& hit, const Vec3& p0, const Vec3& p1, PickInfo& pick)
+{
+    if (!hit || hit->time >= 1) return false;
+    pick.position = p0 + (p1 - p0) * hit->time;
+    pick.normal = hit->normal;
+    pick.distance = hit->time;
+    pick.primitive = hit->attributeB;
+    return true;
+}
+
 }
 
 Collider::~Collider()
@@ -224,15 +234,16 @@ bool Collider::Pick(const Vec3& p0, const Vec3& p1, float radius, PickInfo& pick
 {
     if (!ownshape || !IsFinite(p0) || !IsFinite(p1) || !IsUsable(Vec3(radius))) return false;
     const std::shared_ptr<const Solid> solid = ownshape->GetCollision(Vec3(1));
-    const std::optional<Contact> hit =
-        radius > 0 ? CastSphere({ *solid }, p0, p1, radius) : CastRay({ *solid }, p0, p1);
-    if (!hit || hit->time >= 1) return false;
+    if (!TakeHit(radius > 0 ? CastSphere({ *solid }, p0, p1, radius) : CastRay({ *solid }, p0, p1), p0, p1, pick))
+        return false;
     if (radius > 0) pick.success = true;
-    pick.position = p0 + (p1 - p0) * hit->time;
-    pick.normal = hit->normal;
-    pick.distance = hit->time;
-    pick.primitive = hit->attributeB;
     return true;
+}
+
+bool Collider::Pick(const Vec3& p0, const Vec3& p1, float radius, const Mat4& matrix, PickInfo& pick) const
+{
+    if (!ownshape || !IsFinite(p0) || !IsFinite(p1) || !IsUsable(Vec3(radius))) return false;
+    return TakeHit(SweepSphere(radius, p0, p1, *ownshape->GetCollision(Vec3(1)), matrix), p0, p1, pick);
 }
 
 std::vector<Collision> Collider::Collide(const std::shared_ptr<Collider>& other, const Mat4& matrix,

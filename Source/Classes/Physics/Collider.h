@@ -47,6 +47,9 @@ public:
     /// share of the way) and `primitive` (a triangle mesh's polygon, else -1).
     bool Pick(const Vec3& p0, const Vec3& p1, float radius, PickInfo& pick) const;
 
+    /// Sweeps a sphere in the space where a matrix puts the collider, which it may stretch and skew.
+    bool Pick(const Vec3& p0, const Vec3& p1, float radius, const Mat4& matrix, PickInfo& pick) const;
+
     /// Where the two overlap, the deepest contact first. The matrices may scale and mirror.
     std::vector<Collision> Collide(const std::shared_ptr<Collider>& other, const Mat4& matrix, const Mat4& othermatrix,
                                    int maxcontacts = 1) const;

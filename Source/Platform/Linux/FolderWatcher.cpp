@@ -5,11 +5,11 @@
 
 #include <array>
 #include <map>
-#include <set>
 
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -55,7 +55,7 @@ private:
     struct Folder
     {
         std::string path;
-        std::set<std::string> names;
+        std::map<std::string, uint64_t> names; // each with the place in the queue where news of it begin
     };
 
     static bool IsRealFolder(const std::string& path)
@@ -85,7 +85,10 @@ private:
         Folder& folder = folders[id];
         folder.path = path;
         std::vector<std::string> fresh = ListFolder(path);
-        std::erase_if(fresh, [&](const std::string& name) { return !folder.names.insert(name).second; });
+        int waiting = 0; // bytes of events, which may tell again how these came here
+        ioctl(queue, FIONREAD, &waiting);
+        std::erase_if(fresh,
+                      [&](const std::string& name) { return !folder.names.emplace(name, received + waiting).second; });
         for (const std::string& name : fresh) Enter(path + "/" + name, report);
     }
 
@@ -112,25 +115,28 @@ private:
     {
         alignas(inotify_event) std::array<char, 64 * 1024> bytes;
         const ssize_t size = read(queue, bytes.data(), bytes.size());
+        if (size < 0) return;
+        received += size;
         for (ssize_t position = 0; position < size;)
         {
             const auto& event = *reinterpret_cast<const inotify_event*>(bytes.data() + position);
+            const uint64_t place = received - size + position;
             position += sizeof event + event.len;
             if (event.mask & IN_Q_OVERFLOW)
                 StartAgain();
             else if (event.mask & IN_IGNORED)
                 folders.erase(event.wd);
             else if (event.len > 0)
-                Handle(event);
+                Handle(event, place);
         }
     }
 
-    void Handle(const inotify_event& event)
+    void Handle(const inotify_event& event, uint64_t place)
     {
         const auto entry = folders.find(event.wd);
         if (entry == folders.end()) return;
         const std::string name = event.name, path = entry->second.path + "/" + name;
-        std::set<std::string>& names = entry->second.names;
+        std::map<std::string, uint64_t>& names = entry->second.names;
         if (event.mask & (IN_DELETE | IN_MOVED_FROM))
         {
             if (event.mask & IN_ISDIR) Leave(path);
@@ -138,9 +144,10 @@ private:
         }
         else if (event.mask & (IN_CREATE | IN_MOVED_TO))
         {
-            if (names.insert(name).second)
+            const auto [known, isnew] = names.emplace(name, place);
+            if (isnew)
                 Enter(path, true);
-            else if (event.mask & IN_MOVED_TO)
+            else if (event.mask & IN_MOVED_TO && place >= known->second)
             {
                 Report(FolderChange::CHANGED, path);
                 if (subfolders && IsRealFolder(path)) Watch(path, true); // another one, in place of an empty one
@@ -163,6 +170,7 @@ private:
     const FolderWatcher::Callback callback;
     const int queue, stop;
     std::map<int, Folder> folders; // by watch
+    uint64_t received = 0;         // bytes of events
 };
 
 class InotifyWatcher : public FolderWatcher

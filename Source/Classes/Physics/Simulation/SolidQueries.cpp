@@ -236,6 +236,35 @@ Swath GetRelativeSwath(Swath box, const Placed& own, const Motion& motion, const
     return box;
 }
 
+/// A convex shape that a matrix stretches or skews. At Bullet's own scales what is round stays round.
+class DeformedShape : public btConvexInternalShape
+{
+public:
+    DeformedShape(const btConvexShape& shape, const btMatrix3x3& matrix) : shape(shape), matrix(matrix)
+    {
+        m_shapeType = CUSTOM_CONVEX_SHAPE_TYPE;
+        setMargin(0);
+    }
+
+    btVector3 localGetSupportingVertexWithoutMargin(const btVector3& way) const override
+    {
+        return matrix * shape.localGetSupportingVertex(way * matrix);
+    }
+
+    void batchedUnitVectorGetSupportingVertexWithoutMargin(const btVector3* ways, btVector3* vertices,
+                                                           int count) const override
+    {
+        for (int n = 0; n < count; ++n) vertices[n] = localGetSupportingVertexWithoutMargin(ways[n]);
+    }
+
+    void calculateLocalInertia(btScalar, btVector3& inertia) const override { inertia.setZero(); }
+    const char* getName() const override { return "DeformedShape"; }
+
+private:
+    const btConvexShape& shape;
+    const btMatrix3x3 matrix;
+};
+
 template<class Order>
 std::vector<Contact> KeepFirst(std::vector<Contact> contacts, size_t limit, Order order)
 {
@@ -361,6 +390,30 @@ std::optional<Contact> CastRay(const Placed& target, const Vec3& from, const Vec
         first = Contact{ from + (to - from) * time, normal, 0, time, -1, piece.attribute, GetFaceNormal(piece) };
     };
     ForEachPiece(target, swath, cast);
+    return first;
+}
+
+std::optional<Contact> SweepSphere(float radius, const Vec3& from, const Vec3& to, const Solid& solid,
+                                   const Mat4& matrix)
+{
+    const btTransform space = ToBullet(matrix), start = Translation(ToBullet(from));
+    const btMatrix3x3 back = space.getBasis().inverse();
+    const auto into = [&](const Vec3& point) { return back * (ToBullet(point) - space.getOrigin()); };
+    const btVector3 reach = btVector3(back[0].length(), back[1].length(), back[2].length()) * radius;
+    const btSphereShape sphere(radius);
+    const Mover mover{ sphere, start, start.getOrigin(), { ToBullet(to - from) } };
+
+    std::optional<Contact> first;
+    const auto sweep = [&](const Piece& piece)
+    {
+        const btTransform local = space * piece.place, place = Translation(local.getOrigin());
+        const DeformedShape shape(piece.shape, local.getBasis());
+        const std::optional<Contact> touch = FindFirstTouch(mover, { shape, place, place.getOrigin(), {} });
+        if (!touch || (first && first->time <= touch->time)) return;
+        first = touch;
+        first->attributeB = piece.attribute;
+    };
+    ForEachPiece({ solid }, { into(from), into(to), reach }, sweep);
     return first;
 }
 

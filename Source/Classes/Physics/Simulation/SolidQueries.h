@@ -57,6 +57,10 @@ std::vector<Contact> Sweep(const Placed& a, const Motion& motiona, const Placed&
 /// The first place where a ray enters a convex part or passes a triangle, from either side.
 std::optional<Contact> CastRay(const Placed& target, const Vec3& from, const Vec3& to);
 
+/// Where a sphere first touches a solid that a matrix places, and may stretch and skew.
+std::optional<Contact> SweepSphere(float radius, const Vec3& from, const Vec3& to, const Solid& solid,
+                                   const Mat4& matrix);
+
 /// The point itself when it lies inside.
 Vec3 FindNearestPoint(const Placed& target, const Vec3& point);
 
