@@ -193,6 +193,12 @@ bool MapFile::IsThere(int owner)
     return Scenes().contains(owner);
 }
 
+bool MapFile::IsInMap(const Entity& entity)
+{
+    const int owner = GetOwner(entity);
+    return owner != 0 && owner != Scene::FREE;
+}
+
 bool MapFile::IsKeptElsewhere(const Entity& entity, const Json& object, const Scene& scene)
 {
     const auto isothers = [&](const Entity& one) { return one.owner != scene.number && IsThere(one.owner); };
