@@ -293,6 +293,28 @@ TEST_F(Events, HandsEventsOverToTheMainThread)
     EXPECT_EQ(emit(3), "b|c-") << "stopped by b, before a would have had its turn";
 }
 
+TEST_F(Events, NoneIsLostAsOthersGo)
+{
+    constexpr int COUNT = 100000, WAITING = 500; // fewer than fit in the queue
+    const EventId id = GetFreshId(), gone = GetFreshId();
+    std::atomic<int> received = 0;
+    const auto emit = [&]
+    {
+        for (int i = 0; i < COUNT; ++i)
+        {
+            while (i - received > WAITING) Sleep(0);
+            EmitEvent(id);
+        }
+    };
+    const auto thread = CreateThread(emit);
+    while (thread->GetState() != Thread::FINISHED || PeekEvent())
+    {
+        ReportEvent({ gone, std::make_shared<Object>() });
+        if (PeekEvent()) received += WaitEvent().id == id;
+    }
+    EXPECT_EQ(received, COUNT);
+}
+
 TEST_F(Events, ManyThreadsAtOnce)
 {
     constexpr int THREADS = 8, ROUNDS = 100; // fewer than fit in the queue: none may be lost

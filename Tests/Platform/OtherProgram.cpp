@@ -135,6 +135,13 @@ void Destroy(Id window)
     XSync(client.display, False);
 }
 
+void TakeKeyboard()
+{
+    Client client;
+    XSetInputFocus(client.display, None, RevertToNone, CurrentTime);
+    XSync(client.display, False);
+}
+
 void TapKey(const std::string& symbol)
 {
     Client client;

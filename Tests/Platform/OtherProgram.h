@@ -21,6 +21,7 @@ void Destroy(Id window);
 
 void TapKey(const std::string& symbol); ///< by the server's name, such as "dead_acute"; on the current keyboard
 void Disconnect(Id window);             ///< the program that made it loses the display
+void TakeKeyboard();
 
 /// Reads the clipboard while the test goes on. Empty when the owner has no such form.
 std::future<std::string> ReadClipboard(const std::string& form = "UTF8_STRING");
