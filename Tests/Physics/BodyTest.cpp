@@ -868,6 +868,31 @@ TEST(Bodies, KeepTheirPlaceOnAFerryThatStutters)
         }
 }
 
+/// As what follows a clock does, or is far from the origin.
+TEST(Bodies, KeepTheirPlaceOnAFerryThatTrembles)
+{
+    constexpr float SPEED = 4, TREMOR = 0.005f; // a share of the speed
+    for (const int frequency : { 60, 120 })
+    {
+        Simulation simulation(frequency);
+        const Body ferry = simulation.Add(CreateBoxCollider(9, 1, 9), 0, { 0, -0.5f, 0 });
+        const Body crate = simulation.AddCube(10, { 2, 0.5f, 0 }), player = simulation.AddPlayer({ -2, 0, 0 });
+        simulation.Pass(1);
+        int step = 0;
+        float place = -2, widest = 0;
+        const auto move = [&]
+        {
+            const float before = std::exchange(place, player->GetPosition().x - ferry->GetPosition().x);
+            if (step > 5 * frequency) widest = std::max(widest, std::abs(place - before));
+            const float speed = std::min(2.f * ++step / frequency, SPEED);
+            ferry->Translate(speed * (1 + (step % 2 ? TREMOR : -TREMOR)) / frequency, 0, 0);
+        };
+        simulation.Pass(10, move);
+        EXPECT_LT(widest, 3 * TREMOR * SPEED / frequency) << frequency; // the ferry itself has 2
+        EXPECT_NEAR(crate->GetPosition().x - ferry->GetPosition().x, 2, 0.15f) << frequency;
+    }
+}
+
 TEST(Bodies, KeepTheirPlaceOnADiscThatStutters)
 {
     Simulation simulation;

@@ -1119,6 +1119,30 @@ TEST(Character, IsInNoWallWhereItLeavesATrain)
     }
 }
 
+TEST(Character, IsSeenWhereItStandsBehindAnotherOnATrain)
+{
+    for (const int frequency : { 30, 60 })
+    {
+        Train train(16, frequency);
+        const auto second = train.AddPlayer({ 0, 0, -0.9f });
+        train.Ride(5);
+        EXPECT_NEAR(train.Where(second).z, -0.9f, 0.02f) << frequency;
+    }
+}
+
+TEST(Character, IsSlowedByTheAirWhereItIsPutFromATrain)
+{
+    for (const int frequency : { 30, 60 })
+    {
+        Train train(16, frequency);
+        train.Add(CreateBoxCollider(9, 1, 60), 0, { 50, -0.5f, 0 });
+        train.Ride(5);
+        train.player->SetPosition(50, 3, 0);
+        train.Ride(3);
+        EXPECT_LT(train.player->GetPosition().z, 8) << frequency;
+    }
+}
+
 TEST(Character, StandsOnWhatHadComeDownOnIt)
 {
     Course course;

@@ -13,9 +13,10 @@ constexpr float LONGEST_START = 0.2f, LONGEST_HOP = 1; // what is farther away i
 constexpr float LONGEST_REST = 0.25f;                  // between two moves, in seconds
 constexpr float STRETCH = 1.5f, SLIGHT = 0.5f;         // times the last speed, and that much more, is uneven
 constexpr int UNEVEN_MOVES = 8;
-constexpr float MEMORY = 0.75f;    // for what was before the last of uneven moves
-constexpr float CATCH_UP = 0.25f;  // seconds in which riders get what they are owed
-constexpr float FIRMEST_GRIP = 10; // no friction gives them more acceleration
+constexpr float MEMORY = 0.75f;     // for what was before the last of uneven moves
+constexpr float CATCH_UP = 0.25f;   // seconds in which riders get what they are owed
+constexpr float FIRMEST_GRIP = 10;  // no friction gives them more acceleration
+constexpr float LEAD_SHARE = 0.25f; // of what is missing, in each step: more of a tremor would shake riders off
 
 }
 
@@ -27,6 +28,10 @@ bool PlatformMotion::Advance(const Vec3& shift, const Vec3& turn, float seconds)
     const float steady = std::clamp(rise, std::min(last, 0.f), std::max(last, 0.f));
     const Vec3 gain(velocity.x - before.x, steady, velocity.z - before.z);
     acceleration = gain / std::max(seconds, gain.Length() / FIRMEST_GRIP);
+    const Vec3 missing = Vec3(velocity.x - pace.x, 0, velocity.z - pace.z) * LEAD_SHARE;
+    lead = missing / std::max(1.f, missing.Length() / (FIRMEST_GRIP * seconds));
+    pace += lead;
+    lead.y = acceleration.y * seconds; // at once, or they would land on a lift again in each step
     if (Carries())
     {
         owed -= velocity * seconds;
@@ -46,7 +51,7 @@ bool PlatformMotion::Follow(const Vec3& shift, const Vec3& turn, float seconds)
     if (length > 3 * before + LONGEST_START || before == INFINITY || hops)
     {
         time = 0, rhythm = lastgap = 0;
-        owed = owedturn = {};
+        owed = owedturn = pace = {};
     }
     else
         Measure(shift, turn, gap, seconds);

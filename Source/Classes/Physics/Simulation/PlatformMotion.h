@@ -22,6 +22,9 @@ public:
     const Vec3& GetOmega() const { return omega; }
     const Vec3& GetAcceleration() const { return acceleration; } ///< as far as riders can follow it
 
+    /// By how much faster it takes them along in this step. So they get to where it will be when they are seen.
+    const Vec3& GetLead() const { return lead; }
+
     /// How many steps' way it is likely to move before this step is seen.
     int GetStepsAhead() const;
 
@@ -29,7 +32,8 @@ private:
     bool Follow(const Vec3& shift, const Vec3& turn, float seconds);
     void Measure(const Vec3& shift, const Vec3& turn, int gap, float seconds);
 
-    Vec3 velocity, omega, acceleration;
+    Vec3 velocity, omega, acceleration, lead;
+    Vec3 pace;           // the sum of its leads: a step's way at that speed is how far ahead its riders are
     Vec3 path, rotation; // of the last moves, the latest most of all
     Vec3 owed, owedturn; // what it has moved, and its riders have not
     Vec3 way;            // of the last move
