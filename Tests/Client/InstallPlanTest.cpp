@@ -287,8 +287,11 @@ TEST_F(ScriptTest, WhatAnArchiveSpellsOtherwiseLeavesNoFolderBehind)
     DownloadArchive("a.zip", "archived");
     plan.files[0].respelt = { "a//A/", "a/2//A/2", "a/b//A/B/", "a/b/'1'\n//A/B/'1'\n", "a/empty//A/Empty/" };
     plan.files[0].respelt.insert(plan.files[0].respelt.end(), 2, "a/own//A/own"); // some archives name a file twice
+    Put("more/3", "3");
+    DownloadArchive("a/more.zip", "more"); // into the folder that has just gone
+    plan.files[1].respelt = { "a/3//A/3" };
     EXPECT_EQ(Run(plan.WriteScript()), 0);
-    EXPECT_EQ(GetTree(), Tree({ { "A/2", "2" }, { "A/B/'1'\n", "1" }, { "A/own", "own" } }));
+    EXPECT_EQ(GetTree(), Tree({ { "A/2", "2" }, { "A/3", "3" }, { "A/B/'1'\n", "1" }, { "A/own", "own" } }));
     EXPECT_THAT(List(plan.installpath.c_str()), ElementsAre("A"));
     EXPECT_TRUE(fs::is_empty((plan.installpath + "/A/Empty").c_str()));
 }

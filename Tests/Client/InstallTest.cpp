@@ -445,6 +445,45 @@ TEST_F(InstallTest, AFileHasOnePlaceHoweverItIsSpelt)
     EXPECT_EQ(GetTree(), expected);
     EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "Scripts/Mine.lua.saved", "mine" }, { "notes", "mine" } }));
+
+    EXPECT_THAT(Install(), IsEmpty()); // into what is the user's folder now
+    expected = { { "Notes", "new" },
+                 { "Scripts/Mine.lua.saved", "mine" },
+                 { "Scripts/More.lua", "new" },
+                 { "Scripts/main.lua", "new" },
+                 { "Scripts/mine.lua", "new" },
+                 { "materials/Stone", "new" },
+                 { "materials/ore/Tin", "new" },
+                 { "notes", "mine" } };
+    EXPECT_EQ(GetTree(), expected);
+}
+
+/// The engine looks into one folder only, so none of them may stay behind.
+TEST_F(InstallTest, AllNamesOfAnArchiveGoToTheSameFolder)
+{
+    const Tree files = { { "a/Icon\r", "" }, { "a/Ma\u0308rz", "" }, { "a/~A", "" }, { "a/~a", "" } };
+    const String archive = String(*Archive(files)).Replace("/~", "/\x83"); // two Japanese letters of older systems
+    SetBuild(2000, { { "common/A/b", Text("b"), 1000 }, { "common/A.zip", Text(archive), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    const Tree expected = {
+        { "A/Icon\r", "" }, { "A/M\u00E4rz", "" }, { "A/\x83\x41", "" }, { "A/\x83\x61", "" }, { "A/b", "b" }
+    };
+    EXPECT_EQ(GetTree(), expected);
+}
+
+TEST_F(InstallTest, TemplatesKeepTheirTimesHoweverTheirFolderIsSpelt)
+{
+    constexpr uint64_t TIME = 1'000'000'000;
+    const std::string source = folder + "/../templates", archive = source + ".zip";
+    Put("../templates/map", "map");
+    SetFileTime(source + "/map", TIME);
+    ASSERT_EQ(RunProgram({ u"bsdtar", u"-C", source, u"-acf", archive, u"map" }), 0);
+    SetBuild(2000, { { "common/templates/a", Text("a"), 1000 },
+                     { "common/Templates/New.zip", Text(LoadString(archive)), 1000 } });
+    ASSERT_TRUE(OpenPage());
+    EXPECT_THAT(Install(), IsEmpty());
+    EXPECT_EQ(FileTime(folder + "/templates/map", 0), TIME);
 }
 
 TEST_F(InstallTest, LinksOfAnArchiveLeadWhereTheyDid)
