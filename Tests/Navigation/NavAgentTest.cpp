@@ -291,6 +291,22 @@ TEST(NavAgent, RefusesWhatItCannotReachAndWalksOn)
     EXPECT_LT(walk(1).DistanceToPoint(Yard::NORTH), 0.1f);
 }
 
+TEST(NavAgent, FollowsAWayThroughHundredsOfPolygons)
+{
+    const auto world = CreateWorld();
+    const auto street = CreateBox(world, 600, 1, 2);
+    street->SetPosition(0, -0.5f, 0);
+    const auto navmesh = CreateNavMesh(world, 10, 300, 1, 8);
+    navmesh->Build();
+    const auto agent = CreateNavAgent(navmesh);
+    agent->SetPosition(-298, 0, 0);
+    agent->SetMaxSpeed(60);
+    agent->SetMaxAcceleration(600);
+    ASSERT_TRUE(agent->Navigate(298, 0, 0, 1000));
+    for (int step = 0; step < 700; step++) navmesh->Update(1 / 60.0f);
+    EXPECT_NEAR(agent->GetPosition().x, 298, 1);
+}
+
 TEST(NavAgent, FindsANewWayWhenItsTilesAreRebuilt)
 {
     Yard yard;

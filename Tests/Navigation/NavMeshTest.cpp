@@ -494,6 +494,8 @@ TEST(NavMesh, AWayLeadsThroughAWholeTown)
     add({ -8, 1.5f, 0 }, { 304, 3, 1 }); // a river, open at one end
     for (const float z : { 117, 123 }) add({ -120, 1.5f, z }, { 7, 3, 1 });
     for (const float x : { -123, -117 }) add({ x, 1.5f, 120 }, { 1, 3, 7 }); // a locked yard
+    for (const float z : { 117, 123 }) add({ -53, 1.5f, z }, { 12.3f, 3, 0.3f });
+    for (const float x : { -59, -53, -47 }) add({ x, 1.5f, 120 }, { 0.3f, 3, 6.3f }); // two locked rooms
     navmesh->Build();
 
     const Vec3 south(-120, 0, -120), north(-128, 0, 120), yard(-120, 0, 121.5f), wall(-123.4f, 0, 118.5f);
@@ -501,6 +503,15 @@ TEST(NavMesh, AWayLeadsThroughAWholeTown)
     EXPECT_TRUE(finds(south, north) && finds(north, south));
     EXPECT_TRUE(finds(south, wall)) << "on the outer side";
     EXPECT_FALSE(finds(south, yard) || finds(yard, south));
+    EXPECT_TRUE(finds({ -53, 0, 128 }, { -53, 0, 122.8f })) << "where both rooms and the street meet";
+
+    const auto agent = CreateNavAgent(navmesh);
+    agent->SetPosition(south);
+    agent->SetMaxSpeed(60);
+    agent->SetMaxAcceleration(600);
+    ASSERT_TRUE(agent->Navigate(north, 2000));
+    for (int step = 0; step < 1000; step++) navmesh->Update(1 / 60.0f);
+    EXPECT_LT(agent->GetPosition().DistanceToPoint(north), 1) << "not on the near bank";
 
     const auto gate = add({ 152, 1.5f, 0 }, { 16, 3, 1 });
     for (const bool open : { false, true, false })

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <memory>
 #include <span>
 
 namespace Corvane::Navigation
@@ -69,6 +70,17 @@ void SetAvoidanceQualities(dtCrowd& crowd)
     }
 }
 
+/// The crowd gives its agents ways of up to 256 polygons, which must be fewer than they have room for.
+void GiveRoomForLongWays(dtCrowd& crowd)
+{
+    for (int index = 0; index < crowd.getAgentCount(); index++)
+    {
+        dtPathCorridor& corridor = crowd.getEditableAgent(index)->corridor;
+        std::destroy_at(&corridor);
+        std::construct_at(&corridor)->init(256 + 1);
+    }
+}
+
 }
 
 void PrintFailure(dtStatus status, const char* general)
@@ -117,6 +129,7 @@ bool Detour::Initialize(const NavSettings& settings, int bits)
     const float radius = std::max(settings.agentradius, settings.voxelsize);
     if (!crowd.init(NavMesh::MAX_AGENTS, radius, &mesh)) RuntimeError(u"Could not allocate navmesh.");
     SetAvoidanceQualities(crowd);
+    GiveRoomForLongWays(crowd);
     filter.setIncludeFlags(POLYGON_WALKABLE);
 
     const Aabb region = settings.GetRegion();
@@ -157,11 +170,10 @@ int Detour::FindWay(const Place& from, const Place& to, int most)
         return status;
     };
     int length = 0;
-    searched = &farquery;
-    if (isflooded && !HangTogether(from.polygon, to.polygon)) return 0;
     searched = &query;
     if (!dtStatusDetail(search(from, to, length), DT_OUT_OF_NODES) || length > 0) return length;
     searched = &farquery;
+    if (isflooded && !HangTogether(from.polygon, to.polygon)) return 0;
     const dtStatus status = search(to, from, length);
     isflooded = dtStatusDetail(status, DT_PARTIAL_RESULT) && !dtStatusDetail(status, DT_OUT_OF_NODES);
     std::reverse(polygons.begin(), polygons.begin() + length);
@@ -180,11 +192,14 @@ std::optional<Detour::Place> Detour::FindReached(dtPolyRef start, const Vec3& po
     int count = 0;
     const Vec3 extents(distance);
     query.queryPolygons(&point.x, &extents.x, &filter, polygons.data(), &count, MOST);
+    // What a far search from the end has not come to may be several regions. The near one was at the start.
+    const auto isnear = [this](dtPolyRef polygon) { return query.isInClosedList(polygon); };
+    const bool hasnear = std::any_of(polygons.begin(), polygons.begin() + count, isnear);
     std::optional<Place> nearest;
     for (const dtPolyRef polygon : std::span(polygons).first(count))
     {
         Place place{ polygon, {} };
-        if (!HangTogether(start, polygon)) continue;
+        if (hasnear ? !isnear(polygon) : !HangTogether(start, polygon)) continue;
         if (dtStatusFailed(query.closestPointOnPoly(polygon, &point.x, &place.point.x, nullptr))) continue;
         if (place.point.DistanceToPoint(point) > distance) continue;
         distance = place.point.DistanceToPoint(point);

@@ -25,8 +25,8 @@ int GetTileBits(const NavSettings& settings, std::span<const int> polygoncounts)
 /// Detour's objects for one navigation mesh. Points are in the mesh's space.
 struct Detour
 {
-    static constexpr int MAX_NODES = 2048;        // of a search nearby, and the most polygons of a path
-    static constexpr int MAX_FAR_NODES = 1 << 15; // enough for some kilometres of town
+    static constexpr int MAX_NODES = 2048;           // of a search nearby, and the most polygons of a path
+    static constexpr int MAX_FAR_NODES = UINT16_MAX; // as many as Detour can number: some kilometres of town
 
     struct Place
     {

@@ -389,6 +389,24 @@ void NavAgent::Settle()
     }
 }
 
+/// The crowd looks for ways only so far. Beyond, it would go to the nearest bank of a river, and not to the bridge.
+void NavAgent::FindFarWay()
+{
+    dtCrowdAgent& member = GetCrowdAgent();
+    if (member.targetReplanTime != 0 || member.targetState != DT_CROWDAGENT_TARGET_VALID || !member.partial) return;
+    Navigation::Detour& detour = *navmesh->detour;
+    const dtPolyRef first = member.corridor.getFirstPoly();
+    if (!detour.query.isValidPolyRef(first, &detour.filter)) return; // a script has just rebuilt its tile
+    const Vec3 goal = ToVec3(member.targetPos);
+    const int length =
+        detour.FindWay({ first, ToVec3(member.npos) }, { member.targetRef, goal }, Navigation::Detour::MAX_NODES);
+    if (length == 0) return;
+    const int count = std::min(length, MOST_POLYGONS); // near its end the crowd asks for the rest
+    Vec3 end;
+    detour.query.closestPointOnPoly(detour.polygons[count - 1], &goal.x, &end.x, nullptr);
+    member.corridor.setCorridor(&end.x, detour.polygons.data(), count);
+}
+
 /// The crowd looks for ways as Detour does: it may have chosen a long one round a wall.
 void NavAgent::ShortenWay()
 {
@@ -424,6 +442,7 @@ void NavAgent::Sync()
     Activate(); // its ground may come back
     FollowGround();
     if (navigating) Settle();
+    if (navigating) FindFarWay();
     if (navigating) ShortenWay();
     if (velocity.Length() > TURNING_SPEED)
         yaw = MixAngle(std::atan2(velocity.x, velocity.z) * 180 / std::numbers::pi_v<float>, yaw, TURNING_LAG);

@@ -77,6 +77,7 @@ private:
     bool IsArriving() const;
     bool IsHeldUp() const;
     void Settle();
+    void FindFarWay();
     void ShortenWay();
     void UpdateEntities();
 
