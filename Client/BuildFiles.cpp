@@ -120,7 +120,6 @@ BuildFiles::BuildFiles(const InstallRecord& record, const std::string& folder)
         auto file = known.extract(known.begin());
         const std::string path = folder + "/" + file.key();
         const Platform::FileInfo info = Platform::GetLinkInfo(path);
-        if (info.kind == Platform::FileKind::FOLDER) continue;
         if (!info)
             missing.insert(missing.end(), std::move(file.key()));
         else if (Marks marks = Recognize(path, file.key(), info, file.mapped()); !marks.empty())

@@ -522,6 +522,17 @@ TEST_F(InstallTest, FilesThatAreGoneComeBackAndNothingElseChanges)
     page()->StartChannelsRequest();
     EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(GetTree()["a/changed"], "a");
+
+    for (const char* name : { "a/gone", "listed" }) std::filesystem::remove(folder + "/" + name);
+    Put("a/gone/mine", "mine"); // a folder in the file's place, for a while
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree()["a/gone/mine"], "mine");
+    std::filesystem::remove_all(folder + "/a/gone");
+    page()->StartChannelsRequest();
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(GetTree()["a/gone"], "a");
+
     Put("a/changed", "mine");
     EXPECT_THAT(Press(page()->uninstallbutton), IsEmpty());
     EXPECT_EQ(GetTree(), Tree({ { "a/changed", "mine" } }));

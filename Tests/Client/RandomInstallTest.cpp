@@ -66,7 +66,6 @@ protected:
                                       "Data/a",     "Materials/wood.mat", "Projects",
                                       "Data/c",     "Projects/demo/map",  "Sounds/a b.wav" };
         const Tree old = std::exchange(offered, {});
-        spared.clear();
         std::vector<File> files;
         Tree archived;
         time += 1000;
@@ -233,14 +232,16 @@ protected:
         EXPECT_TRUE(Await([] { return !IsScriptAtWork(); }));
     }
 
-    /// Whether all of a build is there. The user may have newer versions of his own, or a folder in a file's place. Such
-    /// a file comes with the next build, also when the folder goes.
+    /// Whether all of a build is there. The user may have newer versions of his own, or a folder in a file's place.
     bool IsWhole(const Tree& build, const Tree& present) const
     {
         const auto isthere = [&](const auto& file)
         {
             const auto found = present.find(file.first);
-            return mine.contains(file.first) || missing.contains(file.first) || spared.contains(file.first) ||
+            const auto isbelow = [&](const auto& other) { return other.first.starts_with(file.first + "/"); };
+            const bool isfolder = fs::is_directory(fs::symlink_status(fs::path(folder) / file.first));
+            return mine.contains(file.first) || missing.contains(file.first) ||
+                   (isfolder && std::ranges::none_of(present, isbelow)) ||
                    (found != present.end() && found->second == file.second);
         };
         return !build.empty() && std::ranges::all_of(build, isthere);
@@ -268,17 +269,12 @@ protected:
             EXPECT_EQ(name.find(".saved"), std::string::npos) << "a copy of the build's " << text.substr(0, 100);
             present[name] = text;
         }
-        const auto isbelow = [&](const std::string& name)
-        { return std::ranges::any_of(present, [&](const auto& file) { return file.first.starts_with(name + "/"); }); };
-        for (const auto& [name, text] : offered)
-            if (fs::is_directory(fs::symlink_status(fs::path(folder) / name)) && !isbelow(name)) spared.insert(name);
         const bool isnew = IsWhole(offered, present);
         EXPECT_TRUE(present.empty() || isnew || IsWhole(installed, present));
         const bool iscalm = TakeBoxes().empty() && (trouble == NONE || trouble == LOST_SETTINGS);
         EXPECT_TRUE(!iscalm || (button == "uninstall" ? present.empty() : isnew));
         if (isnew || present.empty()) installed = isnew ? offered : Tree();
-        for (const auto& names : { std::exchange(missing, {}), spared })
-            for (const std::string& name : names) installed.erase(name);
+        for (const std::string& name : std::exchange(missing, {})) installed.erase(name);
     }
 
     std::mt19937 random;
@@ -287,7 +283,6 @@ protected:
     Tree offered, installed;       // builds
     Tree mine;                     // what the user has in the install folder and beside it
     std::set<std::string> missing; // what he has taken away since the last look
-    std::set<std::string> spared;  // of the offered build, where a folder of his has stood
 
 private:
     const std::unique_ptr<Platform::ChildProcess> screen; // a second one
