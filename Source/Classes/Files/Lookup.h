@@ -26,7 +26,7 @@ struct FoundFile
 {
     Platform::File file;
     std::shared_ptr<BufferStream> entry;
-    bool inplace = false; // the file lies where its path says, not in an overlay folder or the web cache
+    bool inplace = false; // it lies where its path says: in no overlay folder, other spelling or web cache
 };
 
 FoundFile OpenForReading(const WString& path, int flags);
