@@ -260,23 +260,17 @@ bool Installer::LoadList()
 }
 
 /// The engine finds names whatever their case, but of two spellings only one. So each file and folder of the build
-/// keeps its first one, also from one build to the next. A new folder is the one that the user has there; his files
-/// stay beside the build's. A name that is kept is noted as it is. Those of folders end with a slash.
+/// keeps its first one, also from one build to the next. A folder of the user's that is spelt otherwise stays his. A
+/// name that is kept is noted as it is. Those of folders end with a slash.
 String Installer::Spell(const String& name, bool iskept)
 {
     String spelt;
     for (size_t start = 0, end; start < name.size(); start = end)
     {
         end = std::min(name.find('/', start), name.size() - 1) + 1;
-        const String parent = spelt;
         spelt += name.substr(start, end - start);
         // In texts that are not UTF-8, what looks like a letter may be half of one.
         std::set<std::string>& known = spellings[spelt.IsUtf8() ? Core::FoldName(spelt) : spelt];
-        if (known.empty() && !iskept && spelt.ends_with('/'))
-        {
-            const std::string found = Core::GetDiskPath(plan.installpath + "/" + ExtractDir(spelt));
-            if (Platform::GetLinkInfo(found).kind == Platform::FileKind::FOLDER) spelt = parent + StripDir(found) + "/";
-        }
         if (iskept || known.empty()) known.insert(spelt);
         if (!known.contains(spelt)) spelt = *known.begin();
     }
