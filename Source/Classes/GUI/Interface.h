@@ -135,6 +135,7 @@ public:
     std::weak_ptr<Window> window;
     std::weak_ptr<Widget> hover; // under the mouse
     std::weak_ptr<Widget> focus;
+    bool resting = false; // a text field has kept it while the window was left, and was not used since
     std::shared_ptr<Camera> camera;
     Core::WeakList<Widget> redrawqueue; // of those whose tiles are out of date
     int tileorder = 0;                  // the last one given out
