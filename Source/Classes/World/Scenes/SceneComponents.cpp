@@ -75,16 +75,16 @@ bool IsUuid(const std::string& text)
            text[18] == '-' && text[23] == '-';
 }
 
-/// With all below it, but for what a save has found movable there. A velocity that was saved is that of a conveyor
-/// belt.
-void Staticize(Entity& entity)
+/// With all below it, but for what a save has found movable there, and what is `shared`: somebody else has set that up.
+/// A velocity that was saved is that of a conveyor belt.
+void Staticize(Entity& entity, const std::unordered_set<std::shared_ptr<Entity>>& shared)
 {
     const Vec3 velocity = entity.velocity, omega = entity.omega;
     entity.Staticize(false);
     entity.SetVelocity(velocity);
     entity.SetAngularVelocity(omega);
     for (const auto& kid : entity.kids)
-        if (!FindMember(kid->scenedata, "movable")) Staticize(*kid);
+        if (!FindMember(kid->scenedata, "movable") && !shared.contains(kid)) Staticize(*kid, shared);
 }
 
 bool IsConnected(const Component& source, const WString& output, const Component& target, const WString& input)
@@ -236,10 +236,10 @@ void Scene::SetUpComponents(const std::shared_ptr<Stream>& stream, int flags, co
             for (const auto& [index, connection] : *connections)
                 Connect(entity, connection, *this, restored.contains(&entity));
     };
-    const auto staticize = [](Entity& entity)
+    const auto staticize = [this](Entity& entity)
     {
         if (const table* const value = FindMember(entity.scenedata, "static"); value && *value == true)
-            Staticize(entity);
+            Staticize(entity, shared);
     };
     const auto pass = [&](const auto& function)
     {
